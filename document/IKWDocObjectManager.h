@@ -66,9 +66,11 @@ public:
     // Leaves it out of the page's pictures while it is edited; -1: nothing any more, and the indexes of the
     // page may change. Never written.
     virtual void concealObject(int page, int index) = 0;
-    // Between the two, changes of a page's content are on trial: unless they are kept, it is as before.
-    virtual void beginTrial(int page) = 0;
-    virtual void endTrial(int page, bool keep) = 0;
+    // Changes of a page's content can be taken back, one by one: each call of takeBackStep() makes it as it
+    // was before the last beginStep() that still counts. With keepSteps() all of them stay.
+    virtual void beginStep(int page) = 0;
+    virtual void takeBackStep(int page) = 0;
+    virtual void keepSteps(int page) = 0;
     virtual bool clearObject(int page, int index) = 0;
     virtual bool deleteObject(kwpw_object *object) = 0;
     virtual bool addText(int page, const stTextObjectInfo &info) = 0;

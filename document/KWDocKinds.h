@@ -18,6 +18,7 @@ enum class KWDocAbility {
     HoldSealsOfStrangers, // a certificate is all that is there, and often nobody here knows the signer
     ReorganiseWhenSealed, // the outline and the attachments
     // Editing and properties.
+    TieNewEntries,   // of the outline, to where the reader is
     WriteInTextBox,  // where it stands on the page
     DescribeItself,  // number, abstract and data with names of their own
     AnswerMetaData,  // to hosts

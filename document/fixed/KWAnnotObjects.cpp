@@ -6,6 +6,7 @@
 #include <QMap>
 
 #include "document/fixed/KWAnnotOutline.h"
+#include "document/KWShownFont.h"
 
 QVector<int> kwAnnotObjects(kwpw_annot *annot)
 {
@@ -60,7 +61,7 @@ KWEngineColor::KWEngineColor(const QColor &color)
 static QFontMetricsF metricsOf(QFont font)
 {
     font.setPixelSize(qMax(1, qRound(font.pointSizeF() * 96 / 72)));
-    return QFontMetricsF(font);
+    return QFontMetricsF(shownFont(font));
 }
 
 static const QPointF margin(4, 5);

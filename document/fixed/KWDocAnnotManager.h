@@ -103,6 +103,7 @@ private:
     int deleteWhere(int page, const std::function<bool(kwpw_annot *)> &goes);
     kwpw_annot *at(double x, double y, int page); // no watermark
     stAnnotProp describe(kwpw_annot *annot, int page);
+    QDateTime changedAt(kwpw_annot *annot); // invalid: nobody says
     bool setLines(kwpw_annot *annot, const std::function<void(KWAnnotLines *)> &change);
     bool changed(kwpw_annot *annot, bool inDocument); // tells the others; true
 

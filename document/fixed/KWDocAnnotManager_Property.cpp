@@ -99,7 +99,7 @@ QVariant KWDocAnnotManager::getAnnotProperty(kwpw_annot *annot, int property)
     case Creator:
         return QString::fromUtf8(engine->annot_get_creator(annot));
     case Changed:
-        return QDateTime::fromSecsSinceEpoch(engine->annot_get_last_mod_date(annot));
+        return changedAt(annot);
     case Kind:
         return int(kwAnnotKind(engine->annot_get_kind(annot)).type);
     case Rect:

@@ -10,16 +10,20 @@
 #include "document/fixed/KWAnnotObjects.h"
 #include "document/fixed/KWFixedDocument.h"
 
+QDateTime KWDocAnnotManager::changedAt(kwpw_annot *annot)
+{
+    const qint64 date = kwEngine()->annot_get_last_mod_date(annot);
+    return date > 0 ? QDateTime::fromSecsSinceEpoch(date) : QDateTime();
+}
+
 stAnnotProp KWDocAnnotManager::describe(kwpw_annot *annot, int page)
 {
     const kwpw_ops *engine = kwEngine();
     const KWAnnotKind &kind = kwAnnotKind(engine->annot_get_kind(annot));
-    const qint64 date = engine->annot_get_last_mod_date(annot);
     stAnnotProp info;
     info.creator = QString::fromUtf8(engine->annot_get_creator(annot));
     info.remark = QString::fromUtf8(engine->annot_get_remark(annot));
-    if (date > 0) // it has one
-        info.modified = QDateTime::fromSecsSinceEpoch(date).toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+    info.modified = changedAt(annot).toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
     info.typeName = QString::fromUtf8(kind.name);
     info.page = page;
     info.visible = engine->annot_is_hidden(annot) != 1;

@@ -133,6 +133,7 @@ bool KWDocAnnotManager::addMoveInRevise(kwpw_annot *source, int x, int y, int pa
     tie(target.get(), source, sourcePage);
     if (!keep(std::move(target), page, AnnotMovedIn))
         return false;
+    emit annotChanged(sourcePage, AnnotMovedOut); // it says now where the text went
     KW_DEBUG(KWLogAnnot, QStringLiteral("addMoveInRevise() end"));
     return true;
 }

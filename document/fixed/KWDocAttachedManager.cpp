@@ -40,6 +40,7 @@ stAttachInfo KWDocAttachedManager::getAttachInfo(int index)
     return info;
 }
 
+// Null when it cannot be read.
 QByteArray KWDocAttachedManager::content(int index, QString *name)
 {
     const kwpw_ops *engine = kwEngine();
@@ -51,9 +52,10 @@ QByteArray KWDocAttachedManager::content(int index, QString *name)
         *name = attachmentFileName(document, attachment);
     void *data = nullptr;
     int length = 0;
-    engine->attachment_get_data(document, attachment, &data, &length);
+    const kwpw_result result = engine->attachment_get_data(document, attachment, &data, &length);
     engine->attachment_release(document, attachment);
-    return takeBytes(data, length);
+    const QByteArray bytes = takeBytes(data, length);
+    return result == KWPW_FAILED ? QByteArray("") : bytes; // the file is empty
 }
 
 QString KWDocAttachedManager::openAttached(int index)
@@ -68,7 +70,7 @@ bool KWDocAttachedManager::exportAttached(int index, const QString &path)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportAttached(%1,%2) start").arg(index).arg(path));
     const QByteArray data = content(index, nullptr);
-    return !data.isEmpty() && replaceFile(path, data);
+    return !data.isNull() && replaceFile(path, data);
 }
 
 bool KWDocAttachedManager::addAttached(const QString &path)

@@ -21,6 +21,7 @@ public:
     float zoom() override { return m_zoom; }
     bool removeFromDocument() override;
 
+    kwpw_bookmark *item() const { return m_item; }
     void read();                       // all from the engine, which keeps destinations right when pages move
     void letGo() { m_item = nullptr; } // the engine's bookmark ends
 

@@ -1,5 +1,7 @@
 #include "document/fixed/KWDocBookmarkManager.h"
 
+#include <QSet>
+
 #include "base/KWLog.h"
 #include "document/fixed/KWDocBookmark.h"
 #include "document/fixed/KWFixedDocument.h"
@@ -16,10 +18,6 @@ KWDocBookmarkManager::KWDocBookmarkManager(KWFixedDocument *document)
         m_bookmarks.clear();
         m_loaded = false;
     });
-    connect(document, &IKWDocument::removePageFinished, this, &KWDocBookmarkManager::refresh);
-    connect(document, &IKWDocument::insertPageFinished, this, &KWDocBookmarkManager::refresh);
-    connect(document, &IKWDocument::movePageFinished, this,
-        [this](int from, int to) { refresh(qMin(from, to)); });
 }
 
 QList<KWDocBookmark *> &KWDocBookmarkManager::list()
@@ -36,11 +34,25 @@ QList<KWDocBookmark *> &KWDocBookmarkManager::list()
     return m_bookmarks;
 }
 
-void KWDocBookmarkManager::refresh(int firstPage)
+void KWDocBookmarkManager::follow()
 {
-    for (KWDocBookmark *bookmark : m_bookmarks)
-        if (bookmark->page() >= firstPage)
+    if (!m_loaded)
+        return;
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *document = m_document->d->handle();
+    QSet<kwpw_bookmark *> present;
+    for (int i = engine->document_count_bookmarks(document) - 1; i >= 0; --i)
+        present.insert(engine->document_get_bookmark(document, i));
+    const QList<KWDocBookmark *> before = m_bookmarks;
+    for (KWDocBookmark *bookmark : before) {
+        if (present.contains(bookmark->item())) {
             bookmark->read();
+            continue;
+        }
+        m_bookmarks.removeOne(bookmark);
+        bookmark->letGo();
+        bookmark->deleteLater();
+    }
 }
 
 IKWDocBookmark *KWDocBookmarkManager::bookmark(int index) { return list().value(index); }

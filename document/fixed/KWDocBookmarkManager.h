@@ -19,10 +19,10 @@ public:
     IKWDocBookmark *findBookmark(const QString &name) override;
     IKWDocBookmark *addBookmark(int index, int page, const QString &name, QPoint position) override;
     bool deleteBookmark(int index) override;
+    void follow(); // after pages came, went or moved: some took bookmarks with them
 
 private:
     QList<KWDocBookmark *> &list();
-    void refresh(int firstPage); // those that lie there or behind: the pages have other numbers
 
     KWFixedDocument *m_document;
     QList<KWDocBookmark *> m_bookmarks;

@@ -152,12 +152,9 @@ void KWDocObjectManager::concealObject(int page, int index)
     kwEngine()->page_conceal(pageData(page), block(page, index));
 }
 
-void KWDocObjectManager::beginTrial(int page) { kwEngine()->page_keep_content(pageData(page)); }
-
-void KWDocObjectManager::endTrial(int page, bool keep)
-{
-    kwEngine()->page_end_content(pageData(page), !keep);
-}
+void KWDocObjectManager::beginStep(int page) { kwEngine()->page_keep_content(pageData(page)); }
+void KWDocObjectManager::takeBackStep(int page) { kwEngine()->page_end_content(pageData(page), true); }
+void KWDocObjectManager::keepSteps(int page) { kwEngine()->page_end_content(pageData(page), false); }
 
 bool KWDocObjectManager::clearObject(int page, int index)
 {

@@ -31,8 +31,9 @@ public:
     int objectType(int page, int index) override;
     bool setObjectVisible(int page, int index, bool visible) override;
     void concealObject(int page, int index) override;
-    void beginTrial(int page) override;
-    void endTrial(int page, bool keep) override;
+    void beginStep(int page) override;
+    void takeBackStep(int page) override;
+    void keepSteps(int page) override;
     bool clearObject(int page, int index) override;
     bool deleteObject(kwpw_object *object) override;
     bool addText(int page, const stTextObjectInfo &info) override;

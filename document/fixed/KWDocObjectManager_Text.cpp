@@ -4,11 +4,13 @@
 #include <cmath>
 
 #include <QFontMetricsF>
+#include <QHash>
 #include <QRegularExpression>
 #include <QTransform>
 
 #include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/KWShownFaces.h"
+#include "document/KWShownFont.h"
 
 static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
 
@@ -22,7 +24,7 @@ static QTransform turnedBy(const stTextObjectInfo &info)
 static QVector<QPointF> originsOf(const stTextObjectInfo &info)
 {
     const int fine = 1000; // px, at which no hinting shows
-    QFont font = info.font;
+    QFont font = shownFont(info.font);
     const double spacing = font.letterSpacing() > 0 ? font.letterSpacing() / 100 : 1;
     font.setPixelSize(fine);
     font.setLetterSpacing(QFont::PercentageSpacing, 100);
@@ -136,16 +138,21 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
         return clearObject(page, index);
     // The old text goes when the new one stands.
     QVector<int> oldIds, newIds;
+    QHash<int, QVector<int>> heirs; // of each old text
     for (auto *child = firstChild(page, index); child; child = kwEngine()->object_next_child(child))
         oldIds.append(kwEngine()->object_id(child));
     if (oldIds.isEmpty())
         return false;
     for (const stTextObjectInfo &text : texts) {
+        const int count = newIds.size();
         if (!writeText(page, text, &newIds)) {
             deleteByIds(page, newIds);
             return false;
         }
+        heirs[text.objectId] += newIds.mid(count);
     }
+    for (int id : qAsConst(oldIds))
+        kwEngine()->object_hand_on_tags(objectById(page, id), heirs[id].constData(), heirs[id].size());
     changed(KWPW_OK);
     return deleteByIds(page, oldIds);
 }
@@ -230,8 +237,7 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
                 return takeBytes(file, size);
             });
     }
-    families << takeText(engine->font_shown_family(
-        text.font.family().toUtf8().constData(), text.font.bold(), text.font.italic()));
+    families << shownFont(text.font).family();
     families.removeAll(QString());
-    return families.isEmpty() ? QStringList(text.font.family()) : families;
+    return families;
 }

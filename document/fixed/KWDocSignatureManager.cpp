@@ -33,7 +33,8 @@ QString KWDocSignatureManager::errorText(kwpw_result result) const
 {
     if (result == KWPW_NOT_PROVIDED)
         return QStringLiteral("当前文档不支持该操作！");
-    return takeText(kwEngine()->error_message(handle(), result));
+    const QString text = takeText(kwEngine()->error_message(handle(), result));
+    return text.isEmpty() ? QStringLiteral("操作没有完成，请稍后再试。") : text; // another one was under way
 }
 
 QVector<kwpw_sign *> KWDocSignatureManager::signatures()

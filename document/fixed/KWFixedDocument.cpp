@@ -7,6 +7,7 @@
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "document/fixed/KWDocBookmarkManager.h"
 #include "document/fixed/KWDocOutlineManager.h"
 #include "document/IKWDocManager.h"
 
@@ -163,8 +164,10 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
 // Also after a failure: what the engine put back are other records.
 bool KWFixedDocument::finishEdit(bool done)
 {
-    if (d->handle())
+    if (d->handle()) {
         static_cast<KWDocOutlineManager *>(outlineManager())->follow();
+        static_cast<KWDocBookmarkManager *>(bookmarkManager())->follow();
+    }
     if (done)
         changeDocStatus(true);
     return done;

@@ -4,6 +4,8 @@
 
 #include <QFontMetricsF>
 
+#include "document/KWShownFont.h"
+
 namespace {
 
 class Mark { // what is shown, from the top left corner on
@@ -23,7 +25,7 @@ private:
 
 Mark::Mark(const KWWatermarkParam &param)
     : m_param(param)
-    , m_font(param.fontName.isEmpty() ? QStringLiteral("宋体") : param.fontName)
+    , m_font(shownFont(param.fontName.isEmpty() ? QStringLiteral("宋体") : param.fontName))
     , m_size(param.image.size())
 {
     if (param.type == PictureMark)

@@ -20,7 +20,8 @@ bool KWDocument::can(KWDocAbility ability)
                 Can::ReorganiseWhenSealed, Can::WriteInTextBox, Can::DescribeItself, Can::SetRights,
                 Can::EmbedFonts, Can::ExportAsItself, Can::PrintAnyPart, Can::PrintBothSides } },
         { OfdDocument, OfdDocument, { Can::AnswerMetaData, Can::SwitchDocuments } },
-        { PdfDocument, PdfDocument, { Can::HoldSealsOfStrangers, Can::PrintFieldsAlone } },
+        { PdfDocument, PdfDocument,
+            { Can::HoldSealsOfStrangers, Can::PrintFieldsAlone, Can::TieNewEntries } },
         { PngPicture, TiffPicture, {} },
         { GifPicture, GifPicture, { Can::Play } },
     };

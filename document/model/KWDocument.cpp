@@ -6,6 +6,7 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/KWShownFont.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWEngine.h"
 #include "engine/table/page_list.h"
@@ -180,7 +181,7 @@ bool KWDocument::hiddenPageImage(int page, const QRectF &area, double zoom, QIma
         return true;
     image->fill(Qt::white);
     QPainter painter(image);
-    QFont font(QStringLiteral("宋体"));
+    QFont font = shownFont(QStringLiteral("宋体"));
     font.setPixelSize(qMax(1, qRound(70 * 96 / 72.0 * zoom)));
     painter.setFont(font);
     painter.setPen(QColor(0, 0, 0, 127));

@@ -163,17 +163,45 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// A place for a signature has no looks until somebody signs there. MuPDF makes up a label, which would cover
-// what lies below.
+bool isPlaceForSignature(fz_context *ctx, pdf_annot *widget)
+{
+    return pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_SIGNATURE && !pdf_widget_is_signed(ctx, widget);
+}
+
+// Over a place for a signature MuPDF puts a label, which would cover what lies below. It looks as the
+// document says, most often like nothing at all. Its own looks are copied each time: MuPDF writes into what
+// it finds.
 void forgetLabel(fz_context *ctx, pdf_annot *widget)
 {
-    if (pdf_widget_type(ctx, widget) != PDF_WIDGET_TYPE_SIGNATURE
-        || pdf_dict_getp(ctx, pdf_annot_obj(ctx, widget), "AP/N"))
-        return;
+    pdf_document *pdf = pdf_annot_page(ctx, widget)->doc;
+    pdf_obj *const field = pdf_annot_obj(ctx, widget), *const looks = pdf_dict_getp(ctx, field, "AP/N");
+    fz_buffer *content = nullptr;
+    pdf_obj *entries = nullptr;
+    fz_var(content);
+    fz_var(entries);
     pdf_annot_ensure_local_xref(ctx, widget);
-    pdf_annot_push_local_xref(ctx, widget);
-    fz_try(ctx) pdf_dict_del(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(AP));
-    fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
+    fz_try(ctx)
+    {
+        if (pdf_is_stream(ctx, looks)) {
+            content = pdf_load_raw_stream(ctx, looks);
+            entries = pdf_copy_dict(ctx, looks);
+        }
+        pdf_annot_push_local_xref(ctx, widget);
+        fz_try(ctx)
+        {
+            pdf_dict_del(ctx, field, PDF_NAME(AP));
+            if (entries)
+                pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, field, PDF_NAME(AP), 1), PDF_NAME(N),
+                    pdf_add_stream(ctx, pdf, content, entries, 1));
+        }
+        fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, entries);
+        fz_drop_buffer(ctx, content);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -206,7 +234,8 @@ bool drawValues(fz_context *ctx, pdf_page *page)
     page->doc->resynth_required = 1;
     pdf_update_annot(ctx, first); // and all others
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
-        forgetLabel(ctx, widget);
+        if (isPlaceForSignature(ctx, widget))
+            forgetLabel(ctx, widget);
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_LISTBOX && wantsLooks(ctx, widget, allFields))
             markChosen(ctx, widget);
     }

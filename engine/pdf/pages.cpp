@@ -408,6 +408,7 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
             pdf_obj *seal = pdf_array_get(ctx, annots, i);
             if (!isField(ctx, seal) || !isSigned(ctx, seal))
                 continue;
+            kw_pdf_strike_field(ctx, pdf, seal); // nothing else will tell
             removeField(ctx, pdf, seal);
             pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
             for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })

@@ -10,7 +10,9 @@
 
 namespace {
 
-const float longestSide = 96; // pixels of what is compared: enough to tell two seals apart
+// Pixels of what is compared: enough to tell one letter from another.
+const float longestSide = 288;
+const int pieceSide = 36, lineStep = 8;
 
 fz_pixmap *newPaper(fz_context *ctx, int width, int height)
 {
@@ -37,6 +39,8 @@ template <class Look>
 void forEachWidget(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const Look &look)
 {
     for (size_t i = 0; i < signature->stamps.size(); ++i) {
+        if (i && signature->stamps[i].page_id == signature->stamps[i - 1].page_id)
+            continue; // its widgets were all looked at
         const int number = kw_pdf_stamp_page(ctx, pdf, &signature->stamps[i]);
         fz_page *page = number > 0 ? kw_pdf_load_filled_page(ctx, &pdf->super, number - 1) : nullptr;
         bool go = true;
@@ -66,19 +70,53 @@ fz_matrix toPixels(fz_rect box, float side, int *width, int *height)
     return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
 }
 
-// Whether the picture is, from that column on, what is shown. Edges and colours may differ a little.
-bool isAlike(const fz_pixmap *shown, const fz_pixmap *seal, int column)
+// The part of the seal's picture that begins there, in the size of what is shown.
+fz_pixmap partOf(const fz_pixmap *seal, const fz_pixmap *shown, bool lies, int at)
 {
-    int64_t difference = 0, ink = 0;
-    for (int y = 0; y < shown->h; ++y) {
-        const unsigned char *a = shown->samples + y * shown->stride,
-                            *b = seal->samples + y * seal->stride + ptrdiff_t(column) * seal->n;
-        for (int x = 0; x < shown->w * shown->n; ++x) {
-            difference += std::abs(a[x] - b[x]);
-            ink += 255 - b[x];
+    fz_pixmap part = *seal;
+    part.samples += lies ? ptrdiff_t(at) * seal->stride : ptrdiff_t(at) * seal->n;
+    part.w = shown->w;
+    part.h = shown->h;
+    return part;
+}
+
+// Of a few lines along the seal's width, which tell well enough which part of it is shown.
+int64_t difference(const fz_pixmap *a, const fz_pixmap *b, bool lies)
+{
+    const int down = lies ? 1 : lineStep, across = lies ? lineStep : 1;
+    int64_t sum = 0;
+    for (int y = 0; y < a->h; y += down)
+        for (int x = 0; x < a->w; x += across)
+            for (int i = 0; i < a->n; ++i)
+                sum += std::abs(
+                    a->samples[y * a->stride + x * a->n + i] - b->samples[y * b->stride + x * b->n + i]);
+    return sum;
+}
+
+// Whether the same lies in a piece of both: the cosine between their inks. Other letters are far from 1, the
+// same ones near it, however pale their edges have become.
+bool isSamePiece(const fz_pixmap *a, const fz_pixmap *b, int left, int top)
+{
+    const int bottom = std::min(top + pieceSide, a->h), right = std::min(left + pieceSide, a->w);
+    double aa = 0, ab = 0, bb = 0;
+    for (int y = top; y < bottom; ++y)
+        for (int x = left * a->n; x < right * a->n; ++x) {
+            const int one = 255 - a->samples[y * a->stride + x], other = 255 - b->samples[y * b->stride + x];
+            aa += one * one;
+            ab += one * other;
+            bb += other * other;
         }
-    }
-    return difference * 8 <= ink + int64_t(shown->w) * shown->h * shown->n * 8;
+    const double full = 255. * 255 * a->n * pieceSide * pieceSide;
+    return std::max(aa, bb) < 0.03 * full || ab * ab > 0.8 * 0.8 * aa * bb; // nothing, or alike
+}
+
+bool isAlike(const fz_pixmap *a, const fz_pixmap *b)
+{
+    for (int top = 0; top < a->h; top += pieceSide / 2)
+        for (int left = 0; left < a->w; left += pieceSide / 2)
+            if (!isSamePiece(a, b, left, top))
+                return false;
+    return true;
 }
 
 // A seal across several pages shows a part of its width on each.
@@ -98,17 +136,19 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
         drawOn(ctx, seal, [&](fz_device *device) {
             fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
         });
-        for (int at = 0; !alike && at + width <= whole; ++at) {
-            if (!lies) {
-                alike = isAlike(shown, seal, at);
-                continue;
+        fz_pixmap nearest = partOf(seal, shown, lies, 0);
+        int64_t least = difference(shown, &nearest, lies);
+        for (int at = 1; at + width <= whole; ++at) {
+            const fz_pixmap part = partOf(seal, shown, lies, at);
+            const int64_t found = difference(shown, &part, lies);
+            if (found < least) {
+                least = found;
+                nearest = part;
             }
-            fz_pixmap rows = *seal; // the same pixels from that row on
-            rows.samples += ptrdiff_t(at) * seal->stride;
-            alike = isAlike(shown, &rows, 0);
         }
+        alike = isAlike(shown, &nearest);
     }
-    fz_always(ctx) { fz_drop_pixmap(ctx, seal); }
+    fz_always(ctx) fz_drop_pixmap(ctx, seal);
     fz_catch(ctx) fz_rethrow(ctx);
     return alike;
 }
@@ -147,12 +187,12 @@ int countHidden(const fz_pixmap *before, const fz_pixmap *after)
 
 bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
 {
-    const float small = 600; // text is read at that size
-    const int fewest = 12;   // pixels: a letter has more
+    const float fine = 4, most = 1600; // pixels a point, and of a side: a decimal point changes a sum
+    const int fewest = 4;
     int width = 0, height = 0;
     const fz_rect box = pdf_bound_widget(ctx, widget);
     const fz_matrix matrix = toPixels(
-        box, std::min(small, std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
+        box, std::min(most, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
     fz_pixmap *pixels = newPaper(ctx, width, height), *before = nullptr;
     bool hides = false;
     fz_var(before);
@@ -172,6 +212,34 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return hides;
+}
+
+bool isSeen(fz_context *ctx, pdf_annot *annot)
+{
+    fz_rect drawn = fz_empty_rect;
+    fz_device *device = fz_new_bbox_device(ctx, &drawn);
+    fz_try(ctx)
+    {
+        pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return !fz_is_empty_rect(drawn);
+}
+
+pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)
+{
+    const int number = pdf_to_num(ctx, annotation);
+    pdf_annot *annot = pdf_first_widget(ctx, page);
+    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
+        annot = pdf_next_widget(ctx, annot);
+    if (annot)
+        return annot;
+    annot = pdf_first_annot(ctx, page);
+    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
+        annot = pdf_next_annot(ctx, annot);
+    return annot;
 }
 
 fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
@@ -221,4 +289,21 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, const ofd_signature
     });
     fz_catch(ctx) fz_warn(ctx, "cannot see what a signature hides: %s", fz_caught_message(ctx));
     return found;
+}
+
+bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)
+{
+    if (!pdf_dict_getp(ctx, annotation, "AP/N"))
+        return false;
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    bool seen = false;
+    fz_var(seen);
+    fz_try(ctx)
+    {
+        pdf_annot *annot = findAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), annotation);
+        seen = annot && isSeen(ctx, annot);
+    }
+    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return seen;
 }

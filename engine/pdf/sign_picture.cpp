@@ -4,19 +4,35 @@
 #include "engine/ofd/sign/seal_picture.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
+
+// What shows nothing gets the colour of the rest: where a reader makes the picture smaller, that comes into
+// its edges, and thin lines would turn pale.
+std::array<unsigned char, 3> meanColor(const fz_pixmap *source)
+{
+    uint64_t sums[4] = {};
+    for (int y = 0; y < source->h; ++y)
+        for (int x = 0; x < source->w * 4; ++x)
+            sums[x % 4] += source->samples[y * source->stride + x];
+    std::array<unsigned char, 3> mean = { 255, 255, 255 };
+    for (size_t i = 0; sums[3] && i < 3; ++i)
+        mean[i] = (unsigned char)std::min<uint64_t>(255, sums[i] * 255 / sums[3]);
+    return mean;
+}
 
 // MuPDF writes pictures without their alpha, so colours and alpha become pictures of their own.
 void divide(fz_pixmap *source, fz_pixmap *color, fz_pixmap *alpha)
 {
+    const std::array<unsigned char, 3> mean = meanColor(source);
     for (int y = 0; y < source->h; ++y) {
         const unsigned char *from = source->samples + y * source->stride;
         unsigned char *to = color->samples + y * color->stride, *mask = alpha->samples + y * alpha->stride;
         for (int x = 0; x < source->w; ++x, from += 4, to += 3) {
             mask[x] = from[3];
             for (int i = 0; i < 3; ++i) // they were multiplied by it
-                to[i] = (unsigned char)(from[3] ? std::min(255, from[i] * 255 / from[3]) : 255);
+                to[i] = from[3] ? (unsigned char)std::min(255, from[i] * 255 / from[3]) : mean[size_t(i)];
         }
     }
 }

@@ -1,6 +1,8 @@
 #include "engine/pdf/sign_records.h"
 
 #include "crypto/ses.h"
+#include "engine/pdf/revisions.h"
+#include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
 
@@ -15,6 +17,21 @@ bool isSignature(fz_context *ctx, pdf_obj *field)
 {
     return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
         && pdf_is_dict(ctx, inherited(ctx, field, PDF_NAME(V)));
+}
+
+// A later revision has taken the value away and left the picture: a signature that nothing proves.
+bool hasLostValue(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *field)
+{
+    return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig)) && !isSignature(ctx, field)
+        && pdf_to_num(ctx, field) && kw_pdf_was_so(ctx, pdf, [&] { return isSignature(ctx, field); })
+        && kw_pdf_is_seen(ctx, pdf, page, field);
+}
+
+bool hadSignatures(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_pdf_was_so(ctx, pdf, [&] {
+        return pdf_to_int(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/SigFlags")) & 1;
+    });
 }
 
 int idOf(fz_context *ctx, pdf_obj *field)
@@ -67,7 +84,7 @@ void readPage(
               pageId = reference ? reference : pdf_obj_parent_num(ctx, page);
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         pdf_obj *widget = pdf_array_get(ctx, annots, i);
-        if (!isSignature(ctx, widget))
+        if (!isSignature(ctx, widget) && !hasLostValue(ctx, pdf, number, widget))
             continue;
         ofd_signature *signature = recordOf(ctx, before, now, widget);
         const fz_rect box = pdf_dict_get_rect(ctx, widget, PDF_NAME(Rect));
@@ -110,7 +127,8 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     fz_try(ctx)
     {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-        count = fields ? pdf_count_pages(ctx, pdf) : 0; // most documents have no form
+        // Most documents have no form, nor had they one.
+        count = fields || hadSignatures(ctx, pdf) ? pdf_count_pages(ctx, pdf) : 0;
     }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
     for (int i = 0; i < count; ++i) {
@@ -150,6 +168,11 @@ void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures)
 int kw_pdf_signature_field_id(fz_context *ctx, pdf_obj *field)
 {
     return isSignature(ctx, field) ? idOf(ctx, field) : 0;
+}
+
+bool kw_pdf_is_field_of(fz_context *ctx, pdf_obj *field, const ofd_signature *signature)
+{
+    return signature->id == (isSignature(ctx, field) ? idOf(ctx, field) : pdf_to_num(ctx, field));
 }
 
 bool kw_pdf_is_seal_filter(const std::string &sub_filter)

@@ -16,6 +16,8 @@ void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures);
 
 // 0 when it is no signature field with a value. It may raise.
 int kw_pdf_signature_field_id(fz_context *ctx, pdf_obj *field);
+// Also when its value was taken away. It may raise.
+bool kw_pdf_is_field_of(fz_context *ctx, pdf_obj *field, const ofd_signature *signature);
 
 struct kw_pdf_signature_value {
     std::string sub_filter, certificate;

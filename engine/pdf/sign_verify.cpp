@@ -242,6 +242,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->timestamp_authority = info.timestamp.authority;
         signature->timestamp_time = info.timestamp.time;
         signature->seal.method = methodName(info);
+    } else {
+        signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
     int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
     if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
@@ -250,7 +252,13 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const std::string against = provider->message;
     if (signature->timestamp_state == 0
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
-        signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
+        signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
+    if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, value)) { // what was added since shows all the same
+        std::vector<int> later;
+        const int changed = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id,
+            value.end(), &signature->open_parts, &later);
+        code = changed == KWPW_PAGES_CHANGED ? changed : code;
+    }
     if (code == 0) {
         std::vector<int> later;
         code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id, value.end(),

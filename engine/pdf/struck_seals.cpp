@@ -5,15 +5,12 @@
 
 namespace {
 
-bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_annot *widget)
+bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
     const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
-    const auto isStruck = [](const ofd_signature *signature) { return signature->crossed; };
-    if (std::none_of(all.begin(), all.end(), isStruck))
-        return false;
-    const int id = kw_pdf_signature_field_id(ctx, pdf_annot_obj(ctx, widget));
-    return std::any_of(all.begin(), all.end(),
-        [=](const ofd_signature *signature) { return signature->crossed && signature->id == id; });
+    return std::any_of(all.begin(), all.end(), [=](const ofd_signature *signature) {
+        return signature->crossed && kw_pdf_is_field_of(ctx, field, signature);
+    });
 }
 
 // What the field shows, with the cross over it. The box is that of the looks, which fill the field's place.
@@ -82,7 +79,7 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page)
 {
     for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
-        if (!isWrong(ctx, page->doc, widget))
+        if (!isWrong(ctx, page->doc, pdf_annot_obj(ctx, widget)))
             continue;
         pdf_annot_ensure_local_xref(ctx, widget);
         pdf_annot_push_local_xref(ctx, widget);
@@ -90,4 +87,10 @@ void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page)
         fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
         fz_catch(ctx) fz_rethrow(ctx);
     }
+}
+
+void kw_pdf_strike_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+{
+    if (isWrong(ctx, pdf, field))
+        strike(ctx, pdf, field);
 }

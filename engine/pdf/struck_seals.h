@@ -7,5 +7,7 @@
 // Before a page is drawn or handed on, when its form fields have their looks. The document itself does not
 // change. Which seals are wrong, the latest kw_pdf_read_signatures of the document has told.
 void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page);
+// The same for one field, for good: its signature is about to go.
+void kw_pdf_strike_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
 
 #endif

@@ -136,8 +136,8 @@ kwpw_result kwpw_attachment_get_data(
     *length = 0;
     const kwpw_result result = kwpw_guard(
         doc, __func__, [&](fz_context *ctx) { kw_load_attachment(ctx, kwpw_source(doc), attachment); });
-    if (!attachment->content)
-        return result == KWPW_OK ? KWPW_NO_MEMORY : result;
+    if (!attachment->content) // "failed" says that the file is empty
+        return result == KWPW_OK || result == KWPW_FAILED ? KWPW_NO_MEMORY : result;
     if (fz_buffer_storage(doc->ctx, attachment->content, nullptr) == 0)
         return KWPW_FAILED;
     return kwpw_guard(

@@ -254,6 +254,8 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
         const std::vector<int> kept = choose(doc, pages);
         if (kept.empty())
             return KWPW_BAD_ARGUMENT;
+        if (kwpw_has(doc, &kwpw_kind::give_up_signatures))
+            kwpw_judge_seals(doc, true); // while the document is as it was signed
         bool whole = true;
         const auto remove = [&](int page) {
             if (whole) // a signed file would keep what is deleted

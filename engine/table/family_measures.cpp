@@ -61,7 +61,7 @@ int kwpw_document_has_watermark(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_ask(doc, __func__, 0, ofd_has_watermark);
+    return kwpw_ask(doc, __func__, 0, &kwpw_kind::has_watermark);
 }
 
 // ---- template pages ----

@@ -1,5 +1,7 @@
 // The objects of a page's content, for editing them in place.
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/custom_tags.h"
+#include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/retype.h"
@@ -258,6 +260,13 @@ kwpw_result kwpw_page_end_content(kwpw_page *page, int restore)
         page->doc, __func__, [&](fz_context *ctx) { ofd_end_content(ctx, page->ofd->doc, restore != 0); });
 }
 
+kwpw_result kwpw_object_hand_on_tags(kwpw_object *object, const int *heirs, int count)
+{
+    return edit(object, __func__, [&](fz_context *ctx) {
+        ofd_hand_on_customtags(ctx, object->page->doc, object->page->fix->id, object->id, heirs, count);
+    });
+}
+
 kwpw_result kwpw_object_delete(kwpw_object *object)
 {
     return edit(object, __func__, [&](fz_context *ctx) { return ofd_delete_object(ctx, object); });
@@ -359,8 +368,7 @@ float kwpw_object_get_upright(kwpw_object *object)
         fz_image *image = id && object->kind == KWPW_OBJECT_IMAGE
             ? ofd_load_image_res(ctx, object->page->doc, object->page, id)
             : nullptr;
-        const int noted = image ? fz_image_orientation(ctx, image) : 0; // from 1: quarters to the left
-        degrees = noted > 0 ? float((noted - 1) % 4 * 270 % 360) : 0;
+        degrees = image ? float(ofd_upright_turn(ctx, image)) : 0;
     });
     return degrees;
 }

@@ -152,6 +152,31 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
     });
 }
 
+// Readers that smooth a picture mix the colours of its transparent pixels into the edge: usually black.
+static fz_image *newSheetPicture(fz_context *ctx, fz_buffer *file)
+{
+    fz_image *image = fz_new_image_from_buffer(ctx, file);
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    if (stored && stored->params.type == FZ_IMAGE_JPEG)
+        return image;
+    fz_pixmap *pixmap = nullptr;
+    fz_image *packed = nullptr;
+    fz_var(pixmap);
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        pixmap = fz_get_unscaled_pixmap_from_image(ctx, image);
+        packed = pixmap->alpha ? kw_new_packed_image(ctx, pixmap) : fz_keep_image(ctx, image);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, pixmap);
+        fz_drop_image(ctx, image);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return packed;
+}
+
 kwpw_result kwpw_sheets_add_picture(kwpw_sheets *sheets, const void *data, int length, const float place[4])
 {
     if (!sheets || !data || length <= 0 || !place || !kw_pdf_has_sheet(sheets->sheets))
@@ -163,7 +188,7 @@ kwpw_result kwpw_sheets_add_picture(kwpw_sheets *sheets, const void *data, int l
         fz_var(image);
         fz_try(ctx)
         {
-            image = fz_new_image_from_buffer(ctx, file);
+            image = newSheetPicture(ctx, file);
             kw_pdf_sheet_add_image(ctx, sheets->sheets, image, toRect(place));
         }
         fz_always(ctx)

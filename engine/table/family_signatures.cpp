@@ -7,7 +7,6 @@
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/sign/signature_entry.h"
-#include "engine/ofd/sign/unlisted.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 
@@ -391,7 +390,9 @@ int kwpw_annots_are_sealed(kwpw_document *doc)
 
 int kwpw_count_unlisted_signatures(kwpw_document *doc)
 {
-    return kwpw_ask(doc, __func__, 0, ofd_count_unlisted_signatures);
+    if (doc)
+        readAnew(doc);
+    return kwpw_ask(doc, __func__, 0, &kwpw_kind::count_unlisted_signatures);
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)

@@ -22,7 +22,11 @@ bool contains(const unsigned char *head, size_t length, const char *sign)
     return memmem(head, length, sign, strlen(sign)) != nullptr;
 }
 
-bool isPdf(const unsigned char *head, size_t length) { return contains(head, length, "%PDF-"); }
+// A package may begin with an attached PDF file.
+bool isPdf(const unsigned char *head, size_t length)
+{
+    return contains(head, length, "%PDF-") && !begins(head, length, "PK\x03\x04", 4);
+}
 bool isEpub(const unsigned char *head, size_t length)
 {
     return contains(head, length, "mimetypeapplication/epub+zip");

@@ -90,6 +90,7 @@ struct kwpw_kind {
     bool (*has_annots)(kwpw_page *page); // null: the page that has them costs nothing
     // Takes over what was changed on that page; null: it is the document's own.
     int (*write_annot)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page, ofd_annot *annot);
+    int (*has_watermark)(fz_context *ctx, kwpw_document *doc); // 1 when a page has one among them
     bool links_play_media; // or open attachments, not only pages and addresses
     // What the file names the target of such a link by; 0 or less when it cannot lead there.
     int (*link_target)(fz_context *ctx, kwpw_document *doc, int action, int number);
@@ -130,6 +131,7 @@ struct kwpw_kind {
     int (*verify)(
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
+    int (*count_unlisted_signatures)(fz_context *ctx, kwpw_document *doc); // it may raise
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 
     // ---- signing, as in ofd/sign/place.h and sign.h: all or none, too; none raises ----

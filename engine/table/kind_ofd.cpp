@@ -12,6 +12,7 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"
@@ -280,6 +281,7 @@ constexpr kwpw_kind record()
     kind.click_actions = clickActions;
 
     kind.annot_page = annotPage;
+    kind.has_watermark = package<ofd_has_watermark>;
     kind.links_play_media = true;
     kind.link_target = linkTarget;
 
@@ -305,6 +307,7 @@ constexpr kwpw_kind record()
     kind.signature_files = signatureFiles;
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
+    kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.place_on_pages = package<ofd_place_on_pages>;

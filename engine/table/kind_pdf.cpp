@@ -12,6 +12,7 @@
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -302,6 +303,18 @@ bool hasAnnots(kwpw_page *page)
     return count;
 }
 
+int hasWatermark(fz_context *ctx, kwpw_document *doc)
+{
+    for (int page = 0; page < pdf_count_pages(ctx, doc->pdf); ++page) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page), PDF_NAME(Annots));
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+            if (pdf_name_eq(ctx, pdf_dict_get(ctx, pdf_array_get(ctx, annots, i), PDF_NAME(Subtype)),
+                    PDF_NAME(Watermark)))
+                return 1;
+    }
+    return 0;
+}
+
 int writeAnnot(fz_context *ctx, kwpw_document *, const kwpw_page *page, ofd_annot *annot)
 {
     kw_pdf_write_annot(ctx, pdfOf(ctx, page), annot);
@@ -428,6 +441,7 @@ constexpr kwpw_kind record()
 
     kind.annot_page = annotPage;
     kind.has_annots = hasAnnots;
+    kind.has_watermark = hasWatermark;
     kind.write_annot = writeAnnot;
     kind.link_target = linkTarget;
 
@@ -455,6 +469,7 @@ constexpr kwpw_kind record()
     kind.has_signed_value = hasSignedValue;
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
+    kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
 

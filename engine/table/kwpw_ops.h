@@ -219,6 +219,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 616 * sizeof(void *), "616 slots");
+static_assert(sizeof(kwpw_ops) == 617 * sizeof(void *), "617 slots");
 
 #endif

@@ -1,6 +1,8 @@
 // How documents get into the main window.
 #include "reader/mainframe/KWMainFrame.h"
 
+#include <functional>
+
 #include <QApplication>
 #include <QFileInfo>
 #include <QStackedWidget>
@@ -19,6 +21,7 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/signing/OpenProtection.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -227,6 +230,23 @@ void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
         reload(frame, document);
 }
 
+// How a view shows its document, to show another one in the same way.
+static std::function<void(KWDocViewScene *)> looksOf(KWDocViewScene *view)
+{
+    const int page = view->firstVisiblePage(), layout = view->pageLayout(), zoomMode = view->zoomMode();
+    const float zoom = view->document()->scale();
+    const QPointF corner = view->viewportToPagePoint(page, QPointF());
+    return [=](KWDocViewScene *other) {
+        other->setPageLayout(layout);
+        other->setZoomMode(zoomMode);
+        if (zoomMode == FreeZoom)
+            other->document()->setScale(zoom);
+        const int there = qBound(1, page, other->document()->pageCount());
+        const QPoint place = other->pagePointToPixels(there, corner).toPoint();
+        other->gotoPage(there, qMax(0, place.x()), qMax(0, place.y()));
+    };
+}
+
 void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
 {
     const QString name = document->filePath();
@@ -237,11 +257,14 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
         return;
     }
     auto *before = qobject_cast<IKWFixedChildFrame *>(frame);
-    const QString place = before ? before->invoke(QStringLiteral("getOpeParam"), {}).toString() : QString();
+    std::function<void(KWDocViewScene *)> showAsBefore;
+    if (before && before->getView() && before->getView()->document())
+        showAsBefore = looksOf(before->getView());
     document->changeDocStatus(false);
     if (!tabs()->removeItem(tabOf(frame)) || !openFile(name))
         return;
-    if (auto *after = qobject_cast<IKWFixedChildFrame *>(currentChildFrame()))
-        connect(after, &IKWChildFrame::OnOpen, after,
-            [after, place] { after->invoke(QStringLiteral("setOpeParam"), { place }); });
+    auto *after = qobject_cast<IKWFixedChildFrame *>(currentChildFrame());
+    if (after && showAsBefore)
+        connect(after, &IKWChildFrame::OnOpen, after->getView(),
+            [after, showAsBefore] { showAsBefore(after->getView()); });
 }

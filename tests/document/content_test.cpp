@@ -186,6 +186,15 @@ TEST(Content, RemovesWatermarksOfOtherMakersToo)
     EXPECT_TRUE(document->watermarkManager()->clearWatermark());
     EXPECT_FALSE(document->watermarkManager()->clearWatermark()) << "none is left";
     docManager()->close(document);
+
+    document = docManager()->open(writeTestFile("watermark.pdf", pdfOf({ "one", "two" })), nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_FALSE(document->watermarkManager()->clearWatermark());
+    mark.pages = "2";
+    ASSERT_TRUE(document->watermarkManager()->addWatermark(mark, 0));
+    EXPECT_TRUE(document->watermarkManager()->clearWatermark());
+    EXPECT_FALSE(document->watermarkManager()->clearWatermark());
+    docManager()->close(document);
 }
 
 TEST(Content, DrawsWatermarksThatAreOnlyShownOrPrinted)
@@ -333,6 +342,10 @@ TEST(Content, CarriesAttachments)
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll(), "another text");
     EXPECT_FALSE(attached->exportAttached(5, target));
+    ASSERT_TRUE(attached->addAttached(writeTestFile("nothing.txt", "")));
+    EXPECT_TRUE(attached->exportAttached(2, target));
+    EXPECT_EQ(QFileInfo(target).size(), 0);
+    EXPECT_TRUE(attached->deleteAttached(2));
     EXPECT_FALSE(attached->exportAttached(text, target + "/below.txt"));
     EXPECT_FALSE(attached->deleteAttached(5));
     EXPECT_TRUE(attached->deleteAttached(text));

@@ -1,6 +1,8 @@
 // Objects of a page, edited in place: what the page shows afterwards, and after saving.
 #include <gtest/gtest.h>
 
+#include "document/IKWDocCustomTag.h"
+#include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/document/sample_files.h"
@@ -117,12 +119,15 @@ TEST_F(PageObjects, CarryTextThatIsWrittenAnew)
     EXPECT_EQ(runs[0].characters.size(), 8);
     EXPECT_NEAR(runs[0].font.pointSizeF(), 4 * 72 / 25.4, 0.1);
 
+    IKWDocCustomTag *tag = document->customTagManager()->root()->addDown("标题");
+    ASSERT_TRUE(tag && tag->relocate(1, runs[0].objectId, false));
     runs[0].text = "中文 text";
     runs[0].color = Qt::red;
     EXPECT_TRUE(objects->replaceText(1, line, runs));
     saveAndOpenAgain();
     EXPECT_NE(pageText().find("中文 text"), std::string::npos) << pageText();
     EXPECT_EQ(pageText().find("one line"), std::string::npos) << pageText();
+    EXPECT_EQ(document->customTagManager()->root()->child(0)->text(), "中文 text");
     const stTextChars characters = document->textManager()->getText(1);
     for (int i = 1; i < characters.size(); ++i) { // one beside the other
         const bool sameLine = characters[i].objectId == characters[i - 1].objectId;

@@ -153,6 +153,10 @@ TEST_P(Places, BookmarksKeepTheirNamesApart)
     EXPECT_TRUE(document->movePage(1, 3));
     EXPECT_EQ(cover->page(), 1);
     EXPECT_FALSE(bookmarks->deleteBookmark(2));
+    ASSERT_TRUE(bookmarks->addBookmark(-1, 3, "gone", QPoint(0, 0)));
+    EXPECT_TRUE(document->deletePage(3));
+    EXPECT_FALSE(bookmarks->findBookmark("gone"));
+    EXPECT_TRUE(bookmarks->addBookmark(-1, 1, "gone", QPoint(0, 0))) << "its name is free again";
     EXPECT_TRUE(bookmarks->deleteBookmark(0));
-    EXPECT_EQ(bookmarks->bookmarkCount(), 1);
+    EXPECT_EQ(bookmarks->bookmarkCount(), 2);
 }

@@ -251,6 +251,17 @@ TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
         ASSERT_EQ(kwpw_list_open_annot_pages(annotated, &pages), 2);
         EXPECT_EQ(pages[0] * 10 + pages[1], 12);
         free(pages);
+        // Nor does a signature protect anything that is not good itself.
+        PackageParts parts = partsOf(path);
+        std::string &list = partOf(parts, "Doc_0/Signatures.xml");
+        list = replaced(list, "</ofd:Signatures>",
+            "<ofd:Signature ID=\"7\" Type=\"Seal\" BaseLoc=\"Signs/No/Signature.xml\"/></ofd:Signatures>");
+        parts.emplace_back(
+            "Doc_0/Signs/No/Signature.xml", partOf(parts, place + std::string("Signature.xml")));
+        Signed pretended(writeFile("pretended.ofd", zipOf(parts)));
+        EXPECT_EQ(pretended.verify(provider), "0 9");
+        EXPECT_EQ(kwpw_list_open_annot_pages(pretended, &pages), 2);
+        free(pages);
         // Another's seal over all of it leaves none open.
         ASSERT_EQ(annotated.sign(provider), KWPW_OK);
         EXPECT_EQ(annotated.verify(provider), "0 0");

@@ -42,3 +42,11 @@ TEST_F(DocumentKinds, AnswerNotProvidedWhereTheyLackAnOperation)
         }
     }
 }
+
+TEST_F(DocumentKinds, APackageIsNotThePdfFileAttachedToIt)
+{
+    PackageParts parts = PackageBuilder().page("").parts();
+    parts.emplace(parts.begin(), "%PDF-1.7", "");
+    open(writeFile("package.ofd", zipOf(parts)));
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD);
+}

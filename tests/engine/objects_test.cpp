@@ -1,3 +1,4 @@
+#include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
 namespace {
@@ -138,6 +139,54 @@ TEST_F(Objects, AreMadeOfPathsTextAndPictures)
     EXPECT_TRUE(hit);
     ops->search_drop_hits(doc, hit);
     ops->page_drop_text(page, record);
+}
+
+// The left half is green, the right one red.
+TEST_F(Objects, KeepNothingOfAPictureThatWasCroppedAway)
+{
+    std::vector<int> pixels;
+    for (int x = 0; x < 80; ++x)
+        pixels.insert(pixels.end(), { x < 40 ? 0 : 255, x < 40 ? 255 : 0, 0 });
+    const std::string png = rgbPicture(80, 60, pixels);
+    const std::string saved = testFolder() + "/cropped.ofd";
+    for (const int turn : { 0, 30 }) {
+        SetUp();
+        kwpw_object *image = ops->page_create_object(page, 2);
+        ASSERT_EQ(ops->object_set_boundary(image, 200, 200, 280, 260), KWPW_OK);
+        ASSERT_EQ(ops->object_set_image(image, png.data(), int(png.size()), 80, 60), KWPW_OK);
+        ASSERT_EQ(ops->object_rotate(image, float(turn)), KWPW_OK);
+        ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+        open(saved);
+        image = ops->page_object_at(page, 215, 225);
+        ASSERT_EQ(ops->path_finish(ops->object_add_path(image, "M 210 210 L 230 210 L 230 230 L 210 230 C")),
+            KWPW_OK);
+        EXPECT_EQ(colour(220, 220), "00ff00");
+        EXPECT_EQ(colour(235, 220), white);
+        reopen();
+        EXPECT_EQ(colour(220, 220), "00ff00") << turn;
+        EXPECT_EQ(colour(212, 228), "00ff00") << turn;
+
+        int pictures = 0;
+        for (const auto &[name, bytes] : partsOf(testFolder() + "/reopened.ofd")) {
+            if (name.find("/Res/") == name.npos)
+                continue;
+            ++pictures;
+            const TestContext ctx;
+            fz_buffer *file = fz_new_buffer_from_copied_data(
+                ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+            fz_image *left = fz_new_image_from_buffer(ctx, file);
+            fz_pixmap *pixmap = fz_get_pixmap_from_image(ctx, left, nullptr, nullptr, nullptr, nullptr);
+            EXPECT_LE(pixmap->w * pixmap->h, turn ? 30 * 30 : 21 * 21);
+            EXPECT_EQ(pixmap->samples[0], turn ? 255 : 0) << "hidden corners are blank";
+            for (int i = 0; i < pixmap->w * pixmap->h; ++i)
+                ASSERT_FALSE(pixmap->samples[i * pixmap->n] && !pixmap->samples[i * pixmap->n + 1])
+                    << "red is still there";
+            fz_drop_pixmap(ctx, pixmap);
+            fz_drop_image(ctx, left);
+            fz_drop_buffer(ctx, file);
+        }
+        EXPECT_EQ(pictures, 1) << turn;
+    }
 }
 
 TEST_F(Objects, OfTextAreBoldByALineRoundTheirLetters)

@@ -99,3 +99,30 @@ TEST_F(Print, RefusesAPageThatCannotBeRead)
         EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
     }
 }
+
+// Smoothing mixes the colour of what cannot be seen into the edge.
+TEST_F(Print, PutsPicturesOnSheetsWithoutADarkOutline)
+{
+    const TestContext ctx;
+    fz_pixmap *square = fz_new_pixmap(ctx, fz_device_rgb(ctx), 30, 30, nullptr, 1);
+    fz_clear_pixmap(ctx, square);
+    for (int i = 0; i < 30 * 30; ++i)
+        if (i % 30 >= 7 && i % 30 < 22 && i / 30 >= 7 && i / 30 < 22)
+            square->samples[4 * i] = square->samples[4 * i + 3] = 255;
+    const std::string png = textOf(
+        ctx, fz_new_buffer_from_pixmap_as_png(ctx, square, fz_default_color_params));
+    fz_drop_pixmap(ctx, square);
+
+    const std::string path = testFolder() + "/square.pdf";
+    const float place[4] = { 10, 10, 50, 50 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_picture(sheets, png.data(), int(png.size()), place), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    open(path);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 40, 40), "ff0000");
+    EXPECT_EQ(colour(page, 15, 15), "ffffff");
+    for (int x = 13; x < 40; ++x)
+        EXPECT_EQ(colour(page, x, 40).substr(0, 2), "ff") << x;
+}

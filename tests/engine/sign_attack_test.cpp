@@ -1,5 +1,6 @@
 // Signed documents in the hands of somebody who wants them to show something else.
 #include "crypto/digest.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
 struct Change {
@@ -35,7 +36,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         std::string codes;
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
-            { { "OFD.xml", "Document.xml", "Old.xml" } }, "partly" },
+            { { "OFD.xml", "Document.xml", "Old.xml" } }, "203" },
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
@@ -120,6 +121,62 @@ TEST(SignAttack, ASealTakenOutOfTheListIsFound)
     }
 }
 
+// A later revision takes away what tells of the signature, and leaves its picture on another page.
+TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    EXPECT_EQ(kwpw_count_unlisted_signatures(document), 0);
+    const auto revised = [&](const std::string &object, const PackageParts &changes) {
+        const size_t begin = sealed.rfind("\n" + object + " 0 obj") + 1, end = sealed.find("endobj", begin),
+                     table = sealed.rfind("startxref\n") + 10;
+        std::string text = sealed.substr(begin, end + 7 - begin), places[2];
+        for (const auto &[from, to] : changes)
+            text = replaced(text, from, to);
+        const std::string blank = "98 0 obj\n<</Subtype/Form/BBox[0 0 9 9]/Length 9>>stream\n% "
+                                  "nothing\nendstream\n"
+                                  "endobj\n";
+        for (const size_t place : { size_t(0), blank.size() }) {
+            char line[24];
+            snprintf(line, sizeof line, " 1\n%010zu 00000 n \n", sealed.size() + place);
+            places[place > 0] = line;
+        }
+        return writeFile("revised.pdf",
+            sealed + blank + text + "xref\n98" + places[0] + object + places[1]
+                + "trailer<</Root 1 0 R/Size 99/Prev "
+                + sealed.substr(table, sealed.find('\n', table) - table) + ">>\nstartxref\n"
+                + std::to_string(sealed.size() + blank.size() + text.size()) + "\n%%EOF\n");
+    };
+    const size_t field = sealed.rfind("/FT/Sig");
+    const size_t begin = sealed.rfind(" 0 obj", field), number = sealed.rfind('\n', begin) + 1;
+    const std::string widget = sealed.substr(number, begin - number);
+    const struct {
+        std::string object;
+        PackageParts changes;
+        std::string codes;
+        int unlisted;
+        std::string color;
+    } cases[] = {
+        { "1", { { "/AcroForm", "/Nothing" } }, "0", 0, "090" }, // it is still on the page
+        { widget, { { "/V ", "/W " } }, "301", 0, "900" },
+        { widget, { { "/FT/Sig", "/FT/Btn" } }, "", 1, "090" },
+        { widget, { { "/V ", "/W " }, { "/AP<<", "/AP<</N 98 0 R>>/Old<<" } }, "", 0, "999" }, // emptied
+    };
+    for (const auto &each : cases) {
+        Signed changed(revised(each.object, each.changes));
+        EXPECT_EQ(changed.verify(provider), each.codes) << each.color;
+        EXPECT_EQ(kwpw_count_unlisted_signatures(changed), each.unlisted) << each.color;
+        EXPECT_EQ(colorAt(changed, 1, 125, 168), each.color) << each.changes.back().second;
+    }
+    ASSERT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_OK);
+    Signed revoked(document.save("revoked.pdf"));
+    EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
+}
+
 TEST(SignAttack, NobodyPaintsOverASignedPage)
 {
     TestProvider provider;
@@ -196,4 +253,28 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
         partOf(changed, folder + "SignedValue.dat") = value;
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), answer);
     }
+}
+
+// OFD.xml is open to those who sign later, so it can name another document, which gives its own page the
+// number of the sealed one.
+TEST(SignAttack, NoSealStandsOnAPageThatItDoesNotProtect)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    std::string root = partOf(parts, "Doc_0/Document.xml");
+    const std::string page = partOf(parts, "Doc_0/Pages/Page_0/Content.xml");
+    root = replaced(root, "Pages/Page_0/Content.xml", "/Other/Page.xml");
+    root = replaced(root, "</ofd:Pages>",
+        "<ofd:Page ID=\"900\" BaseLoc=\"/Doc_0/Pages/Page_0/Content.xml\"/></ofd:Pages>");
+    root = replaced(root, "Pages/Page_1", "/Doc_0/Pages/Page_1");
+    root = replaced(root, "Pages/Page_2", "/Doc_0/Pages/Page_2");
+    root = replaced(root, ">PublicRes.xml", ">/Doc_0/PublicRes.xml");
+    apply(&parts,
+        { { "Other/Document.xml", "", root }, { "Other/Page.xml", "", replaced(page, "甲方", "乙方") },
+            { "OFD.xml", "Doc_0/Document.xml", "Other/Document.xml" } });
+    Signed changed(writeFile("other.ofd", zipOf(parts)));
+    EXPECT_EQ(changed.verify(provider), "203");
+    EXPECT_EQ(colorAt(changed, 1, 125, 109), "900");
 }

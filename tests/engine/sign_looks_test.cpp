@@ -33,7 +33,62 @@ std::string sealOf(const TestProvider &provider, int red, int lean)
     return seal.bytes(provider.maker, provider.signer);
 }
 
+// Ten letters of thin strokes in a frame, on transparent ground. Each digit makes a letter of its own.
+std::string letters(const std::string &name)
+{
+    const TestContext ctx;
+    const int side = 640;
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), side, side, nullptr, 1);
+    fz_clear_pixmap(ctx, pixels);
+    const auto fill = [&](int left, int top, int width, int height) {
+        for (int y = top; y < top + height; ++y)
+            for (int x = left; x < left + width; ++x)
+                memcpy(pixels->samples + y * pixels->stride + 4 * x, "\xd7\x10\x18\xff", 4);
+    };
+    for (const int edge : { 0, side - 18 }) {
+        fill(0, edge, side, 18);
+        fill(edge, 0, 18, side);
+    }
+    for (size_t i = 0; i < name.size(); ++i) {
+        const int left = 40 + int(i % 5) * 115, top = 100 + int(i / 5) * 250, digit = name[i] - '0';
+        for (int stroke = 0; stroke < 4; ++stroke) {
+            const int place = (digit * 13 + stroke * 17) % 60;
+            stroke % 2 ? fill(left + place, top, 5, 66) : fill(left, top + place, 66, 5);
+        }
+    }
+    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    fz_drop_pixmap(ctx, pixels);
+    return textOf(ctx, png);
+}
+
 } // namespace
+
+// Offices have them made by the same pattern: only the name tells them apart.
+TEST(SignLooks, SealsDifferByALetter)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const auto sealOf = [&](const std::string &name) {
+        TestSeal seal;
+        seal.picture = letters(name);
+        return seal.bytes(provider.maker, provider.signer);
+    };
+    const std::string own = provider.seal = sealOf("1234567890");
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    for (const auto &[name, answer] : { std::pair("1234567890", "0"), std::pair("1234367890", "partly") }) {
+        const std::string shown = sealOf(name);
+        Signed document(file.name);
+        ASSERT_EQ(kwpw_sign_page(document, provider, shown.data(), int(shown.size()), "1001", 4, 0.31f, 0.52f,
+                      42, 42, 1),
+            KWPW_OK);
+        EXPECT_EQ(document.verify(provider), answer) << name;
+    }
+    Signed document(file.name);
+    ASSERT_EQ(kwpw_sign_cross_page(document, provider, own.data(), int(own.size()), "1001", 4, 0.37f, 42, 42,
+                  0, 2, 0, 0, nullptr),
+        KWPW_OK);
+    EXPECT_EQ(document.verify(provider), "0");
+}
 
 TEST(SignLooks, ASealShowsItsOwnPicture)
 {
@@ -66,7 +121,7 @@ TEST(SignLooks, ASealShowsItsOwnPicture)
 // The later one of two signers answers for his picture, but the text below it was there before.
 TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
 {
-    const std::string text = "0 g 20 30 60 4 re f";
+    const std::string text = "0 g 20 30 60 4 re f 30 20 1 1 re f"; // with a decimal point
     const auto file = [&](const std::string &mode, const std::string &drawing) {
         const auto stream = [](const std::string &entries, const std::string &content) {
             return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
@@ -92,6 +147,7 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
         return kw_pdf_hides_content(doc->ctx, doc->pdf, doc->pdf_signatures.at(0));
     };
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 0 0 40 40 re f")), 1);
-    EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 15 re f")), 0) << "beside the text";
+    EXPECT_EQ(hides(file("Normal", "1 1 1 rg 15 5 10 10 re f")), 1) << "a sum is another one without it";
+    EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 9 re f")), 0) << "beside the text";
     EXPECT_EQ(hides(file("Multiply", "1 0.9 0.9 rg 0 0 40 40 re f")), 0);
 }

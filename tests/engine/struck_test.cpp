@@ -94,6 +94,14 @@ TEST(StruckSeals, LeaveTheProgramStruckOut)
             EXPECT_EQ(kwpw_sheets_end(sheets, true), KWPW_OK);
             return middle(out + "pdf");
         };
+        const auto split = [&](const char *pages) {
+            EXPECT_EQ(kwpw_split_document(source.c_str(), (out + kind).c_str(), "", pages), KWPW_OK);
+            Signed document(out + kind);
+            EXPECT_EQ(kwpw_judge_seals(document, false), KWPW_OK); // where the signature is still there
+            return colorAt(document, 1, 125, 109);
+        };
+        EXPECT_EQ(split("1"), "900") << kind;
+        EXPECT_EQ(split("all"), "900") << kind;
         EXPECT_EQ(convert(other, "1"), "900") << kind;
         EXPECT_EQ(convert("png", "1"), "900") << kind;
         EXPECT_EQ(join("pdf"), "900") << kind;
@@ -110,4 +118,26 @@ TEST(StruckSeals, LeaveTheProgramStruckOut)
             KWPW_OK);
         EXPECT_EQ(middle(out + other), "090") << kind;
     }
+}
+
+// Whoever cannot read the signature sees what was changed since.
+TEST(StruckSeals, AnUnknownFormatHidesNoChange)
+{
+    const std::string out = testFolder() + "/unknown.ofd", source = falsified("pdf");
+    const auto shown = [&](const std::string &file) {
+        const std::string path = writeFile("unknown.pdf", replaced(file, "/GM.sm2seal", "/GM.sm2what"));
+        EXPECT_EQ(kwpw_document_convert_file(path.c_str(), out.c_str(), "", "ofd", 1, "1", 0), KWPW_OK);
+        return middle(out);
+    };
+    EXPECT_EQ(shown(bytesOf(source)), "900");
+    EXPECT_EQ(shown(bytesOf(testFolder() + "/good.pdf")), "090");
+}
+
+TEST(StruckSeals, StayStruckOutInGray)
+{
+    const std::string source = falsified("ofd"), out = testFolder() + "/gray.ofd";
+    ASSERT_EQ(kwpw_convert_to_gray_seal(source.c_str(), out.c_str()), KWPW_OK);
+    EXPECT_EQ(middle(out), "900");
+    ASSERT_EQ(kwpw_save_as_gray_seal(Signed(source), out.c_str()), KWPW_OK);
+    EXPECT_EQ(middle(out), "900");
 }

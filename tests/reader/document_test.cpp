@@ -25,11 +25,13 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/reader/document_window.h"
+#include "ui/frame/DocumentAddress.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/KWConvertDlg.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
@@ -39,7 +41,6 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/DocumentAddress.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
@@ -360,6 +361,8 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
     EXPECT_EQ(pages(), 2);
 
     replace();
+    frame->invoke("setZoomRadio", { 130.0 });
+    frame->invoke("jumpToPage", { 2 });
     QPointer<IKWFixedChildFrame> before = frame;
     answerNext("YesBtn");
     QEvent activate(QEvent::WindowActivate);
@@ -368,6 +371,22 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
     frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_EQ(frame->getPageCount(), 4) << "the user had it read again";
+    EXPECT_TRUE(QTest::qWaitFor([=] { return frame->getCurPageNo() == 2; })) << "where he was";
+    EXPECT_NEAR(double(frame->getDoc()->scale()), 1.3, 0.01);
+}
+
+TEST_F(DocumentWindow, aChangedDocumentIsSavedBeforeItIsConverted)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    ASSERT_TRUE(frame->getDoc()->deletePage(1));
+    KWConvertDlg dialog(window.get(), OfdDocument, PdfDocument);
+    dialog.show();
+    answerNext("YesBtn");
+    dialog.findChild<QPushButton *>("dlgOK")->click();
+    EXPECT_EQ(answered, 1);
+    EXPECT_FALSE(frame->getDoc()->isModified());
+    const QString made = folder.filePath("a.pdf");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return kwGlobal()->docManager()->filePageCount(made) == 1; }));
 }
 
 TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)

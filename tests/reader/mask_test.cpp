@@ -77,6 +77,22 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
 }
 
+TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
+{
+    QPointer<IKWFixedChildFrame> frame = openSecrets();
+    mask(frame, 1, QRectF(50, 50, 100, 100));
+    EXPECT_TRUE(window->findChild<QLabel *>("statusTip"));
+    frame->getDoc()->changeDocStatus(true);
+    auto *save = frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save");
+    answerNext("CancelBtn");
+    save->click();
+    EXPECT_TRUE(said.contains("不会写入文档")) << said.toStdString();
+    EXPECT_TRUE(frame->getDoc()->isModified());
+    answerNext("NoBtn");
+    save->click();
+    EXPECT_FALSE(frame->getDoc()->isModified());
+}
+
 TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
 {
     IKWFixedChildFrame *frame = open(write("a.pdf", pdfOf({ "one", "secret", "three" })));

@@ -107,6 +107,50 @@ TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
     }
 }
 
+// What comes out lies face down: the last paper first, each with the sides that it has otherwise.
+TEST(PrintLayout, keepsTheTwoSidesOfAPaperTogether)
+{
+    const struct {
+        int method, pages;
+        std::string sheets;
+    } cases[] = { { PrintLayout::PageOnSheet, 4, "3 4 1 2" }, { PrintLayout::PageOnSheet, 5, "5 - 3 4 1 2" },
+        { PrintLayout::PagesOnSheet, 5, "5 - 1+2 3+4" } };
+    for (const auto &expected : cases) {
+        PrintLayout layout;
+        layout.method = expected.method;
+        layout.sheet = { 595, 842 };
+        layout.printable = QRectF(QPointF(), layout.sheet);
+        layout.lastPaperFirst = true;
+        for (int page = 1; page <= expected.pages; ++page)
+            layout.pages.append(page);
+        QStringList sheets;
+        for (int sheet = 0; sheet < layout.sheetCount(); ++sheet) {
+            QStringList pages;
+            for (const PrintedPart &part : layout.partsOf(sheet, [](int) { return QSizeF(794, 1123); }))
+                pages += QString::number(part.page);
+            sheets += pages.isEmpty() ? QString("-") : pages.join('+');
+        }
+        EXPECT_EQ(sheets.join(' ').toStdString(), expected.sheets);
+    }
+}
+
+TEST(PrintLayout, knowsHowItsPaperIsRead)
+{
+    const QSizeF upright(595, 842), wide(842, 595);
+    const struct {
+        QSizeF sheet, page;
+        bool turns, across;
+    } cases[] = { { upright, upright, true, false }, { upright, wide, true, true },
+        { upright, wide, false, false }, { wide, wide, true, true }, { wide, upright, true, false } };
+    for (const auto &expected : cases) {
+        PrintLayout layout;
+        layout.pages = { 1 };
+        layout.sheet = expected.sheet;
+        layout.turns = expected.turns;
+        EXPECT_EQ(layout.readsAcross([&](int) { return expected.page; }), expected.across);
+    }
+}
+
 TEST_F(Printing, aDocumentKeepsItsWordOnHowOftenItIsPrinted)
 {
     const auto print = [&](int copies, const QString &printer) {

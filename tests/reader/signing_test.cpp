@@ -213,6 +213,44 @@ TEST_F(HostSeals, HearNothingGoodOfAnUnknownFormat)
     EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>False"), 1);
 }
 
+// A sheet with other text lies over the signed page, as an annotation that the document had left room for.
+TEST_F(HostSeals, HearNothingGoodOfACoveredPage)
+{
+    const QString file = folder.filePath("a.ofd");
+    const auto rewrite = [&](const char *change) {
+        const QString script
+            = "import zipfile\nz = zipfile.ZipFile('%1')\np = {n: z.read(n) for n in z.namelist()}\n"
+              "%2\nz = zipfile.ZipFile('%1', 'w')\nfor n in p: z.writestr(n, p[n])\nz.close()";
+        return QProcess::execute("python3", { "-c", script.arg(file, QString::fromUtf8(change)) });
+    };
+    const auto answer = [&] {
+        window->openFile(file);
+        QTest::qWait(100);
+        auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+        const QString items = frame->invoke("SignatureItem", { 0 }).toString();
+        frame->invoke("close", {});
+        return items.mid(items.indexOf("<SignatureVerify>") + 17, 4).toStdString();
+    };
+    ASSERT_TRUE(open("a.ofd", ofdOf({ "one" }))->invoke("close", {}).toBool());
+    ASSERT_EQ(rewrite("d = 'Doc_0/Document.xml'\np[d] = p[d].replace(b'</ofd:Document>', "
+                      "b'<ofd:Annotations>Annots.xml</ofd:Annotations></ofd:Document>')"),
+        0);
+    window->openFile(file);
+    QTest::qWait(100);
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }), 0);
+    ASSERT_TRUE(frame->invoke("close", {}).toBool());
+    EXPECT_EQ(answer(), "True");
+    ASSERT_EQ(
+        rewrite("ns = b' xmlns:ofd=\"http://www.ofdspec.org/2016\"'\n"
+                "p['Doc_0/Annots.xml'] = b'<ofd:Annotations' + ns + b'><ofd:Page PageID=\"100\"><ofd:FileLoc>"
+                "Sheet.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>'\n"
+                "p['Doc_0/Sheet.xml'] = b'<ofd:PageAnnot' + ns + b'><ofd:Annot ID=\"900\" Type=\"Path\">"
+                "<ofd:Appearance Boundary=\"0 0 200 200\"/></ofd:Annot></ofd:PageAnnot>'"),
+        0);
+    EXPECT_EQ(answer(), "Fals");
+}
+
 // The seal of somebody whose authority is not known here looks like that of a forger: every copy shows it.
 TEST_F(HostSeals, LeaveStruckOutWhereNobodyVouchesForThem)
 {
@@ -282,6 +320,22 @@ TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
         "2 签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。");
     EXPECT_EQ(verdict("-md sha256 -noattr", -9), "0 证书不在有效期内");
     EXPECT_EQ(verdict("-md sha1 -noattr", -9), "0 证书不在有效期内") << "a doubt hides no fault";
+
+    // Its field may show the seal of anybody: that gets no tick.
+    const std::string pdf = signedPdf(there, "-md sha256", "adbe.pkcs7.detached", time(nullptr));
+    IKWFixedChildFrame *frame = open("marked.pdf", QByteArray::fromStdString(pdf));
+    ASSERT_TRUE(frame);
+    IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    frame->invoke("triggeredBatchVerify", {});
+    ASSERT_TRUE(QTest::qWaitFor(
+        [&] { return signatures->recordCount() == 1 && signatures->recordAt(0).status == SignatureValid; }));
+    auto *view = frame->findChild<IKWDocViewScene *>();
+    const QRectF place = signatures->recordAt(0).places.at(0).second;
+    const QPoint corner = view->pagePointToViewport(1, place.topRight()).toPoint();
+    const QImage around = view->viewport()->grab({ corner - QPoint(6, 6), QSize(12, 12) }).toImage();
+    QImage paper = around;
+    paper.fill(Qt::white);
+    EXPECT_EQ(around, paper);
 }
 
 // A seal is made of the picture, and signs.

@@ -294,6 +294,28 @@ TEST(Revisions, StandBesideThePageAndAreFoundInOrder)
     EXPECT_EQ(seen[3].first, 1) << "round the document";
 }
 
+TEST(Revisions, ANewNoteIsWrittenOnItsOwnCardWhateverStandsThere)
+{
+    AnnotatedView view;
+    view.resize(1200, 700);
+    view.choose(AnnotInsertion, ReviseCharacterTool);
+    const auto click = [&](QPointF place) {
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(place.x(), place.y()));
+    };
+    const stTextChars text = view.doc->textManager()->getText(1);
+    click(text.value(3).rect.center()); // nobody writes while the cards are hidden
+    click({ 700, 1000 });
+    ASSERT_EQ(view.count(), 1) << "there is no text";
+    view.setReviseColumnVisible(true);
+    click(text.value(20).rect.center());
+    auto *editor = view.findChild<QTextEdit *>("reviseRemark");
+    ASSERT_TRUE(editor->isVisible());
+    QTest::keyClicks(editor, "new");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.annots->loadAnnot(1).value(0).remark, "");
+    EXPECT_EQ(view.annots->loadAnnot(1).value(1).remark, "new");
+}
+
 TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
 {
     AnnotatedView view;

@@ -1,4 +1,5 @@
 // New objects and ink, drawn with the mouse and the pen of a tablet.
+#include <QAccessible>
 #include <QComboBox>
 #include <QDir>
 #include <QSignalSpy>
@@ -188,6 +189,57 @@ TEST(InsertedPictures, StayCroppedHoweverTheyAreTurned)
     for (QPoint place : { QPoint(103, 303), QPoint(297, 397) })
         EXPECT_EQ(view.pixel(place.x(), place.y()), blue);
     EXPECT_EQ(view.pixel(303, 350), white);
+}
+
+// Enter begins and ends what the mouse draws with its button down; arrows are its way.
+TEST(Drawing, NeedsNoMouse)
+{
+    DrawingView view;
+    view.showPage(1, 0);
+    IKWDocObjectManager *objects = view.doc->objectManager();
+    const int before = objects->objectCount(1);
+    const auto press = [&](int key, int times = 1) {
+        while (times--)
+            QTest::keyClick(&view, Qt::Key(key));
+    };
+    QCursor::setPos(view.viewport()->mapToGlobal(view.seenAt(200, 300)));
+    view.setMouseMode(RectangleTool);
+    press(Qt::Key_Return);
+    press(Qt::Key_Right, 8);
+    press(Qt::Key_Down, 5);
+    EXPECT_EQ(objects->objectCount(1), before);
+    press(Qt::Key_Return);
+    ASSERT_EQ(objects->objectCount(1), before + 1);
+    EXPECT_TRUE(objects->objectRect(1, before).contains(QRectF(202, 302, 76, 46)));
+    EXPECT_FALSE(objects->objectRect(1, before).contains(QPointF(300, 300)));
+
+    press(Qt::Key_Return);
+    press(Qt::Key_Right, 3);
+    press(Qt::Key_Escape);
+    press(Qt::Key_Left);
+    EXPECT_EQ(objects->objectCount(1), before + 1) << "given up";
+}
+
+TEST(PageMenu, OpensByItsKey)
+{
+    DrawingView view;
+    QContextMenuEvent key(QContextMenuEvent::Keyboard, QPoint(5, 5));
+    QApplication::sendEvent(&view, &key);
+    const QWidget *menu = QApplication::activePopupWidget();
+    ASSERT_TRUE(menu);
+    EXPECT_TRUE(QRect(view.mapToGlobal({ 0, 0 }), view.size()).contains(menu->pos()));
+    QApplication::activePopupWidget()->close();
+}
+
+TEST(ScreenReader, HearsThePage)
+{
+    DrawingView view;
+    view.gotoPage(2);
+    QAccessibleInterface *heard = QAccessible::queryAccessibleInterface(&view);
+    ASSERT_TRUE(heard && heard->textInterface());
+    EXPECT_EQ(heard->text(QAccessible::Name), "第 2 页，共 2 页");
+    const QString text = heard->textInterface()->text(0, heard->textInterface()->characterCount());
+    EXPECT_TRUE(text.startsWith("first line of 2\nsecond line of 2")) << text.toStdString();
 }
 
 TEST(Ink, BecomesOneAnnotationWhenThePenRests)

@@ -83,6 +83,32 @@ TEST(EditText, ChangesTheTextHoweverThePageIsShown)
     }
 }
 
+// An input method shows what it composes without giving it to the text.
+TEST(EditText, KeepsWhatIsStillBeingComposed)
+{
+    const auto compose = [](KWTextEdit *edit, const QString &text) {
+        QTest::keyClick(edit, Qt::Key_End, Qt::ControlModifier);
+        QInputMethodEvent event(text, {});
+        QApplication::sendEvent(edit, &event);
+    };
+    EditedView view;
+    view.open();
+    const double left = view.characters().first().rect.left();
+    compose(view.text->edit(), "中文");
+    view.setMouseMode(HandTool);
+    EXPECT_EQ(view.pageText().toStdString(), "one line中文another");
+    EXPECT_NEAR(view.characters().first().rect.left(), left, 0.2);
+
+    view.setMouseMode(InsertTextTool);
+    const QPoint place = view.pagePointToViewport(1, { 200, 300 }).toPoint();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, place);
+    ASSERT_TRUE(view.text->edit());
+    compose(view.text->edit(), "新");
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, place + QPoint(50, 100));
+    ASSERT_EQ(view.pageText().toStdString(), "one line中文another新");
+    EXPECT_NEAR(view.characters().last().rect.left(), 200, 5);
+}
+
 TEST(EditText, LeavesTheDocumentAsItWasWhenNothingIsKept)
 {
     EditedView view;

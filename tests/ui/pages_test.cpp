@@ -112,6 +112,44 @@ TEST(PageGrid, pagesAreChosenAsInAFileManager)
     EXPECT_EQ(grid.order(), "1 2 3 4 5 6");
 }
 
+TEST(PageGrid, pagesAreChosenByKeys)
+{
+    Grid grid(40);
+    grid.scene.resize(1500, 700);
+    const int each = grid.scene.grid().columns();
+    const auto press = [&](int key, Qt::KeyboardModifiers with = {}) {
+        QTest::keyClick(&grid.scene, Qt::Key(key), with);
+        return grid.selected();
+    };
+    EXPECT_EQ(press(Qt::Key_Right), "1") << "nothing was chosen";
+    EXPECT_EQ(press(Qt::Key_Right), "2");
+    EXPECT_EQ(press(Qt::Key_Right, Qt::ShiftModifier), "2 3");
+    EXPECT_EQ(press(Qt::Key_Right, Qt::ShiftModifier), "2 3 4");
+    EXPECT_EQ(press(Qt::Key_Left, Qt::ShiftModifier), "2 3");
+    EXPECT_EQ(press(Qt::Key_Down), std::to_string(3 + each));
+    EXPECT_EQ(press(Qt::Key_End), "40");
+    const int top = grid.scene.verticalScrollBar()->value();
+    EXPECT_GT(top, 0) << "it is seen";
+    EXPECT_EQ(press(Qt::Key_Home), "1");
+    EXPECT_EQ(grid.scene.verticalScrollBar()->value(), 0);
+}
+
+TEST(PageGrid, theWheelBringsADraggedPageFar)
+{
+    Grid grid(40);
+    grid.scene.resize(1500, 700);
+    const QPoint start = grid.scene.grid().cell(1).center(), left = start - QPoint(50, 0);
+    QTest::mousePress(grid.scene.viewport(), Qt::LeftButton, {}, start);
+    QMouseEvent move(QEvent::MouseMove, start + QPoint(60, 0), Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(grid.scene.viewport(), &move);
+    for (int notch = 0; notch < 200; ++notch) {
+        QWheelEvent wheel(left, left, {}, { 0, -120 }, Qt::LeftButton, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(grid.scene.viewport(), &wheel);
+    }
+    QTest::mouseRelease(grid.scene.viewport(), Qt::LeftButton, {}, left);
+    EXPECT_GT(QString::fromStdString(grid.order()).split(' ').indexOf("1"), 20);
+}
+
 TEST(PageGrid, aChangeThatFailsHalfwayIsTakenBack)
 {
     Grid grid(4);

@@ -120,7 +120,7 @@ TEST(PictureFrame, TurnsAndCrops)
     EXPECT_FALSE(view.scene->openEditor());
 }
 
-TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
+TEST(PictureFrame, EscapeTakesBackOneStepAfterTheOther)
 {
     using namespace ObjectProperty;
     PictureView view;
@@ -133,10 +133,22 @@ TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
             return objects->setObjectProperty(
                 objects->firstChild(1, view.index), change.first, change.second);
         }));
+    const auto escape = [&] { QTest::keyClick(&view, Qt::Key_Escape); };
+    const auto property = [&](int which) {
+        return view.objects->objectProperty(view.objects->firstChild(1, view.index), which).toDouble();
+    };
+    escape();
+    EXPECT_EQ(property(Opacity), 1);
+    EXPECT_EQ(property(Rotation), 90);
+    escape();
+    EXPECT_EQ(property(Rotation), 0);
+    EXPECT_TRUE(near(view.rect(), QRect(230, 340, 100, 60)));
     EXPECT_TRUE(view.doc->isModified());
-    QTest::keyClick(&view, Qt::Key_Escape);
-    EXPECT_FALSE(view.scene->openEditor());
+    escape();
     EXPECT_EQ(view.rect(), QRect(200, 300, 100, 60));
+    EXPECT_TRUE(view.scene->openEditor());
+    escape();
+    EXPECT_FALSE(view.scene->openEditor());
     EXPECT_FALSE(view.doc->isModified());
     EXPECT_EQ(view.doc->urlContent(), before);
     EXPECT_EQ(view.mouseMode(), EditObjectTool);

@@ -38,6 +38,18 @@ TEST(Tools, AStyleSheetGetsTheThemesFolderAndScaledLengths)
 }
 
 // The question before overwriting must be about the file that is then written.
+TEST(Tools, WindowsGrowWithTheDesktopsText)
+{
+    const int usual = dpiScaled(100);
+    const auto lengthAt = [](int points) {
+        QApplication::setFont(QFont("Sans", points));
+        installFontSubstitutes();
+        return dpiScaled(100);
+    };
+    EXPECT_EQ(lengthAt(18), usual * 3 / 2);
+    EXPECT_EQ(lengthAt(9), usual);
+}
+
 TEST(Tools, ASavedFileGetsTheSuffixOfTheChosenFilterBeforeTheNameIsChecked)
 {
     QTemporaryDir folder;

@@ -1,12 +1,21 @@
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QApplication>
 #include <QCheckBox>
+#include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QScreen>
 #include <QTimer>
+#include <QToolButton>
+#include <QVBoxLayout>
 
+#include "ui/widgets/AccessibleNames.h"
 #include "ui/widgets/CSmoothPen.h"
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWButton.h"
+#include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
 #include "ui/widgets/KWListView.h"
 #include "ui/widgets/KWListWidget.h"
@@ -71,6 +80,49 @@ TEST(MessageBox, OnlyOkAndYesAccept)
         EXPECT_EQ(box.result() == QDialog::Accepted, accepts) << flag;
         EXPECT_EQ(box.clickedButton(), flag);
     }
+}
+
+TEST(Dialog, ScrollsOnALowScreenAndKeepsItsButtonsInSight)
+{
+    KWDialog dialog;
+    auto *content = new QWidget, *high = new QWidget;
+    high->setFixedHeight(3000);
+    auto *column = new QVBoxLayout(content);
+    column->addWidget(high);
+    column->addLayout(newDialogButtons(&dialog, true));
+    dialog.setContentWidget(content);
+    dialog.show();
+    EXPECT_LE(dialog.height(), dialog.screen()->availableGeometry().height());
+    const auto *ok = dialog.findChild<QPushButton *>("dlgOK");
+    EXPECT_TRUE(dialog.rect().contains(QRect(ok->mapTo(&dialog, { 0, 0 }), ok->size())));
+    EXPECT_EQ(high->height(), 3000);
+    EXPECT_TRUE(content->isVisible());
+}
+
+TEST(ScreenReader, HearsWhatPicturesStandFor)
+{
+    installAccessibleNames();
+    KWButton button;
+    button.setToolTip("书签");
+    QToolButton tool;
+    tool.setToolTip("向前翻");
+    QLineEdit page;
+    page.setToolTip("页码");
+    KWNavigationBar tabs;
+    KWTitleBarTabItem *first = tabs.addItem(nullptr, "a.ofd", ""),
+                      *second = tabs.addItem(nullptr, "b.ofd", "");
+    tabs.setCurrentItem(first);
+    const auto nameOf = [](QWidget *widget) {
+        return QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).toStdString();
+    };
+    EXPECT_EQ(nameOf(&button), "书签");
+    EXPECT_EQ(nameOf(&tool), "向前翻");
+    EXPECT_EQ(nameOf(&page), "页码");
+    EXPECT_EQ(nameOf(second), "b.ofd");
+    QAccessibleInterface *tab = QAccessible::queryAccessibleInterface(second);
+    EXPECT_FALSE(tab->state().selected);
+    tab->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    EXPECT_TRUE(tab->state().selected);
 }
 
 TEST(TabStrip, ATabStaysWhenTheAnswerIsNo)

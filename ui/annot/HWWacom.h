@@ -30,6 +30,7 @@ public:
     bool tablet(QTabletEvent *event) override;
     bool wheel(QWheelEvent *) override { return m_writing; }
     bool keyPress(QKeyEvent *event) override;
+    bool isDragging() const override { return m_writing; }
     void paint(QPainter *painter) override;
     void pictureCame(int page) override;
     void activate(int mode) override;

@@ -10,6 +10,7 @@
 #include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
+#include "document/KWShownFont.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/HWWacom.h"
@@ -345,7 +346,7 @@ void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &
     style.fontname = fontName;
     if (fontSize.toInt() > 0)
         style.fontsize = fontSize.toInt();
-    const QSize size = QFontMetrics(QFont(fontName, style.fontsize)).boundingRect(text).size();
+    const QSize size = QFontMetrics(shownFont(QFont(fontName, style.fontsize))).boundingRect(text).size();
     stAnnotParam *before = annots()->annotStyle();
     annots()->setAnnotStyle(&style);
     annots()->addAnnotation({ QPoint(x, y), QPoint(x + size.width(), y + size.height() + 5) }, page);

@@ -7,6 +7,7 @@
 #include <QtMath>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
@@ -74,6 +75,7 @@ bool KWDocViewAnnot::mousePress(QMouseEvent *event)
         m_sketch = AnnotSketch(page, { point, point }, *style());
     } else {
         m_sketch.drawn.last() = point;
+        keepNoteOnPage();
         if (type == AnnotNoteBox)
             openEditor();
         else if (AnnotSketch::growsByClicks(type))
@@ -86,7 +88,7 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
 {
     if (!m_sketch.page || isTyping())
         return true;
-    if (isDragged() && !(event->buttons() & Qt::LeftButton)) { // a question took the release
+    if (isDragging() && !(event->buttons() & Qt::LeftButton)) { // a question took the release
         endDrag();
         return true;
     }
@@ -95,11 +97,22 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
         m_sketch.drawn.last() = point;
     else if ((point - m_sketch.drawn.last()).manhattanLength() * double(document()->scale()) >= leastStep)
         m_sketch.drawn.append(point);
+    keepNoteOnPage();
     view()->viewport()->update();
     return true;
 }
 
-bool KWDocViewAnnot::isDragged() const
+void KWDocViewAnnot::keepNoteOnPage()
+{
+    if (m_sketch.style.type != AnnotNoteBox || m_sketch.drawn.size() < 2)
+        return;
+    const QSizeF room = QSizeF(document()->pageSize(m_sketch.page)) - m_sketch.note;
+    QPointF &corner = m_sketch.drawn.last();
+    corner = { qMax(0.0, qMin(corner.x(), room.width() - 1)),
+        qMax(0.0, qMin(corner.y(), room.height() - 1)) };
+}
+
+bool KWDocViewAnnot::isDragging() const
 {
     const int type = m_sketch.style.type;
     return m_sketch.page && !isTyping() && !AnnotSketch::growsByClicks(type) && type != AnnotNoteBox;
@@ -107,7 +120,7 @@ bool KWDocViewAnnot::isDragged() const
 
 bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
 {
-    if (event->button() != Qt::LeftButton || !isDragged())
+    if (event->button() != Qt::LeftButton || !isDragging())
         return true;
     m_sketch.drawn.last() = placeOn(m_sketch.page, event->pos());
     endDrag();
@@ -142,9 +155,15 @@ bool KWDocViewAnnot::mouseDoubleClick(QMouseEvent *event)
 
 bool KWDocViewAnnot::keyPress(QKeyEvent *event)
 {
-    if (event->key() != Qt::Key_Escape || !m_sketch.page)
+    const bool keeps = isTyping() && endsTyping(event);
+    if (!keeps && (event->key() != Qt::Key_Escape || !m_sketch.page))
         return false;
-    dropText();
+    if (keeps) {
+        keepText();
+        emit view()->annotFinished();
+    } else {
+        dropText();
+    }
     return true;
 }
 
@@ -182,6 +201,10 @@ void KWDocViewAnnot::placeOnText(int page, QPointF point)
 {
     const QPointer<KWDocViewAnnot> alive(this);
     const QPoint place = point.toPoint();
+    if (document()->textManager()->getText(page, place, 1, false).isEmpty()) {
+        showStatusTip(QStringLiteral("此处没有文字"), view());
+        return;
+    }
     if (!m_movedOut) {
         if (mayAnnotate(view()) && annots()->addAnnotation({ place }, page))
             view()->reloadPages(page);
@@ -298,8 +321,9 @@ void KWDocViewAnnot::keepText()
     if (!isTyping() || !style())
         return;
     stAnnotParam *style = this->style();
-    AnnotSketch sketch = m_sketch;
-    sketch.note = sketch.note.expandedTo(m_editor->editSize());
+    m_sketch.note = m_sketch.note.expandedTo(m_editor->editSize());
+    keepNoteOnPage();
+    const AnnotSketch sketch = m_sketch;
     kwpw_annot *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
     const bool empty = m_editor->isEmpty();

@@ -20,6 +20,7 @@ public:
     bool mouseRelease(QMouseEvent *event) override;
     bool mouseDoubleClick(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
+    bool isDragging() const override;
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void pictureCame(int page) override;
@@ -38,7 +39,7 @@ private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
     QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
-    bool isDragged() const;                           // drawn while the button is down
+    void keepNoteOnPage();
     void endDrag();
     void add(); // what was drawn
     void placeOnText(int page, QPointF point);

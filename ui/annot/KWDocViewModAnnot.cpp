@@ -31,12 +31,16 @@ int KWDocViewModAnnot::under(int page, QPointF point)
 QString KWDocViewModAnnot::toolTip(int page, QPointF point)
 {
     stAnnotProp annot;
-    if (view()->mouseMode() != HandOverItem || !find(page, point, &annot) || annot.creator.isEmpty())
+    if (view()->mouseMode() != HandOverItem || !find(page, point, &annot))
         return QString();
-    QString text = QStringLiteral("创建者:%1 \r\n").arg(annot.creator);
+    QStringList lines; // what it says of itself
+    if (!annot.creator.isEmpty())
+        lines += QStringLiteral("创建者:%1 ").arg(annot.creator);
     if (!annot.remark.isEmpty())
-        text += QStringLiteral("备注:%1\r\n").arg(annot.remark);
-    return text + QStringLiteral("修改时间:%1").arg(annot.modified);
+        lines += QStringLiteral("备注:%1").arg(annot.remark);
+    if (!lines.isEmpty() && !annot.modified.isEmpty())
+        lines += QStringLiteral("修改时间:%1").arg(annot.modified);
+    return lines.join(QStringLiteral("\r\n"));
 }
 
 // ---- the mouse ----
@@ -104,7 +108,8 @@ bool KWDocViewModAnnot::isMovable(const stAnnotProp &annot) const
     const int type = annot.annotType;
     const bool fixed = type == AnnotPrintMask || type == AnnotDisplayMask || isRevision(type)
         || type >= AnnotNone;
-    return !fixed && annots()->getAnnotParam(annot.handle, QStringLiteral("SignRef")).isEmpty();
+    return !fixed && !annot.rect.isEmpty()
+        && annots()->getAnnotParam(annot.handle, QStringLiteral("SignRef")).isEmpty();
 }
 
 bool KWDocViewModAnnot::mouseMove(QMouseEvent *event)

@@ -74,6 +74,8 @@ void KWDocViewRevise::load()
     for (int page : pagesSeen())
         if (!m_cards.contains(page))
             m_cards[page] = cardsOf(page);
+    if (!m_editor->isHidden())
+        placeEditor(); // its card may stand elsewhere now
     view()->viewport()->update();
 }
 
@@ -259,8 +261,10 @@ void KWDocViewRevise::onAdded(int page, int annotType)
     if (!isRevision(annotType) || !view()->isReviseColumnVisible())
         return;
     load();
+    const QList<stAnnotProp> marks = annots()->loadAnnot(page);
     for (const ReviseCard &card : m_cards.value(page)) {
-        if (card.isNote() && card.mark.annotType == annotType && card.mark.remark.isEmpty())
+        if (!marks.isEmpty() && card.mark.handle == marks.last().handle && card.isNote()
+            && card.mark.remark.isEmpty())
             return edit(ReviseCard(card));
     }
 }
@@ -268,6 +272,7 @@ void KWDocViewRevise::onAdded(int page, int annotType)
 void KWDocViewRevise::edit(const ReviseCard &card)
 {
     keepRemark();
+    load(); // the cards that this has changed
     m_edited = card.mark;
     m_current = card.mark;
     m_editor->setPlainText(card.mark.remark);

@@ -10,6 +10,7 @@
 #include <QTextEdit>
 #include <QToolButton>
 
+#include "document/KWShownFont.h"
 #include "ui/widgets/KWTools.h"
 
 // As the document sets the text of its boxes, in px.
@@ -148,7 +149,7 @@ QFont KWTextEditCtrl::font(double zoom) const
     font.setPixelSize(qMax(1, qRound(m_size->currentText().toInt() * 96 / 72.0 * zoom)));
     font.setBold(m_bold->isChecked());
     font.setItalic(m_italic->isChecked());
-    return font;
+    return shownFont(font);
 }
 
 void KWTextEditCtrl::showLooks()

@@ -20,6 +20,7 @@ public:
     bool mouseMove(QMouseEvent *event) override;
     bool mouseRelease(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
+    bool isDragging() const override { return m_sketch.page > 0; }
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void pictureCame(int page) override;

@@ -33,7 +33,7 @@ void KWFixedDocEditScene::dropFrames()
         for (GraphicsEditRectItem *frame : frames)
             frame->deleteLater(); // one of them may be handling an event
     m_pageFrames.clear();
-    m_hovered = m_pressed = nullptr;
+    m_hovered = m_pressed = m_chosen = nullptr;
 }
 
 void KWFixedDocEditScene::buildPageFrames(int page)
@@ -109,6 +109,8 @@ bool KWFixedDocEditScene::change(int page, const std::function<bool(IKWDocObject
 {
     if (!objects() || !mayChangePage())
         return false;
+    if (m_open && page == m_editPage)
+        m_open->stepBegins();
     const bool done = steps(objects());
     view()->reloadPages(page);
     refreshObjectFrames();
@@ -185,6 +187,7 @@ bool KWFixedDocEditScene::mousePress(QMouseEvent *event)
         return true;
     }
     setHovered(frame);
+    m_chosen = frame;
     if (event->button() == Qt::RightButton) {
         if (frame)
             emit objectMenuWanted(event->globalPos(), frame->page(), frame->objectIndex());
@@ -215,6 +218,8 @@ bool KWFixedDocEditScene::mouseRelease(QMouseEvent *event)
     m_pressed = nullptr;
     if (frame && event->button() == Qt::LeftButton)
         frame->mouseRelease(event);
+    if (frame && !m_chosen) // it was moved
+        m_chosen = frameAt(event->pos());
     return true;
 }
 
@@ -228,14 +233,35 @@ bool KWFixedDocEditScene::mouseDoubleClick(QMouseEvent *event)
     return true;
 }
 
+bool KWFixedDocEditScene::deleteChosen()
+{
+    const bool edited = m_open && m_open->staysOpen();
+    if (m_pressed || (m_open && !edited) || (!edited && !m_chosen))
+        return false;
+    const int page = edited ? m_editPage : m_chosen->page();
+    const int index = edited ? m_editIndex : m_chosen->objectIndex();
+    endEdit();
+    return change(page, [=](IKWDocObjectManager *objects) { return objects->clearObject(page, index); });
+}
+
 bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
 {
+    if (m_open && endsTyping(event)) {
+        endEdit();
+        return true;
+    }
+    if (event->key() == Qt::Key_Delete)
+        return deleteChosen();
     if (event->key() != Qt::Key_Escape || (!m_open && !m_pressed))
         return false;
-    if (m_pressed)
+    if (m_pressed) {
         m_pressed->giveUp();
-    else
+    } else if (m_open->takeBackStep()) {
+        view()->reloadPages(m_editPage);
+        refreshObjectFrames();
+    } else {
         endEdit(false);
+    }
     m_pressed = nullptr;
     view()->viewport()->update();
     return true;
@@ -260,7 +286,7 @@ void KWFixedDocEditScene::paint(QPainter *painter)
         for (const GraphicsEditRectItem *frame : frames)
             if (!m_open || m_open->staysOpen() || frame->page() != m_editPage
                 || frame->objectIndex() != m_editIndex)
-                frame->paint(painter, frame == m_hovered);
+                frame->paint(painter, frame == m_hovered || frame == m_chosen);
 }
 
 void KWFixedDocEditScene::activate(int)

@@ -49,6 +49,7 @@ public:
     bool mouseRelease(QMouseEvent *event) override;
     bool mouseDoubleClick(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
+    bool isDragging() const override { return m_pressed; }
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void activate(int mode) override;
@@ -73,10 +74,12 @@ private:
     void dropFrames();
     void setHovered(GraphicsEditRectItem *frame);
     QRectF placeOfEdit() const;
+    bool deleteChosen();
 
     QVector<ObjectEditor *> m_editors;
     QMap<int, QList<GraphicsEditRectItem *>> m_pageFrames;
     QPointer<GraphicsEditRectItem> m_hovered, m_pressed;
+    QPointer<GraphicsEditRectItem> m_chosen; // by the last click
     ObjectEditor *m_open = nullptr;
     int m_editPage = 0, m_editIndex = -1;
     QRectF m_editPlace; // of the edited page, when the edit began

@@ -8,9 +8,24 @@ bool KWPictureEditor::begin(int page, int index, QPoint)
 {
     m_page = page;
     m_wasModified = scene()->docView()->document()->isModified();
-    if (index >= 0)
-        scene()->objects()->beginTrial(page);
+    m_steps = 0;
     return index >= 0;
+}
+
+void KWPictureEditor::stepBegins()
+{
+    scene()->objects()->beginStep(m_page);
+    ++m_steps;
+}
+
+bool KWPictureEditor::takeBackStep()
+{
+    if (m_steps == 0)
+        return false;
+    scene()->objects()->takeBackStep(m_page);
+    if (--m_steps == 0)
+        scene()->docView()->document()->changeDocStatus(m_wasModified);
+    return true;
 }
 
 void KWPictureEditor::end(bool keep)
@@ -18,7 +33,6 @@ void KWPictureEditor::end(bool keep)
     setCropping(false);
     if (!scene()->objects())
         return;
-    scene()->objects()->endTrial(m_page, keep);
-    if (!keep)
-        scene()->docView()->document()->changeDocStatus(m_wasModified);
+    while (!keep && takeBackStep()) { }
+    scene()->objects()->keepSteps(m_page);
 }

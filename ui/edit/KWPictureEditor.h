@@ -1,6 +1,6 @@
 // A picture that is being edited in place: its frame stays and is dragged, its
-// ribbon tab is seen. Each change is in the document at once, and taken back
-// when the edit is given up.
+// ribbon tab is seen. Each change is in the document at once, and Escape takes
+// the last one back.
 #ifndef UI_EDIT_KWPICTUREEDITOR_H
 #define UI_EDIT_KWPICTUREEDITOR_H
 
@@ -16,6 +16,8 @@ public:
     bool begin(int page, int index, QPoint place) override;
     void end(bool keep) override;
     bool staysOpen() const override { return true; }
+    void stepBegins() override;
+    bool takeBackStep() override;
 
     // The next drag over the picture says what stays of it.
     bool isCropping() const { return m_cropping; }
@@ -29,7 +31,7 @@ signals:
     void croppingChanged(bool on);
 
 private:
-    int m_page = 0;
+    int m_page = 0, m_steps = 0;
     bool m_cropping = false, m_wasModified = false;
 };
 

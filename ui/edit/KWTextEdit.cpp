@@ -1,11 +1,15 @@
 #include "ui/edit/KWTextEdit.h"
+#include "ui/view/ViewLayer.h"
 
 #include <cmath>
 
 #include <QAbstractTextDocumentLayout>
 #include <QGraphicsTextItem>
+#include <QGuiApplication>
+#include <QInputMethod>
 #include <QKeyEvent>
 #include <QStyleOptionGraphicsItem>
+#include <QTextBlock>
 
 static const int margin = 3; // around the text, pixels
 
@@ -113,6 +117,18 @@ QTextCursor KWTextEdit::cursorAt(QPoint viewport) const
     return cursor;
 }
 
+void KWTextEdit::takeComposed()
+{
+    QGuiApplication::inputMethod()->commit();
+    const QString composed = textCursor().block().layout()->preeditAreaText();
+    if (composed.isEmpty())
+        return;
+    // It doesn't answer, or has lost the focus already: what is seen counts.
+    QInputMethodEvent taken;
+    taken.setCommitString(composed);
+    scene()->sendEvent(m_text, &taken);
+}
+
 // The scene has the coordinates of the parent.
 void KWTextEdit::setPlace(const QTransform &toViewport)
 {
@@ -162,8 +178,8 @@ void KWTextEdit::drawBackground(QPainter *painter, const QRectF &)
 
 void KWTextEdit::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Escape)
-        return event->ignore(); // the view gives the edit up
+    if (event->key() == Qt::Key_Escape || endsTyping(event))
+        return event->ignore(); // the view gives the edit up, or keeps it
     if (event->text() == QLatin1String("\t")) {
         QTextCursor cursor = textCursor();
         cursor.insertText(QStringLiteral("    "));

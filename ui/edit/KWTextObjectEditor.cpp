@@ -257,6 +257,8 @@ void KWTextObjectEditor::end(bool keep)
 {
     if (!m_edit)
         return;
+    if (keep)
+        m_edit->takeComposed();
     IKWDocObjectManager *objects = scene()->objects();
     const QList<stTextObjectInfo> runs = keep && m_edit->document()->isModified() ? typedRuns()
                                                                                   : QList<stTextObjectInfo>();

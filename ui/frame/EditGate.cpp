@@ -1,7 +1,10 @@
 #include "ui/frame/EditGate.h"
 
+#include <QFileInfo>
 #include <QPointer>
 
+#include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
@@ -9,6 +12,7 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 
 // So many signatures the user has agreed to lose; one that is added later is asked about again.
 static const char agreed[] = "signaturesGivenUp";
@@ -23,7 +27,17 @@ static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &docum
 {
     const QString before = document->filePath();
     IKWChildFrame *frame = window ? window->findChildFrame(before) : nullptr;
-    return frame && frame->saveFileAs(QString()) && document && document->filePath() != before;
+    if (!frame)
+        return false;
+    const QFileInfo original(frame->infoText(PlainFilePath));
+    const QString folder = document->isCloudFile() && kwGlobal() ? kwGlobal()->lastSaveFilePath()
+                                                                 : original.path();
+    const QPointer<IKWChildFrame> alive(frame);
+    const QString path = getSaveFileNameWithSuffix(window, QStringLiteral("另存副本"),
+        freeFile(QStringLiteral("%1/%2 - 副本.%3")
+                     .arg(folder, original.completeBaseName(), QLatin1String(document->format().suffix))),
+        QString::fromUtf8(document->format().files));
+    return !path.isEmpty() && alive && frame->saveFileAs(path) && document && document->filePath() != before;
 }
 
 // That such a change breaks.

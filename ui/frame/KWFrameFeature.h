@@ -41,6 +41,8 @@ public:
     // Asked for once, before the document is there.
     virtual KWCommandTable commands() { return {}; } // for hosts, by name
     virtual KWControlTable controls() { return {}; } // of the ribbon, by id
+    // The rows of all features, when they are together: to ask before what others do.
+    virtual void changeControls(KWControlTable *all) { Q_UNUSED(all) }
 
     virtual void partsMade() { }     // ribbon, view and panel are there, and the document: connect to them
     virtual void documentShown() { } // all of it is here, and on the screen

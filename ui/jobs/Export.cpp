@@ -1,7 +1,6 @@
 #include "ui/jobs/Export.h"
 
 #include <QComboBox>
-#include <QFileDialog>
 #include <QFormLayout>
 #include <QLineEdit>
 #include <QPushButton>
@@ -67,8 +66,7 @@ void KWExportDlg::setPageRange(const QString &range) { m_pages->setPages(range);
 
 void KWExportDlg::chooseFolder()
 {
-    const QString folder = QFileDialog::getExistingDirectory(
-        this, QStringLiteral("保存路径"), m_folder->text());
+    const QString folder = getFolder(this, QStringLiteral("保存路径"), m_folder->text());
     if (!folder.isEmpty())
         m_folder->setText(folder);
 }
@@ -153,6 +151,7 @@ Export::Export(IKWFixedChildFrame *window)
     m_dpi->setObjectName(QStringLiteral("DPICombo"));
     m_dpi->addItems({ QStringLiteral("72"), QStringLiteral("96"), QStringLiteral("144"),
         QStringLiteral("200"), QStringLiteral("300") });
+    m_dpi->setCurrentText(QStringLiteral("200")); // small print can be read
     m_dpi->setEnabled(false);
     form()->insertRow(0, QStringLiteral("DPI："), m_dpi);
     form()->insertRow(0, QStringLiteral("导出类型："), m_type);

@@ -2,7 +2,7 @@
 
 #include <QComboBox>
 #include <QDesktopServices>
-#include <QFileDialog>
+#include <QFileInfo>
 #include <QHeaderView>
 #include <QLabel>
 #include <QPointer>
@@ -171,8 +171,7 @@ void KWBatchDlg::addOpenDocument(int kind)
 
 void KWBatchDlg::askForFiles()
 {
-    const QStringList paths = QFileDialog::getOpenFileNames(
-        this, QStringLiteral("打开文件"), lastFolder(), filter());
+    const QStringList paths = getOpenFileNames(this, QStringLiteral("打开文件"), lastFolder(), filter());
     if (paths.isEmpty())
         return;
     rememberFolder(QFileInfo(paths.first()).path());
@@ -203,9 +202,7 @@ QWidget *KWBatchDlg::newOutputRow()
 
 void KWBatchDlg::chooseFolder(int index)
 {
-    const QString folder = index == 1
-        ? QFileDialog::getExistingDirectory(this, QStringLiteral("选择目录"), lastFolder())
-        : QString();
+    const QString folder = index == 1 ? getFolder(this, QStringLiteral("选择目录"), lastFolder()) : QString();
     m_place->setCurrentIndex(folder.isEmpty() ? 0 : 1);
     m_folder->setToolTip(folder);
     m_folder->setText(m_folder->fontMetrics().elidedText(folder, Qt::ElideMiddle, m_folder->width()));
@@ -218,12 +215,46 @@ QString KWBatchDlg::folderFor(const QString &source) const
 
 // The run.
 
+// Files are read as they are stored. False: the user would rather not begin.
+bool KWBatchDlg::offerToSave()
+{
+    auto *window = qobject_cast<IKWMainWindow *>(parentWidget());
+    QVector<QPointer<IKWChildFrame>> changed;
+    QStringList names;
+    for (const QString &path : files()) {
+        IKWDocument *document = documents()->documentIn(path);
+        IKWChildFrame *frame = document && document->isModified() && window
+            ? window->findChildFrame(document->filePath())
+            : nullptr;
+        if (!frame || changed.contains(frame))
+            continue;
+        changed.append(frame);
+        names.append(QFileInfo(path).fileName());
+    }
+    if (changed.isEmpty())
+        return true;
+    KWMessageBox question(this, QStringLiteral("提示"),
+        QStringLiteral("以下文档有未保存的修改，是否先保存？\n%1").arg(names.join(QLatin1Char('\n'))),
+        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Question);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("先保存"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("不保存"));
+    const QPointer<KWBatchDlg> alive(this);
+    const int answer = question.exec();
+    for (const QPointer<IKWChildFrame> &frame : qAsConst(changed)) {
+        if (alive && frame && answer == KWMessageBox::Yes && !frame->save())
+            return false; // it has said why
+    }
+    return alive && (answer == KWMessageBox::Yes || answer == KWMessageBox::No);
+}
+
 void KWBatchDlg::start()
 {
     if (m_thread->isRunning()) {
         KWMessageBox::tell(this, QStringLiteral("正在%1中, 请稍候....").arg(m_verb));
         return;
     }
+    if (!offerToSave())
+        return;
     const QVector<KWBatchThread::Task> found = tasks();
     if (found.isEmpty())
         return;

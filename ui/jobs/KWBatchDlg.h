@@ -29,6 +29,7 @@ public:
 
 public slots:
     int exec() override; // and opens the result that the user clicked
+    bool offerToSave();
     void start();
 
 protected:

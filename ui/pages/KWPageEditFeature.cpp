@@ -101,5 +101,8 @@ void KWPageEditFeature::showTab(int index)
         return;
     view()->setVisible(!edits);
     scene()->setVisible(edits);
+    for (const char *id : { "zoom", "actual", "width", "height", "wh" }) // of pages that are not seen
+        frame()->updateControlProp(QLatin1String("ribb_btn_page_") + QLatin1String(id),
+            QStringLiteral("enabled_grid"), !edits, QStringLiteral("enabled"));
     (edits ? static_cast<QWidget *>(m_scene) : view())->setFocus();
 }

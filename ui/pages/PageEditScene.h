@@ -77,6 +77,8 @@ private:
     QPoint scrolled(QPoint viewportPoint) const;
 
     void select(int page, Qt::KeyboardModifiers keys);
+    int pageByKey(int key) const; // 0: the key chooses none
+    void scrollTo(int page);
     void findDropTarget(QPoint place);
     void drop();
     void endDrag();
@@ -100,7 +102,7 @@ private:
     QTimer m_refresh; // once after any number of changes
 
     QList<int> m_selected;
-    int m_anchor = 0; // of a range
+    int m_anchor = 0, m_current = 0; // of a range: where it begins, where it ends
     int m_dragMode = Move;
     int m_pressed = 0, m_target = 0;
     bool m_dragging = false, m_before = false, m_keepsSelection = false;

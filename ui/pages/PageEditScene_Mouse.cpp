@@ -28,6 +28,7 @@ void PageEditScene::selectPages(const QList<int> &pages)
 void PageEditScene::select(int page, Qt::KeyboardModifiers keys)
 {
     m_keepsSelection = false;
+    m_current = page;
     const bool several = m_dragMode == Move;
     if (several && (keys & Qt::ShiftModifier)) {
         if (m_anchor == 0)
@@ -141,11 +142,13 @@ void PageEditScene::drop()
 
 void PageEditScene::wheelEvent(QWheelEvent *event)
 {
-    if (m_dragging)
-        return;
-    if (event->modifiers() != Qt::ControlModifier)
-        return QAbstractScrollArea::wheelEvent(event);
-    zoomBy(event->angleDelta().y() > 0 ? 1 : -1);
+    if (event->modifiers() != Qt::ControlModifier) {
+        QAbstractScrollArea::wheelEvent(event);
+        if (m_dragging)
+            findDropTarget(event->position().toPoint());
+    } else if (!m_dragging) {
+        zoomBy(event->angleDelta().y() > 0 ? 1 : -1);
+    }
 }
 
 void PageEditScene::zoomBy(int steps)
@@ -156,8 +159,65 @@ void PageEditScene::zoomBy(int steps)
     loadThumbnails();
 }
 
+int PageEditScene::pageByKey(int key) const
+{
+    const int rows = qMax(1, viewport()->height() / qMax(1, m_grid.cellSize().height())),
+              each = m_grid.columns();
+    const int now = m_selected.contains(m_current) ? m_current : m_selected.isEmpty() ? 0 : m_selected.last();
+    int page = 0;
+    switch (key) {
+    case Qt::Key_Left:
+        page = now - 1;
+        break;
+    case Qt::Key_Right:
+        page = now + 1;
+        break;
+    case Qt::Key_Up:
+        page = now > each ? now - each : now;
+        break;
+    case Qt::Key_Down:
+        page = now + each <= m_pageCount ? now + each : now;
+        break;
+    case Qt::Key_PageUp:
+        page = now - rows * each;
+        break;
+    case Qt::Key_PageDown:
+        page = now + rows * each;
+        break;
+    case Qt::Key_Home:
+        page = 1;
+        break;
+    case Qt::Key_End:
+        page = m_pageCount;
+        break;
+    default:
+        return 0;
+    }
+    const int top = verticalScrollBar()->value(); // nothing is chosen yet: what is seen
+    return now == 0 && key != Qt::Key_Home && key != Qt::Key_End
+        ? m_grid.pagesBetween(top, top + viewport()->height()).first
+        : qMin(qMax(1, page), m_pageCount);
+}
+
+void PageEditScene::scrollTo(int page)
+{
+    const QRect cell = m_grid.cell(page) | m_grid.label(page);
+    QScrollBar *bar = verticalScrollBar();
+    const int lowest = cell.top() - m_grid.cell(1).top(), highest = cell.bottom() + 1 - viewport()->height();
+    bar->setValue(qMin(qMax(bar->value(), highest), lowest));
+}
+
 void PageEditScene::keyPressEvent(QKeyEvent *event)
 {
+    const int page = m_dragging || event->modifiers() & Qt::ControlModifier ? 0 : pageByKey(event->key());
+    if (page > 0) {
+        if (!(event->modifiers() & Qt::ShiftModifier))
+            m_selected.clear(); // else a page among several would keep them
+        select(page, event->modifiers() & Qt::ShiftModifier);
+        scrollTo(page);
+        viewport()->update();
+        return;
+    }
     if (event->matches(QKeySequence::SelectAll) && m_dragMode == Move) {
         QList<int> all;
         for (int page = 1; page <= m_pageCount; ++page)

@@ -17,6 +17,7 @@ public:
     int pageAt(QPoint place) const;                          // 0: none
     QPair<int, int> pagesBetween(int top, int bottom) const; // the first and the last; (1, 0): none
     QSize cellSize() const { return m_cell; }
+    int columns() const { return m_columns; }
     int height() const;
 
 private:

@@ -58,6 +58,9 @@ void KWBookMarkView::refreshView()
     m_tree->clear();
     m_add->setEnabled(isEditable());
     m_delete->setEnabled(isEditable());
+    if (document())
+        connect(document(), &IKWDocument::removePageFinished, this, &KWBookMarkView::refreshView,
+            Qt::UniqueConnection);
     for (int i = 0; manager() && i < manager()->bookmarkCount(); ++i) {
         if (IKWDocBookmark *bookmark = manager()->bookmark(i)) {
             QTreeWidgetItem *item = addItem(bookmark);

@@ -190,9 +190,11 @@ void KWOutLineView::add(IKWDocOutline *entry, Add where)
     KWCustomTagInputDialog dialog(false, this);
     if (dialog.exec() != QDialog::Accepted || !alive || !asked)
         return;
-    if (IKWDocOutline *added = (entry->*where)(dialog.name()))
+    if (IKWDocOutline *added = (entry->*where)(dialog.name())) {
+        if (document()->can(KWDocAbility::TieNewEntries) && entry != root())
+            relocate(added);
         refreshAt(added);
-    else
+    } else
         tell(dialog.name().isEmpty() ? QStringLiteral("节点名不能为空") : QStringLiteral("添加节点失败"));
 }
 

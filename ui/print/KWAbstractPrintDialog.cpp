@@ -140,7 +140,7 @@ QWidget *KWAbstractPrintDialog::newPreviewPane()
     connect(m_first, &QPushButton::clicked, this, [this] { turnTo(0); });
     connect(m_previous, &QPushButton::clicked, this, [this] { turnTo(m_position - step()); });
     connect(m_next, &QPushButton::clicked, this, [this] { turnTo(m_position + step()); });
-    connect(m_last, &QPushButton::clicked, this, [this] { turnTo((m_pages.size() - 1) / step() * step()); });
+    connect(m_last, &QPushButton::clicked, this, [this] { turnTo((previewCount() - 1) * step()); });
 
     m_content = named(new QWidget, "contentGroup");
     auto *column = new QVBoxLayout(pane);
@@ -428,7 +428,7 @@ void KWAbstractPrintDialog::updatePages()
         : m_thisPage->isChecked()                  ? QString::number(m_currentPage)
                                                    : QStringLiteral("1-%1").arg(m_pageCount);
     QVector<int> pages = pagesOfRange(range, m_scope->currentIndex(), m_pageCount);
-    if (m_reverse->isChecked())
+    if (m_reverse->isChecked() && !printsLastPaperFirst())
         std::reverse(pages.begin(), pages.end());
     if (pages != m_pages)
         m_position = 0;
@@ -442,32 +442,52 @@ int KWAbstractPrintDialog::step() const
     return m_method->currentIndex() == PrintLayout::PagesOnSheet ? m_rows->value() * m_columns->value() : 1;
 }
 
+bool KWAbstractPrintDialog::printsLastPaperFirst() const
+{
+    return m_reverse->isChecked() && m_double->isChecked() && !writesPdfFile(m_printer->currentText());
+}
+
+bool KWAbstractPrintDialog::turnsOnShortEdge() const
+{
+    const auto sizeOf = [this](
+                            int page) { return m_document ? QSizeF(m_document->pageSize(page)) : QSizeF(); };
+    return m_shortEdge ? *m_shortEdge : layoutOfSheets().readsAcross(sizeOf);
+}
+
+int KWAbstractPrintDialog::previewCount() const
+{
+    const int filled = (m_pages.size() + step() - 1) / step();
+    return printsLastPaperFirst() ? filled + filled % 2 : filled;
+}
+
 void KWAbstractPrintDialog::turnTo(int position)
 {
-    m_position = qBound(0, position, qMax(0, m_pages.size() - 1));
+    m_position = qBound(0, position, qMax(0, (previewCount() - 1) * step()));
     updateNavigation();
     updatePreview();
 }
 
 void KWAbstractPrintDialog::updateNavigation()
 {
-    const int each = step(), count = (m_pages.size() + each - 1) / each;
+    const int each = step(), count = previewCount();
     m_pageDesc->setText(QStringLiteral("%1 / %2").arg(count ? m_position / each + 1 : 0).arg(count));
     m_first->setEnabled(m_position > 0);
     m_previous->setEnabled(m_position > 0);
-    m_next->setEnabled(m_position + each < m_pages.size());
-    m_last->setEnabled(m_position + each < m_pages.size());
+    m_next->setEnabled(m_position + each < count * each);
+    m_last->setEnabled(m_position + each < count * each);
 }
 
 void KWAbstractPrintDialog::showProperties()
 {
     PrinterProperties dialog(m_printer->currentText(), this);
-    dialog.setChoices(m_landscape->isChecked(), m_double->isChecked(), m_shortEdge);
+    const bool shortEdge = turnsOnShortEdge();
+    dialog.setChoices(m_landscape->isChecked(), m_double->isChecked(), shortEdge);
     if (!dialog.exec())
         return;
     (dialog.isLandscape() ? m_landscape : m_portrait)->setChecked(true);
     m_double->setChecked(dialog.isTwoSided());
-    m_shortEdge = dialog.turnsOnShortEdge();
+    if (dialog.isTwoSided() && dialog.turnsOnShortEdge() != shortEdge)
+        m_shortEdge = dialog.turnsOnShortEdge();
 }
 
 QPageLayout KWAbstractPrintDialog::paper() const
@@ -490,6 +510,7 @@ PrintLayout KWAbstractPrintDialog::layoutOfSheets() const
 
     PrintLayout layout;
     layout.pages = m_pages;
+    layout.lastPaperFirst = printsLastPaperFirst();
     layout.sheet = paper.fullRect(QPageLayout::Point).size();
     layout.printable = m_area;
     layout.method = m_method->currentIndex();
@@ -511,7 +532,7 @@ PrinterJob KWAbstractPrintDialog::printerJob() const
     job.printer = m_printer->currentText();
     job.copies = writesPdfFile(job.printer) ? 1 : m_copies->value();
     job.twoSided = m_double->isChecked();
-    job.shortEdge = m_shortEdge;
+    job.shortEdge = turnsOnShortEdge();
     job.grey = m_grey->isChecked();
     job.paper = paper().pageSize();
     return job;

@@ -4,6 +4,8 @@
 #ifndef UI_PRINT_KWABSTRACTPRINTDIALOG_H
 #define UI_PRINT_KWABSTRACTPRINTDIALOG_H
 
+#include <optional>
+
 #include <QPointer>
 #include <QThreadPool>
 
@@ -82,6 +84,9 @@ private:
     void updateNavigation();
     void turnTo(int position);
     int step() const; // list entries that one preview shows
+    int previewCount() const;
+    bool printsLastPaperFirst() const;
+    bool turnsOnShortEdge() const;
     QPageLayout paper() const;
     void showPreview(const QImage &image, int request);
     void stopPreview();
@@ -91,7 +96,7 @@ private:
     int m_position = 0;   // of the first page shown, in the list
     QVector<int> m_pages; // in the order of printing
     QString m_pdfFile;
-    bool m_shortEdge = false; // on which two-sided sheets are turned
+    std::optional<bool> m_shortEdge; // on which two-sided paper is turned; none: as its pages are read
     bool m_writesFiles = true;
     bool m_printerEditable = true, m_copiesEditable = true, m_doubleEditable = true;
 

@@ -40,18 +40,34 @@ static QRectF centredIn(const QRectF &room, const QSizeF &size)
 
 int PrintLayout::sheetCount() const
 {
+    const int filled = filledSheets();
+    return lastPaperFirst ? filled + filled % 2 : filled;
+}
+
+int PrintLayout::filledSheets() const
+{
     if (method == PageOnSheets)
         return pages.size() * sheetsAcross * sheetsAcross;
     const int each = method == PagesOnSheet ? rows * columns : 1;
     return (pages.size() + each - 1) / each;
 }
 
+bool PrintLayout::isTurned(const QSizeF &page) const
+{
+    return method == PageOnSheet && turns && page.width() != page.height()
+        && (page.width() > page.height()) != (sheet.width() > sheet.height());
+}
+
+bool PrintLayout::readsAcross(const PageSize &pageSize) const
+{
+    return (sheet.width() > sheet.height()) != (!pages.isEmpty() && isTurned(pageSize(pages.first())));
+}
+
 PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
 {
     PrintedPart part;
     part.page = page;
-    part.turned = turns && size.width() != size.height()
-        && (size.width() > size.height()) != (sheet.width() > sheet.height());
+    part.turned = isTurned(size);
     const QSizeF upright = part.turned ? size.transposed() : size; // as it lies on the sheet
     const double zoom = scale > 0
         ? scale * 72 / 96
@@ -125,7 +141,9 @@ QVector<PrintedPart> PrintLayout::partsOf(int index, const PageSize &pageSize) c
         else
             parts.append(part);
     };
-    if (index < 0 || index >= sheetCount())
+    if (lastPaperFirst)
+        index = sheetCount() - 2 - index / 2 * 2 + index % 2;
+    if (index < 0 || index >= filledSheets())
         return parts;
     if (method == PageOnSheets) {
         const int pieces = sheetsAcross * sheetsAcross;

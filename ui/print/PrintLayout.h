@@ -26,8 +26,10 @@ struct KW_EXPORT PrintLayout {
     using PageSize = std::function<QSizeF(int page)>;
 
     QVector<int> pages; // in the order of printing
-    QSizeF sheet;       // points, as the next
-    QRectF printable;   // the part of the sheet that the printer reaches
+    // Of paper with two sides the last one comes first; each keeps what stands on its front and back.
+    bool lastPaperFirst = false;
+    QSizeF sheet;     // points, as the next
+    QRectF printable; // the part of the sheet that the printer reaches
     int method = PageOnSheet;
 
     // PageOnSheet
@@ -39,10 +41,14 @@ struct KW_EXPORT PrintLayout {
 
     QMap<int, QList<QRectF>> areas; // of a page with an entry only these are printed
 
-    int sheetCount() const;
+    int sheetCount() const; // with a blank back that comes before others
+    // Whether the pages lie on their sides for those who read them on this paper held upright.
+    bool readsAcross(const PageSize &pageSize) const;
     QVector<PrintedPart> partsOf(int sheet, const PageSize &pageSize) const; // sheets count from 0
 
 private:
+    int filledSheets() const;
+    bool isTurned(const QSizeF &page) const;
     PrintedPart onePage(int page, const QSizeF &size) const;
     PrintedPart pieceOfPage(int page, const QSizeF &size, int piece) const;
     PrintedPart amongPages(int page, const QSizeF &size, int cell) const;

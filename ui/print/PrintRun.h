@@ -31,7 +31,8 @@ public:
     void start();
     void stop() { m_stopped = true; }
     bool isComplete() const { return m_complete; } // all of it has gone out
-    QString error() const { return m_error; }      // why it is not complete
+    QString file() const { return m_order.pdfFile; }
+    QString error() const { return m_error; } // why it is not complete
 
 signals:
     void progress(int sheets); // that are done

@@ -27,8 +27,12 @@ QString pdfFileFor(IKWDocument *document)
 {
     const QString name = document ? document->isCloudFile() ? document->cloudFileName() : document->filePath()
                                   : QString();
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    QDir().mkpath(folder);
+    QString folder = QFileInfo(name).path(); // beside the document, where it has a place
+    if (QFileInfo(name).isRelative() || document->isCloudFile() || document->isTemporary()
+        || !QFileInfo(folder).isWritable()) {
+        folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+        QDir().mkpath(folder);
+    }
     return freeFile(QStringLiteral("%1/%2.pdf").arg(folder, QFileInfo(name).completeBaseName()),
         QStringLiteral("(%1)"), 2);
 }

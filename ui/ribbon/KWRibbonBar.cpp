@@ -3,6 +3,7 @@
 #include <QAbstractButton>
 #include <QEvent>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QStackedWidget>
 
@@ -128,6 +129,7 @@ KWRibbonPage *KWRibbonBar::addTab(const QString &id, const QString &text)
     page->setObjectName(id);
     auto *caption = new KWTabCaption(text, QPixmap(), false, m_row);
     caption->setFixedHeight(dpiScaled(rowHeight - 6));
+    caption->setAutoExclusive(true); // arrows lead from one to the next, past the controls between them
     connect(caption, &QAbstractButton::clicked, this, [this, page] {
         m_pages->setCurrentWidget(page);
         markCurrentTab(m_pages->currentIndex()); // a click on the current caption must not uncheck it
@@ -144,6 +146,16 @@ bool KWRibbonBar::event(QEvent *event)
     if (event->type() == QEvent::StyleChange || event->type() == QEvent::Polish) // these set Qt's own margins
         layout()->setContentsMargins(0, 0, 0, 0);
     return result;
+}
+
+// Enter, which Qt's buttons leave, presses them as it does in menus.
+void KWRibbonBar::keyPressEvent(QKeyEvent *event)
+{
+    auto *button = qobject_cast<QAbstractButton *>(focusWidget());
+    if (button && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
+        button->click();
+    else
+        QToolBar::keyPressEvent(event);
 }
 
 int KWRibbonBar::indexOf(const QString &id) const

@@ -326,6 +326,7 @@ QObject *KWRibbonGeneratorUI::buildComboBox(const QDomElement &element, QObject 
 QObject *KWRibbonGeneratorUI::buildLineEdit(const QDomElement &element, QObject *parent)
 {
     auto *edit = new QLineEdit(element.attribute(QStringLiteral("text")));
+    edit->setToolTip(element.attribute(QStringLiteral("tips")));
     edit->setAlignment(alignment(element));
     edit->setMinimumWidth(dpiScaled(number(element, "width", 76, 20, 400)));
     edit->setMaximumWidth(edit->minimumWidth());

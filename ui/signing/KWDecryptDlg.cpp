@@ -7,12 +7,14 @@
 
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/DocumentAddress.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 static QString fileName(IKWDocument *document)
 {
-    return document->isCloudFile() ? document->cloudFileName() : QFileInfo(document->filePath()).fileName();
+    return document->isCloudFile() ? document->cloudFileName()
+                                   : QFileInfo(withoutDocQuery(document->filePath())).fileName();
 }
 
 KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)

@@ -59,8 +59,11 @@ void KWVerifyingFeature::partsMade()
             m_bar->showProgress(done, manager->getSignCount());
     });
     connect(manager, &IKWDocSignatureManager::batchVerifyEnded, this, &Feature::onBatchVerifyEnded);
-    connect(manager, &IKWDocSignatureManager::signatureVerified, this,
-        [this](const QString &name, bool valid) { emit frame()->OnModSignature(placeOfSeal(name), valid); });
+    connect(
+        manager, &IKWDocSignatureManager::signatureVerified, this, [this](const QString &name, bool valid) {
+            emit frame()->OnModSignature(
+                placeOfSeal(name), isGood(valid ? SignatureValid : SignatureInvalid));
+        });
     connect(document(), &IKWDocument::docModified, this, [this](bool modified) {
         if (modified)
             forgetVerdicts();
@@ -95,8 +98,12 @@ void KWVerifyingFeature::documentEnds()
     m_bar->hide();
 }
 
-// Hosts hear only yes or no, and no for every doubt: anybody can sign in the name of somebody else.
-static bool isGood(const stSignVerifyInfo &report) { return report.status == SignatureValid; }
+// Hosts hear only yes or no, and no for every doubt: anybody can sign in the name of somebody else, or lay a
+// sheet with other text over what is signed.
+bool KWVerifyingFeature::isGood(int status) const
+{
+    return status == SignatureValid && signatures() && signatures()->openAnnotPages().isEmpty();
+}
 
 // A changed document is no longer the one that was checked.
 void KWVerifyingFeature::forgetVerdicts()
@@ -182,7 +189,7 @@ void KWVerifyingFeature::onBatchVerifyEnded()
     view()->reloadPages(-1); // the pages strike wrong seals out
     panel()->refreshThumbnails();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
-        emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report));
+        emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report.status));
     if (m_changed) // they speak of a document that is no longer shown
         return forgetVerdicts();
     m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText() + uncoveredText(),
@@ -259,7 +266,7 @@ QString KWVerifyingFeature::signatureItems(int index)
         add("SignatureSealId", seal ? QString::fromStdString(seal->getEsID()) : QString());
         add("SignatureDate", report.signTime);
         add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());
-        add("SignatureVerify", isGood(report) ? QStringLiteral("True") : QStringLiteral("False"));
+        add("SignatureVerify", isGood(report.status) ? QStringLiteral("True") : QStringLiteral("False"));
         xml += QStringLiteral("</Item>\n");
     }
     return xml + QStringLiteral("</%1>\n").arg(root);

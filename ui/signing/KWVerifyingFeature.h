@@ -27,6 +27,7 @@ private:
     void checkAll();
     QString unlistedText() const;
     QString uncoveredText() const;
+    bool isGood(int status) const;
     void documentComplete();
     void onBatchVerifyEnded();
     void forgetVerdicts();

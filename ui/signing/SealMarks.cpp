@@ -78,7 +78,8 @@ void SealMarks::paintAt(
                            .toRect();
     if (!seal.intersects(view()->viewport()->rect()))
         return;
-    if (record.status >= 0)
+    // A plain signature vouches for no picture, and a PDF document can give it any.
+    if (record.status >= 0 && (record.status != SignatureValid || record.signKind != QLatin1String("Sign")))
         paintMark(painter, seal, record);
     if (selected) {
         painter->setPen(QPen(QColor(135, 206, 235), 2, Qt::DashLine));

@@ -114,7 +114,6 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_closedSeal);
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
-    setFocusProxy(m_pin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::onSealChosen);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
@@ -216,6 +215,9 @@ void SealPanel::onSealChosen()
         m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
     m_error->setText(whyNotToday(SealPanel::sealRecord()));
 }
+
+// No focus proxy: with one, Tab would pass over all that stands before the PIN.
+void SealPanel::focusInEvent(QFocusEvent *) { m_pin->setFocus(); }
 
 bool SealPanel::refuse(const QString &why)
 {

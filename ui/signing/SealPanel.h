@@ -49,6 +49,7 @@ protected:
     virtual void keepChoice(QSettings *) { }
     QFormLayout *ownRows() const { return m_ownRows; } // between the seals and the PIN
     int pageCount() const { return m_pageCount; }
+    void focusInEvent(QFocusEvent *event) override;
     void ready(); // once all rows stand
 
 private:

@@ -185,6 +185,8 @@ void StampSize::fill()
     const auto text = [this](double length) { return isCustom() ? QString::number(int(length)) : QString(); };
     m_width->setText(text(m_own.width()));
     m_height->setText(text(m_own.height()));
+    for (auto [edit, length] : { std::pair(m_width, m_own.width()), std::pair(m_height, m_own.height()) })
+        edit->setPlaceholderText(length > 0 ? QString::number(qRound(length)) : QString()); // as it is
 }
 
 void StampSize::followWidth(const QString &width)

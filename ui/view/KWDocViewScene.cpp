@@ -4,10 +4,12 @@
 
 #include "base/IKWSetting.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/view/AccessiblePages.h"
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
 #include "ui/view/KWDocViewText.h"
+#include "ui/view/KeyPointer.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
 
@@ -58,6 +60,8 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_hand = new KWDocViewHand(this));
     addLayer(m_text = new KWDocViewText(this));
     addLayer(m_search = new KWDocViewSearch(this));
+    m_keys = new KeyPointer(this);
+    makeAccessible(this);
     PageByPage::of(this); // while events go through the layers none may come
 }
 

@@ -9,6 +9,7 @@ class KWDocViewHand;
 class KWDocViewScenePrivate;
 class KWDocViewSearch;
 class KWDocViewText;
+class KeyPointer;
 class QHelpEvent;
 
 // The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
@@ -63,6 +64,7 @@ public:
     bool lockView() override;
     bool unlockView() override;
     bool isViewLocked() override;
+    bool isDragging() const; // see ViewLayer
 
     // _Reading
     void selectText(const stTextChars &characters, int mode) override;
@@ -105,6 +107,7 @@ protected:
     void wheelEvent(QWheelEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void leaveEvent(QEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
     friend class KWDocViewHand;
@@ -123,6 +126,7 @@ private:
     KWDocViewHand *m_hand;
     KWDocViewText *m_text;
     KWDocViewSearch *m_search;
+    KeyPointer *m_keys;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };
 

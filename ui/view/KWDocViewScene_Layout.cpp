@@ -115,7 +115,7 @@ void KWDocViewScenePrivate::applyZoomMode()
 {
     // Screens may have more dots than the 96 of an inch; a few more or less are only rounded millimetres.
     if (zoomMode == ActualSize)
-        document->setScale(float(qMax(1., std::round(dpiScaled(96) / 24.) / 4)));
+        document->setScale(float(qMax(1., std::round(screenDpi() / 24.) / 4)));
     else if (zoomMode <= 3 && !view->viewport()->size().isEmpty())
         document->setScale(float(fitZoom(zoomMode)));
 }
@@ -336,12 +336,18 @@ void KWDocViewScene::resizeEvent(QResizeEvent *event)
         return;
     ViewAnchor anchor = d->restingAnchor();
     anchor.place.setX(viewport()->width() / 2.0); // what was in the middle stays there
-    if (d->zoomMode >= 1 && d->zoomMode <= 3) {
-        d->zoomAnchor = anchor;
-        d->applyZoomMode();
-        d->zoomAnchor = ViewAnchor();
+    d->fitAround(anchor);
+}
+
+// The room for the pages is another one.
+void KWDocViewScenePrivate::fitAround(const ViewAnchor &anchor)
+{
+    if (zoomMode >= 1 && zoomMode <= 3) {
+        zoomAnchor = anchor;
+        applyZoomMode();
+        zoomAnchor = ViewAnchor();
     }
-    d->arrangeAround(anchor);
+    arrangeAround(anchor);
 }
 
 void KWDocViewScene::onOpenCloudFileFinished()
@@ -469,8 +475,10 @@ void KWDocViewScene::setReviseColumnVisible(bool visible)
 {
     if (!d || visible == d->reviseColumn)
         return;
+    const ViewAnchor anchor = d->restingAnchor();
     d->reviseColumn = visible;
-    d->arrangeAround(d->restingAnchor());
+    d->arrange();
+    d->fitAround(anchor);
 }
 
 bool KWDocViewScene::isReviseColumnVisible() { return d && d->reviseColumn; }

@@ -1,6 +1,9 @@
 // Where mouse, keys and menus go.
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/view/KeyPointer.h"
+
+#include <algorithm>
 
 #include <QHelpEvent>
 #include <QMenu>
@@ -116,7 +119,7 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
         event->ignore();
         return;
     }
-    if (offer(&ViewLayer::keyPress, event))
+    if (offer(&ViewLayer::keyPress, event) || m_keys->keyPress(event))
         return;
     switch (event->key()) {
     case Qt::Key_Escape:
@@ -146,6 +149,20 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
         return d->scrollBy(QPoint(0, d->layout.bottom()));
     }
     event->ignore();
+}
+
+bool KWDocViewScene::isDragging() const
+{
+    const QVector<ViewLayer *> layers = d ? layersOf(d->mouseMode) : QVector<ViewLayer *>();
+    return std::any_of(
+        layers.begin(), layers.end(), [](const ViewLayer *layer) { return layer->isDragging(); });
+}
+
+// The menu key; the mouse opens menus by itself. A tool would end.
+void KWDocViewScene::contextMenuEvent(QContextMenuEvent *event)
+{
+    if (event->reason() == QContextMenuEvent::Keyboard && mouseMode() <= TextTool)
+        m_keys->clickRight();
 }
 
 bool KWDocViewScene::lockView()
@@ -257,5 +274,5 @@ void KWDocViewScene::createContextMenu()
                 add(below, entry);
         }
     }
-    menu->popup(QCursor::pos());
+    menu->popup(viewport()->mapToGlobal(m_keys->place()));
 }

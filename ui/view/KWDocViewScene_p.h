@@ -26,6 +26,7 @@ public:
     void setScroll(QPoint to); // places it without the rules for scrolling by hand
     void arrange();
     void arrangeAround(const ViewAnchor &anchor);
+    void fitAround(const ViewAnchor &anchor);
     ViewAnchor restingAnchor() const; // what the eye rests on while something around it changes
     void readSizes(int first, int last);
     void pagesEdited(int from);                            // pages were added or taken away there, or moved

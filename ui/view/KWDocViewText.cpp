@@ -150,8 +150,9 @@ bool KWDocViewText::mouseMove(QMouseEvent *event)
 
 void KWDocViewText::follow()
 {
-    const int height = view()->viewport()->height();
-    const int beyond = m_pointer.y() - qBound(0, m_pointer.y(), height);
+    const int height = view()->viewport()->height(), edge = 12; // the screen may end where the view does
+    const int beyond = m_pointer.y()
+        - qBound(qMin(edge, m_pressed.y()), m_pointer.y(), qMax(height - edge, m_pressed.y()));
     if (beyond == 0 || !m_dragging) {
         m_scrolling.stop();
     } else {

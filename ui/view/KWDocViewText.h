@@ -30,6 +30,7 @@ public:
     bool mouseRelease(QMouseEvent *event) override;
     bool mouseDoubleClick(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
+    bool isDragging() const override { return m_dragging; }
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void leave() override;

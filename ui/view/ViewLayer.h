@@ -15,6 +15,13 @@
 #include "document/IKWDocument.h"
 #include "ui/view/IKWDocViewScene.h"
 
+// Ctrl+Enter keeps what is typed on a page, as a click beside it does.
+inline bool endsTyping(const QKeyEvent *event)
+{
+    return (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        && event->modifiers() & Qt::ControlModifier;
+}
+
 class KW_EXPORT ViewLayer : public QObject {
     Q_OBJECT
 public:
@@ -34,6 +41,9 @@ public:
     virtual bool tablet(QTabletEvent *) { return false; } // what nobody takes comes again from the mouse
     // Escape comes here first: take it to give up what was begun. Left alone, it ends the tool.
     virtual bool keyPress(QKeyEvent *) { return false; }
+
+    // Whether what a press began ends with the release: by keys, each of them is an Enter.
+    virtual bool isDragging() const { return false; }
 
     virtual bool cursor(QCursor *) const { return false; } // for the present mouse mode
     // What the hand finds at a point of a page (px): HandOverItem, HandOverLink, or HandTool for nothing.

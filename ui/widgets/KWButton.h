@@ -12,6 +12,7 @@ class KW_EXPORT KWButton : public QWidget {
 public:
     explicit KWButton(const QString &text = QString(), QWidget *parent = nullptr);
 
+    QString text() const { return m_text; }
     void setText(const QString &text);
     void setButtonSize(int width, int height);
     void setBackgroundColor(const QColor &color);
@@ -20,6 +21,7 @@ public:
     void setHighlightEnabled(bool enabled); // a grey ground when hovered, pressed or checked
     void setChecked(bool checked);
     bool isChecked() const { return m_checked; }
+    void click();
 
     QSize sizeHint() const override { return m_size; }
 
@@ -35,8 +37,6 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
-    void click();
-
     QString m_text;
     QSize m_size;
     QColor m_background = Qt::white;

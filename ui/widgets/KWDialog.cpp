@@ -4,16 +4,20 @@
 #include <QMetaMethod>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollBar>
 #include <QSet>
 #include <QShowEvent>
 #include <QVBoxLayout>
 #include <QX11Info>
 #include <QGuiApplication>
 #include <qdrawutil.h>
+#include <utility>
 
 #include "ui/widgets/Attendance.h"
+#include "ui/widgets/KWScrollCentralArea.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -44,6 +48,18 @@ void connectByName(QObject *receiver, QWidget *root)
                 QMetaObject::connect(sender, signal, receiver, i, Qt::AutoConnection | Qt::UniqueConnection);
         }
     }
+}
+
+// The innermost layout that holds the widget.
+QLayout *rowOf(const QWidget *widget, QLayout *layout)
+{
+    for (int i = 0; layout && i < layout->count(); ++i) {
+        if (layout->itemAt(i)->widget() == widget)
+            return layout;
+        if (QLayout *found = rowOf(widget, layout->itemAt(i)->layout()))
+            return found;
+    }
+    return nullptr;
 }
 
 bool desktopIsTranslucent()
@@ -108,9 +124,10 @@ QWidget *KWDialog::setContentWidget(QWidget *widget)
     if (old == widget)
         return nullptr;
     if (old) {
-        layout()->removeWidget(old);
+        layout()->removeWidget(m_scrolled ? m_scrolled : old);
         old->setParent(nullptr);
         old->deleteLater();
+        delete std::exchange(m_scrolled, nullptr);
     }
     m_content = widget;
     if (widget) {
@@ -234,6 +251,45 @@ void KWDialog::changeEvent(QEvent *event)
     QDialog::changeEvent(event);
 }
 
+void KWDialog::fitInto(const QSize &room)
+{
+    const QSize whole = size().expandedTo(minimumSizeHint());
+    if (!m_content || m_scrolled || whole.height() <= room.height())
+        return;
+    QWidget *ok = m_content->findChild<QWidget *>(QStringLiteral("dlgOK"));
+    QLayout *buttons = ok ? rowOf(ok, ok->parentWidget()->layout()) : nullptr;
+    if (buttons == m_content->layout() || !qobject_cast<QHBoxLayout *>(buttons))
+        buttons = nullptr;
+
+    const QPointer<QWidget> focused = focusWidget();
+    m_scrolled = new QWidget;
+    auto *column = new QVBoxLayout(m_scrolled);
+    column->setContentsMargins(0, 0, 0, 0);
+    auto *area = new KWScrollCentralArea;
+    area->setStyleSheet(area->styleSheet().replace(QStringLiteral("#F5F5F5"), QStringLiteral("white")));
+    layout()->removeWidget(m_content);
+    column->addWidget(area, 1);
+    if (buttons) {
+        static_cast<QLayout *>(buttons->parent())->removeItem(buttons);
+        buttons->setParent(nullptr);
+        column->addLayout(buttons);
+        const int side = dpiScaled(24);
+        buttons->setContentsMargins(side, dpiScaled(5), side, dpiScaled(10));
+    }
+    area->setWidget(m_content);
+    layout()->addWidget(m_scrolled);
+    m_content->show();
+    m_scrolled->show(); // before the dialog is seen
+    area->setMinimumWidth(
+        m_content->minimumSizeHint().width() + area->verticalScrollBar()->sizeHint().width());
+    setMinimumSize(0, 0);
+    setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    layout()->activate();
+    resize(whole.width(), room.height());
+    if (focused)
+        focused->setFocus();
+}
+
 // In the middle of its window, unless the caller or the user put it elsewhere.
 void KWDialog::showEvent(QShowEvent *event)
 {
@@ -241,6 +297,7 @@ void KWDialog::showEvent(QShowEvent *event)
         const QWidget *over = parentWidget() ? parentWidget()->window() : nullptr;
         const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();
         const QRect room = screen->availableGeometry();
+        fitInto(room.size());
         QRect place = rect();
         // Inside another program's window the place of `over` says nothing about the screen.
         place.moveCenter(over ? over->mapToGlobal(over->rect().center()) : room.center());

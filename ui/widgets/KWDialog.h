@@ -18,6 +18,8 @@ private:
     QMetaObject::Connection m_parentGoes;
 };
 
+// On a screen that is too low the content scrolls, and its buttons stay.
+//
 // Content goes into setContentWidget() or layout(). Slots of a subclass named on_<object>_<signal> are
 // connected to the content's objects; "dlgOK" is the OK button, "dlgClose" the cancel button.
 class KW_EXPORT KWDialog : public QDialog {
@@ -52,9 +54,11 @@ private:
     QRect closeRect() const;
     int titleBandHeight() const;
     void updateMargins();
+    void fitInto(const QSize &room);
     void hoverClose(bool hovered);
 
     QWidget *m_content = nullptr;
+    QWidget *m_scrolled = nullptr; // holds the content that is too high for the screen
     QPixmap m_shadow;
     int m_titleSize = 12;
     int m_titleWeight = QFont::Normal;

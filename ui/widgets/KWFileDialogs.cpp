@@ -81,12 +81,31 @@ QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const Q
     return dialog.selectedFiles().first();
 }
 
+static QStringList choose(FileDialog *dialog, QFileDialog::FileMode mode)
+{
+    dialog->setFileMode(mode);
+    const OutlivesParent outlives(dialog);
+    return dialog->exec() == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
+}
+
 QString getOpenFileName(QWidget *parent, const QString &title, const QString &folder, const QString &filters)
 {
     if (goesUnheard(parent, title))
         return QString();
     FileDialog dialog(parent, title, folder, filters);
-    dialog.setFileMode(QFileDialog::ExistingFile);
-    const OutlivesParent outlives(&dialog);
-    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+    return choose(&dialog, QFileDialog::ExistingFile).value(0);
+}
+
+QStringList getOpenFileNames(
+    QWidget *parent, const QString &title, const QString &folder, const QString &filters)
+{
+    FileDialog dialog(parent, title, folder, filters);
+    return choose(&dialog, QFileDialog::ExistingFiles);
+}
+
+QString getFolder(QWidget *parent, const QString &title, const QString &folder)
+{
+    FileDialog dialog(parent, title, folder, QString());
+    dialog.setOption(QFileDialog::ShowDirsOnly);
+    return choose(&dialog, QFileDialog::Directory).value(0);
 }

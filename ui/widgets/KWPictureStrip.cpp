@@ -45,7 +45,8 @@ KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, int factLines)
         "QListWidget::item{border:1px solid #E6E8EC;border-radius:3px;margin:4px;padding:6px 0;"
         "color:#40454F;background:#FFFFFF;}"
         "QListWidget::item:hover{border-color:#9DBEF6;}"
-        "QListWidget::item:selected{border:2px solid #3B86F5;color:#1F5FC4;background:#F6FAFF;}"));
+        "QListWidget::item:selected{border:2px solid #3B86F5;color:#1F5FC4;background:#F6FAFF;}"
+        "QListWidget::item:selected:focus{background:#DCE9FD;}"));
     connect(m_list, &QListWidget::itemSelectionChanged, this, &KWPictureStrip::currentChanged);
     connect(m_list, &QListWidget::itemActivated, this, &KWPictureStrip::confirmed);
     connect(m_list->horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWPictureStrip::updateArrows);
@@ -94,7 +95,7 @@ void KWPictureStrip::add(
     item->setText(lines.join(QLatin1Char('\n')));
     item->setTextAlignment(Qt::AlignHCenter | Qt::AlignBottom);
     item->setSizeHint(cell());
-    const QPixmap pixmap = fitted(picture, millimetres * dpiScaled(96) / 25.4, m_room, devicePixelRatioF());
+    const QPixmap pixmap = fitted(picture, millimetres * screenDpi() / 25.4, m_room, devicePixelRatioF());
     QIcon icon(pixmap);
     icon.addPixmap(pixmap, QIcon::Selected); // not tinted
     item->setIcon(icon);

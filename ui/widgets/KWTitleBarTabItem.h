@@ -24,6 +24,7 @@ public:
     void setModified(bool modified);
     void setClosable(bool closable); // true at first; the home tab is not
     void setCurrent(bool current);
+    bool isCurrent() const { return m_current; }
 
     QSize sizeHint() const override;
 

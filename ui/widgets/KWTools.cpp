@@ -15,10 +15,13 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWThemeManager.h"
+#include "ui/widgets/AccessibleNames.h"
 
 namespace {
 
 const QString builtInTheme = QStringLiteral(":/resources/theme/default/");
+const int usualPoints = 12; // up to this size of the desktop's font windows stay as they are
+int textPercent = 100;
 const QString screenFont = QStringLiteral("微软雅黑");
 
 IKWTheme *themeOf(IKWGlobalManager *manager)
@@ -79,12 +82,14 @@ QString readStyleSheet(IKWGlobalManager *manager, const QString &file)
 
 } // namespace
 
-int dpiScaled(int length)
+int screenDpi()
 {
     const QScreen *screen = QGuiApplication::primaryScreen();
     // Screens that state their size in whole millimetres come out a little beside 96.
-    return screen ? length * qRound(screen->logicalDotsPerInch()) / 96 : length;
+    return screen ? qRound(screen->logicalDotsPerInch()) : 96;
 }
+
+int dpiScaled(int length) { return length * screenDpi() * textPercent / 9600; }
 
 QRect keptWithin(QRect place, const QRect &room)
 {
@@ -172,11 +177,12 @@ void showStatusTip(const QString &text, QWidget *widget)
     tip->move((window->width() - tip->width()) / 2, (window->height() - tip->height()) / 2);
     tip->show();
     tip->raise();
-    QTimer::singleShot(2000, tip, &QObject::deleteLater);
+    QTimer::singleShot(qMax(2000, 100 * text.size()), tip, &QObject::deleteLater); // as long as reading takes
 }
 
 void installFontSubstitutes()
 {
+    textPercent = qBound(100, qRound(QApplication::font().pointSizeF() * 100 / usualPoints), 200);
     const QStringList sans = { "Noto Sans CJK SC", "Source Han Sans SC", "WenQuanYi Micro Hei",
         "WenQuanYi Zen Hei" };
     const QStringList serif = { "Noto Serif CJK SC", "Source Han Serif SC", "AR PL UMing CN" };
@@ -199,6 +205,7 @@ void installFontSubstitutes()
         }
     }
     useLightColours();
+    installAccessibleNames();
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second

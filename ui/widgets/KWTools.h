@@ -13,8 +13,9 @@ class IKWGlobalManager;
 class QMenu;
 class QWidget;
 
-// A length at 96 dpi as it is on this screen.
+// A length at 96 dpi as it is on this screen; more where the desktop's text is larger than usual.
 KW_EXPORT int dpiScaled(int length);
+KW_EXPORT int screenDpi();                                  // for what is shown as large as on paper
 KW_EXPORT QRect keptWithin(QRect place, const QRect &room); // moved, and made smaller when it has to be
 
 // The picture at this size in logical pixels, sharp on every screen; null when unreadable.
@@ -40,6 +41,9 @@ KW_EXPORT QString getSaveFileNameWithSuffix(QWidget *parent, const QString &titl
     const QString &filters, QString *chosenFilter = nullptr);
 KW_EXPORT QString getOpenFileName(
     QWidget *parent, const QString &title, const QString &folder, const QString &filters);
+KW_EXPORT QStringList getOpenFileNames(
+    QWidget *parent, const QString &title, const QString &folder, const QString &filters);
+KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString &folder);
 
 // A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
 // that a shortcut or a host may have closed meanwhile.
@@ -48,9 +52,9 @@ KW_EXPORT QMenu *newMenu(QWidget *owner);
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
-// To be called once at program start, after the application object was made. Chinese font names that
-// documents and windows ask for fall back to installed families. Windows get the theme's font, its light
-// colours whatever the desktop's are, and icons as sharp as the screen allows.
+// To be called once at program start, after the application object was made. Screen readers get names.
+// Chinese font names that documents and windows ask for fall back to installed families. Windows get the
+// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows.
 KW_EXPORT void installFontSubstitutes();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".

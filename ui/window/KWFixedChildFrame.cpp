@@ -13,7 +13,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/DocumentAddress.h"
+#include "ui/frame/DocumentAddress.h"
 #include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)

@@ -143,6 +143,8 @@ void KWFixedChildFrame::collectRows()
         replaceRows(m_commands, feature->commands());
         replaceRows(m_controls, feature->controls());
     }
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->changeControls(&m_controls);
 }
 
 QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args)

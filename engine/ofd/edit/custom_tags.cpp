@@ -121,6 +121,31 @@ void removeRefs(fz_context *ctx, ofd_xml *element)
     }
 }
 
+// Answers whether there were references to the object below the element.
+bool handOn(
+    fz_context *ctx, ofd_xml *element, int page_id, int object_id, const int *heirs, int count, int depth)
+{
+    bool any = false;
+    for (ofd_xml *child = fz_xml_down(element), *next; child && depth < deepest; child = next) {
+        next = fz_xml_next(child);
+        if (!isRef(child)) {
+            any |= handOn(ctx, child, page_id, object_id, heirs, count, depth + 1);
+            continue;
+        }
+        const char *id = kw_xml_get_text(child);
+        if (!id || atoi(id) != object_id || ofd_int_attribute(child, "PageRef", 0) != page_id)
+            continue;
+        for (int i = 0; i < count; ++i) {
+            ofd_xml *ref = kw_xml_insert_before(ctx, child, "ObjectRef",
+                kw_xml_new_attribute(ctx, "PageRef", std::to_string(page_id).c_str()));
+            kw_xml_set_text(ctx, ref, std::to_string(heirs[i]).c_str());
+        }
+        kw_xml_remove(ctx, child);
+        any = true;
+    }
+    return any;
+}
+
 // copy and element are the same tree; the texts are found through the second.
 void replaceRefs(fz_context *ctx, ofd_document *doc, ofd_xml *copy, ofd_xml *element)
 {
@@ -243,6 +268,19 @@ int ofd_set_customtag_ref(
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
     return failed ? int(OFD_ERROR_RESOURCE) : 0;
+}
+
+void ofd_hand_on_customtags(
+    fz_context *ctx, ofd_document *doc, int page_id, int object_id, const int *heirs, int count)
+{
+    for (const std::string &path : ofd_customtag_files(ctx, doc)) {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+        if (entry && handOn(ctx, entry->xml, page_id, object_id, heirs, count, 0)) {
+            doc->tag_index.clear(); // it points to elements
+            ofd_set_entry_state(entry, ENTRY_CHANGED);
+        }
+        ofd_drop_entry(ctx, entry);
+    }
 }
 
 int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml, size_t length)

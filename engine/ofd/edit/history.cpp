@@ -5,6 +5,7 @@
 #include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
+#include <utility>
 
 // A part as it stood.
 struct ofd_saved_part {
@@ -15,7 +16,7 @@ struct ofd_saved_part {
 struct ofd_snapshot {
     std::vector<ofd_saved_part> parts; // each path once
     fz_archive *archive;               // kept: it has what was not in the cache, also after saving
-    ofd_snapshot *outer;               // records, too
+    ofd_snapshot *outer;               // records, too; of a page that was kept: what was kept before
 };
 
 struct ofd_history_step {
@@ -27,7 +28,7 @@ struct ofd_history {
     int current = 0; // steps that are done
     bool open = false;
     std::vector<ofd_history_step> steps;
-    ofd_snapshot *content = nullptr; // one page's, kept for itself
+    ofd_snapshot *content = nullptr; // one page's, as it was kept last
 };
 
 namespace {
@@ -45,6 +46,12 @@ void dropSnapshot(fz_context *ctx, ofd_snapshot *snapshot)
         ofd_drop_entry(ctx, part.copy);
     fz_drop_archive(ctx, snapshot->archive);
     delete snapshot;
+}
+
+void dropContents(fz_context *ctx, ofd_snapshot *last)
+{
+    while (last)
+        dropSnapshot(ctx, std::exchange(last, last->outer));
 }
 
 // Null when there is no memory for it. Bytes are never changed in place, so both may hold them.
@@ -189,9 +196,13 @@ void ofd_keep_content(fz_context *ctx, ofd_page *page)
     ofd_document *doc = page->doc;
     if (!doc->history)
         doc->history = new ofd_history;
-    ofd_end_content(ctx, doc, false);
-    doc->history->content = newSnapshot(ctx, doc);
-    save(ctx, doc, doc->history->content, page->fix->path);
+    const ofd_snapshot *before = doc->history->content;
+    if (before && before->parts.front().path != page->fix->path)
+        ofd_end_content(ctx, doc, false);
+    ofd_snapshot *content = newSnapshot(ctx, doc);
+    content->outer = doc->history->content;
+    doc->history->content = content;
+    save(ctx, doc, content, page->fix->path);
 }
 
 void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
@@ -199,7 +210,7 @@ void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
     ofd_snapshot *content = doc->history ? doc->history->content : nullptr;
     if (!content)
         return;
-    doc->history->content = nullptr;
+    doc->history->content = back ? content->outer : nullptr;
     if (back) {
         ofd_note_deleted_content(ctx, doc, content->parts.front().path); // it may have got new pictures
         restorePart(ctx, doc, *content, content->parts.front());
@@ -209,8 +220,9 @@ void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
             ofd_drop_page_objects(page->loaded); // they point into what was there
             page->loaded->content_stale = true;
         }
+        content->outer = nullptr;
     }
-    dropSnapshot(ctx, content);
+    dropContents(ctx, content);
 }
 
 // ---- history ----
@@ -219,7 +231,7 @@ void ofd_history_drop(fz_context *ctx, ofd_document *doc)
 {
     if (doc->history) {
         dropSteps(ctx, doc->history, 0, doc->history->steps.size());
-        dropSnapshot(ctx, doc->history->content);
+        dropContents(ctx, doc->history->content);
     }
     delete doc->history;
     doc->history = nullptr;

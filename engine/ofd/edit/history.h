@@ -18,9 +18,10 @@ void ofd_end_snapshot(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot
 
 // ---- for one page ----
 
-// Keeps the page's own content as it stands, in place of what was kept before.
+// Keeps the page's own content as it stands, above what was kept of it before; of another page's, nothing
+// stays.
 void ofd_keep_content(fz_context *ctx, ofd_page *page);
-// Puts back what was kept, if anything was, or lets it go.
+// Puts back what was kept last, if anything was, or lets all go.
 void ofd_end_content(fz_context *ctx, ofd_document *doc, bool restore);
 
 // ---- steps to undo ----

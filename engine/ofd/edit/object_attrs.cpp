@@ -1,11 +1,13 @@
 #include "engine/ofd/edit/object_attrs.h"
 
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/graphic_unit.h"
+#include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/deleted_page.h"
@@ -44,17 +46,21 @@ bool hasFixedClips(ofd_xml *clips)
     return transformed && ofd_is_false(transformed);
 }
 
+void moveClips(fz_context *ctx, ofd_xml *clips, fz_matrix by)
+{
+    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
+        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
+            putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
+}
+
 // Changes what the object shows, in millimetres from the corner of its boundary; what it is cut to goes
 // along.
 void transform(fz_context *ctx, kwpw_object *object, fz_matrix by)
 {
     putMatrix(ctx, object->element, fz_concat(matrixOf(object), by));
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
-    if (!hasFixedClips(clips))
-        return;
-    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
-        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
-            putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
+    if (hasFixedClips(clips))
+        moveClips(ctx, clips, by);
 }
 
 // What a clip lets through, in millimetres from the corner of the boundary; all when it cannot be told.
@@ -89,6 +95,47 @@ void fitPicture(fz_context *ctx, kwpw_object *object)
         return;
     transform(ctx, object, fz_translate(-seen.x0, -seen.y0));
     putBox(ctx, object, fz_translate_rect(seen, box.x0, box.y0));
+}
+
+// Gives a picture the part of its pixels that will be seen, in millimetres from the corner of the boundary.
+void cutPicture(fz_context *ctx, kwpw_object *object, fz_rect seen)
+{
+    ofd_document *doc = object->page->doc;
+    ofd_xml *element = object->element;
+    const fz_matrix matrix = matrixOf(object);
+    fz_image *image = ofd_load_image(ctx, doc, object->page, nullptr, element);
+    if (!image)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the picture to cut cannot be read");
+    fz_buffer *part = nullptr;
+    fz_matrix toWhole = fz_identity;
+    int id = -1;
+    fz_var(part);
+    fz_var(id);
+    fz_try(ctx)
+    {
+        part = ofd_new_cut_picture(ctx, image, matrix, seen, &toWhole);
+        id = part ? ofd_add_image_resource(ctx, doc, part) : 0;
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, part);
+        fz_drop_image(ctx, image);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (id == 0)
+        return;
+    if (id < 0)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the cut picture cannot be stored");
+    for (const char *name : { "ResourceID", "ImageMask", "Substitution" }) {
+        ofd_note_deleted_medium(doc, fz_xml_att(element, name));
+        kw_xml_remove_attribute(ctx, element, name);
+    }
+    const std::string number = std::to_string(id);
+    kw_xml_set_attribute(ctx, element, "ResourceID", number.c_str());
+    putMatrix(ctx, element, fz_concat(toWhole, matrix));
+    ofd_xml *clips = fz_xml_find_down(element, "Clips");
+    if (!hasFixedClips(clips))
+        moveClips(ctx, clips, fz_invert_matrix(toWhole));
 }
 
 // Writes the path into the element with its points taken through the matrix.
@@ -293,6 +340,8 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     const fz_rect bounds = ofd_bound_path_data(ctx, data, toPage), box = object->box;
     if (fz_is_empty_rect(fz_intersect_rect(bounds, box)))
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the clip leaves nothing of its object");
+    if (object->kind == KWPW_OBJECT_IMAGE)
+        cutPicture(ctx, object, fz_translate_rect(fz_intersect_rect(bounds, box), -box.x0, -box.y0));
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
     if (!clips) {
         clips = ofd_ensure_element(ctx, object->element, "Clips");

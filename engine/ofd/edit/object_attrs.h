@@ -36,7 +36,8 @@ int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *pictur
 fz_rect ofd_bound_path_data(fz_context *ctx, const char *data, fz_matrix matrix);
 // Abbreviated data whose points the matrix takes to the page. The boundary stays when it holds the path.
 int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
-// A new clip area: its path, which the caller deletes. A picture's boundary shrinks to what is left of it.
+// A new clip area: its path, which the caller deletes. Of a picture, only
+// what is left of it stays in the file, and its boundary shrinks to that.
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
 // One step towards the foreground or the background; there, before or behind all others.
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up);

@@ -243,14 +243,18 @@ fz_rect ofd_annot_drawn_area(const ofd_annot *annot)
     return fz_make_rect(0, 0, covered.x1, covered.y1);
 }
 
-fz_rect ofd_annot_get_rect(const ofd_annot *annot)
+static fz_rect shownRect(const ofd_annot *annot, fz_rect boundary)
 {
     const ofd_page *page = annot->page;
-    const fz_rect rect = fz_intersect_rect(
-        ofd_annot_get_boundary(annot, true), ofd_box_rect(page->fix->boxes[BOX_PHYSICAL]));
+    const fz_rect rect = fz_intersect_rect(boundary, ofd_box_rect(page->fix->boxes[BOX_PHYSICAL]));
     if (isThin(rect) || fz_is_empty_rect(rect))
         return fz_make_rect(0, 0, 0, 0);
     return fz_transform_rect(rect, ofd_page_to_device(page, fz_identity));
+}
+
+fz_rect ofd_annot_get_rect(const ofd_annot *annot)
+{
+    return shownRect(annot, ofd_annot_get_boundary(annot, true));
 }
 
 void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
@@ -266,7 +270,9 @@ ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, flo
 {
     ofd_annot *found = nullptr;
     for (ofd_annot *annot : page->annots) {
-        const fz_rect rect = ofd_annot_get_rect(annot);
+        fz_rect rect = ofd_annot_get_rect(annot);
+        if (annot->twin && fz_is_empty_rect(rect)) // it cannot be moved, but has something to say
+            rect = shownRect(annot, ownBoundary(annot));
         if (x < rect.x0 || x > rect.x1 || y < rect.y0 || y > rect.y1
             || !ofd_annot_contains_point(ctx, annot, x, y))
             continue;

@@ -120,15 +120,26 @@ static bool coversChoice(fz_context *ctx, ofd_document *doc, const ofd_covered_p
     return covered.count(ofd_part_name(doc, path)) || !ofd_has_part(ctx, doc, path);
 }
 
-// Whoever may change that choice could have another of the covered documents shown in place of the signed
-// one.
-static bool coversOtherDocument(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
     const std::string root = ofd_part_name(doc, doc->active->doc_root);
-    const auto isOther = [&](const auto &part) {
-        return part.first != root && ofd_is_document_root(ctx, doc, part.first);
+    return std::any_of(covered.begin(), covered.end(),
+        [&](const auto &part) { return part.first != root && ofd_is_document_root(ctx, doc, part.first); });
+}
+
+// Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
+// signature names no document, its seal stands on a page that is signed.
+static bool isSealedElsewhere(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, const ofd_signature *signature)
+{
+    std::unordered_set<int> sealed;
+    for (const ofd_page_signature &stamp : signature->stamps)
+        sealed.insert(stamp.page_id);
+    const auto isOpen = [&](const fixpage *page) { // several pages may share a number
+        return sealed.count(page->id) && !covered.count(ofd_part_name(doc, page->path));
     };
-    return !coversChoice(ctx, doc, covered) && std::any_of(covered.begin(), covered.end(), isOther);
+    return std::any_of(doc->pages.begin(), doc->pages.end(), isOpen)
+        || (!covered.count(ofd_part_name(doc, doc->active->doc_root)) && coversOtherRoot(ctx, doc, covered));
 }
 
 int ofd_judge_coverage(
@@ -149,21 +160,30 @@ int ofd_judge_coverage(
     for (const std::string *name : openPart)
         if (name)
             fz_warn(ctx, "the signature does not cover %s", name->c_str());
+    signature->coverage_known = true;
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
         | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0);
     const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT];
-    if (!whole && !coversPage)
+    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))
         return OTHER_DOCUMENT;
-    return whole && !coversOtherDocument(ctx, doc, covered) ? 0 : int(PARTLY_COVERED);
+    // Whoever may change the choice could have another of the covered documents shown in place of this one.
+    return whole && (coversChoice(ctx, doc, covered) || !coversOtherRoot(ctx, doc, covered))
+        ? 0
+        : int(PARTLY_COVERED);
 }
 
 static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *page)
 {
     const std::string path = ofd_page_get_annot_path(ctx, doc, page);
     const std::string name = path.empty() ? path : ofd_part_name(doc, path);
-    for (const ofd_signature *signature : doc->signatures)
-        if (path.empty() || !signature->open_annotations.count(name))
+    bool known = false; // a signature that is not good protects nothing
+    for (const ofd_signature *signature : doc->signatures) {
+        known = known || signature->coverage_known;
+        if (signature->coverage_known && !signature->open_annotations.count(name))
             return false;
+    }
+    if (path.empty() || !known)
+        return false;
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
     const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
     ofd_drop_entry(ctx, entry);

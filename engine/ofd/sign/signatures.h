@@ -45,6 +45,7 @@ struct ofd_signature {
     // Of the last check: what it found, in words for the user, and kwpw_open_parts.
     std::string verdict;
     int open_parts = 0;
+    bool coverage_known = false; // all that it covers is as it was, and its value is good
     std::unordered_set<std::string> open_annotations; // the files of annotations among them, by ofd_part_name
 
     // Filled by a check or by ofd_sign_load_info.

@@ -214,6 +214,7 @@ int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
 {
     signature->open_parts = 0;
+    signature->coverage_known = false;
     signature->open_annotations.clear();
     signature->timestamp_state = -1;
     ofd_signature_files files;

@@ -256,9 +256,11 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
             document.changed();
         }
     }
-    for (kwpw_outline *item = bookmarks ? *bookmarks : nullptr; item; item = item->next)
+    for (kwpw_outline *item = bookmarks ? *bookmarks : nullptr, *next; item; item = next) {
+        next = item->next;
         if (item->dest.page_id == page_id)
-            item->dest = ofd_dest();
+            ofd_remove_outline(ctx, bookmarks, item);
+    }
 }
 
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)

@@ -84,8 +84,9 @@ bool isFax(fz_context *ctx, fz_image *image)
     return fax.k < 0 && !fax.encoded_byte_align && fax.columns == image->w;
 }
 
-// The picture's pixels as gray or RGB.
-fz_pixmap *newPixels(fz_context *ctx, fz_image *image)
+} // namespace
+
+fz_pixmap *ofd_new_picture_pixels(fz_context *ctx, fz_image *image)
 {
     fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image), *usual = nullptr;
     fz_colorspace *colors = pixels->n - pixels->alpha == 1 && fz_colorspace_is_gray(ctx, pixels->colorspace)
@@ -111,11 +112,21 @@ fz_pixmap *newPixels(fz_context *ctx, fz_image *image)
     return usual;
 }
 
-} // namespace
-
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image)
 {
     return storedAs(ctx, image) || isFax(ctx, image);
+}
+
+fz_buffer *ofd_pack_picture(
+    fz_context *ctx, fz_image *image, const fz_pixmap *pixels, bool lossy_pixels, const char **suffix)
+{
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
+    const bool lossy = type == FZ_IMAGE_JPEG || type == FZ_IMAGE_JPX || type == FZ_IMAGE_JXR
+        || (!stored && lossy_pixels);
+    const bool again = lossy && !pixels->alpha && pixels->w * pixels->h > 4096;
+    *suffix = again ? "jpeg" : "png";
+    return again ? ofd_new_jpeg(ctx, pixels) : ofd_new_png(ctx, pixels);
 }
 
 fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix)
@@ -127,19 +138,10 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
     }
-    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
-    const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
-    const bool lossy = type == FZ_IMAGE_JPEG || type == FZ_IMAGE_JPX || type == FZ_IMAGE_JXR
-        || (!stored && lossy_pixels);
-    fz_pixmap *pixels = newPixels(ctx, image);
+    fz_pixmap *pixels = ofd_new_picture_pixels(ctx, image);
     fz_buffer *file = nullptr;
     fz_var(file);
-    fz_try(ctx)
-    {
-        const bool again = lossy && !pixels->alpha && pixels->w * pixels->h > 4096;
-        *suffix = again ? "jpeg" : "png";
-        file = again ? ofd_new_jpeg(ctx, pixels) : ofd_new_png(ctx, pixels);
-    }
+    fz_try(ctx) file = ofd_pack_picture(ctx, image, pixels, lossy_pixels, suffix);
     fz_always(ctx) fz_drop_pixmap(ctx, pixels);
     fz_catch(ctx) fz_rethrow(ctx);
     return file;

@@ -9,6 +9,11 @@
 // `lossy_pixels` says that pictures without stored bytes are such. A mask is left out. `suffix` gets "jpeg",
 // "png" and so on. Raises.
 fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix);
+// Its two steps for pictures that do not keep their bytes: the pixels as gray or RGB, and the file, which may
+// hold other pixels that come of this picture.
+fz_pixmap *ofd_new_picture_pixels(fz_context *ctx, fz_image *image);
+fz_buffer *ofd_pack_picture(
+    fz_context *ctx, fz_image *image, const fz_pixmap *pixels, bool lossy_pixels, const char **suffix);
 // Whether it would keep its bytes.
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image);
 // The shape of a stencil in one colour (red, green, blue from 0 to 255), transparent elsewhere.

@@ -1,14 +1,23 @@
 #include "reader/frames/pdf/DisplayMaskFeature.h"
 
+#include <utility>
+
+#include <QFileInfo>
+#include <QPointer>
+
 #include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/IKWDocManager.h"
+#include "document/IKWDocument.h"
 #include "reader/frames/pdf/MaskedCopy.h"
 #include "ui/annot/KWAnnotFeature.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 
 KWCommandTable DisplayMaskFeature::commands()
 {
@@ -26,10 +35,75 @@ KWControlTable DisplayMaskFeature::controls()
         control(choose).isTool(KWAnnotFeature::toolOf(AnnotDisplayMask)) } };
 }
 
+void DisplayMaskFeature::changeControls(KWControlTable *all)
+{
+    const struct {
+        const char *verb;
+        QStringList ids;
+    } roads[] = {
+        { "保存", { "quick_access_save", "ribb_menu_save", "quick_access_saveas", "ribb_menu_saveAs" } },
+        { "打印", { "quick_access_print", "ribb_menu_print", "ribb_btn_print" } },
+    };
+    for (const auto &road : roads)
+        for (const QString &id : road.ids) {
+            KWControl &row = (*all)[id];
+            row.run = [this, verb = QString::fromUtf8(road.verb), run = row.run](
+                          const QString &text) { return mayLeaveMasks(verb) && run(text); };
+        }
+}
+
 void DisplayMaskFeature::partsMade()
 {
     m_masks = new DisplayMasks(view());
     view()->addLayer(m_masks);
+    connect(m_masks, &DisplayMasks::added, this, &DisplayMaskFeature::tellOnce);
+}
+
+static const QString whatMasksAre = QStringLiteral(
+    "显示遮罩只在本窗口中遮住内容，不会写入文档：\n保存、打印后仍能看到被遮住的内容。");
+
+void DisplayMaskFeature::tellOnce()
+{
+    m_accepted.clear();
+    if (!std::exchange(m_told, true) && document())
+        showStatusTip(whatMasksAre, frame());
+}
+
+bool DisplayMaskFeature::mayLeaveMasks(const QString &verb)
+{
+    if (!document() || !m_masks || m_masks->masks().isEmpty() || m_accepted.contains(verb))
+        return true;
+    const QPointer<DisplayMaskFeature> alive(this);
+    KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre,
+        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存带遮罩的副本"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
+    const int answer = question.exec();
+    if (alive && document() && answer == KWMessageBox::Yes)
+        saveMasked();
+    if (!alive || !document() || answer != KWMessageBox::No)
+        return false;
+    m_accepted.append(verb);
+    return true;
+}
+
+// The copy is shown: what can be seen in it is all that is there.
+void DisplayMaskFeature::saveMasked()
+{
+    const QFileInfo original(frame()->infoText(PlainFilePath));
+    const QString folder = document()->isCloudFile() ? kwGlobal()->lastSaveFilePath() : original.path();
+    const QPointer<DisplayMaskFeature> alive(this);
+    const QPointer<IKWMainWindow> reader(window());
+    const QString path = getSaveFileNameWithSuffix(frame(), QStringLiteral("另存带遮罩的副本"),
+        freeFile(QStringLiteral("%1/%2 - 遮罩.pdf").arg(folder, original.completeBaseName())),
+        QStringLiteral("版式文档(*.pdf)"));
+    if (path.isEmpty() || !alive || !document())
+        return;
+    const bool saved = saveFileWithDispMask(path);
+    if (saved && reader)
+        reader->openFile(path);
+    else if (alive && document())
+        frame()->tell(QStringLiteral("提示"), QStringLiteral("带遮罩的副本没有保存。\n%1").arg(path));
 }
 
 void DisplayMaskFeature::documentEnds()

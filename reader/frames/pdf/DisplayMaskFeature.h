@@ -17,13 +17,20 @@ public:
 
     KWCommandTable commands() override;
     KWControlTable controls() override;
+    void changeControls(KWControlTable *all) override;
     void partsMade() override;
     void documentEnds() override;
 
     bool saveFileWithDispMask(const QString &path);
 
 private:
+    void tellOnce();
+    bool mayLeaveMasks(const QString &verb); // behind, in this window
+    void saveMasked();
+
     DisplayMasks *m_masks = nullptr;
+    QStringList m_accepted;                 // verbs, for the masks that are there
+    bool m_told = false;                    // what masks are not
     std::shared_ptr<KWProgress> m_progress; // of the copy that was begun last
     std::mutex m_saving;                    // held while one is written
 };

@@ -1,5 +1,7 @@
 #include "reader/frames/pdf/DisplayMasks.h"
 
+#include <utility>
+
 #include <QMenu>
 #include <QScrollBar>
 
@@ -61,12 +63,13 @@ bool DisplayMasks::mouseRelease(QMouseEvent *event)
 {
     if (!mouseMove(event))
         return false;
-    if (!m_drawn.rect.isEmpty()) {
-        m_masks.append(m_drawn);
-        m_pages = document()->pageCount();
-    }
-    m_drawn = stDispMask();
+    const stDispMask drawn = std::exchange(m_drawn, stDispMask());
     emit view()->annotFinished();
+    if (!drawn.rect.isEmpty()) {
+        m_masks.append(drawn);
+        m_pages = document()->pageCount();
+        emit added();
+    }
     return true;
 }
 

@@ -33,6 +33,9 @@ public:
     void documentShown() override;
     void documentEnds() override;
 
+signals:
+    void added();
+
 private:
     const stAnnotParam *style() const; // null: another tool is in use
     int maskAt(int page, QPointF point) const;

@@ -44,7 +44,8 @@ public:
     QVector<int> mouseModes() const override { return { SealTool }; }
     bool keyPress(QKeyEvent *event) override
     {
-        if (event->key() != Qt::Key_Left && event->key() != Qt::Key_Right)
+        if ((event->key() != Qt::Key_Left && event->key() != Qt::Key_Right)
+            || event->modifiers() & (Qt::ControlModifier | Qt::ShiftModifier)) // these move it
             return false;
         seal()->rotate(event->key() == Qt::Key_Left ? -90 : 90);
         view()->setMouseMode(SealTool); // shows it turned

@@ -1,7 +1,7 @@
 // "?docIndex=0&docVersion=1" at the end of a path chooses a document and a version of a package; any other
 // "?" belongs to the name.
-#ifndef UI_WINDOW_DOCUMENTADDRESS_H
-#define UI_WINDOW_DOCUMENTADDRESS_H
+#ifndef UI_FRAME_DOCUMENTADDRESS_H
+#define UI_FRAME_DOCUMENTADDRESS_H
 
 #include <QString>
 

@@ -1,4 +1,4 @@
-#include "ui/window/DocumentAddress.h"
+#include "ui/frame/DocumentAddress.h"
 
 #include <QStringList>
 #include <QUrlQuery>
