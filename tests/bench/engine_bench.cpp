@@ -334,8 +334,8 @@ void saveAfterBookmark(benchmark::State &state)
     });
 }
 
-// PDF documents of so many pages with so many bytes each: a new title is appended, a deleted page leaves the
-// file. It may take 1.5 times as long.
+// PDF documents of so many pages with so many bytes each: a new entry of the outline is appended, a deleted
+// page leaves the file. It may take 1.5 times as long.
 void savePdf(benchmark::State &state)
 {
     std::string content(size_t(state.range(1)), ' ');
@@ -348,7 +348,7 @@ void savePdf(benchmark::State &state)
         if (state.range(2))
             ops->delete_page(doc, 2);
         else
-            ops->set_title(doc, std::to_string(number++).c_str());
+            ops->outline_add(doc, std::to_string(number++).c_str(), nullptr);
     });
 }
 
