@@ -122,11 +122,15 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
     return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
         if (!ofd)
             return kw_run_page_out(ctx, page, device, fz_identity);
-        fz_run_page_contents(ctx, page, device, fz_identity, nullptr);
-        for (ofd_annot *annot : ofd->annots)
-            if (annot->visible && !annot->hidden && isPartOfPage(annot, making))
-                ofd_run_page(ctx, ofd, device, fz_identity, nullptr, "View", 0, annot);
-        fz_run_page_widgets(ctx, page, device, fz_identity, nullptr);
+        fz_cookie cookie = {};
+        kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
+            fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+            for (ofd_annot *annot : ofd->annots)
+                if (annot->visible && !annot->hidden && isPartOfPage(annot, making))
+                    ofd_run_page(ctx, ofd, device, fz_identity, &cookie, "View", 0, annot);
+            fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
+        });
+        kw_check_readable(ctx, page, &cookie, nullptr); // a package's page is read as a whole or not at all
     });
 }
 
