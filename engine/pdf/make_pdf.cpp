@@ -130,7 +130,7 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
                     ofd_run_page(ctx, ofd, device, fz_identity, &cookie, "View", 0, annot);
             fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
         });
-        kw_check_readable(ctx, page, &cookie, nullptr);
+        kw_check_readable(ctx, page, &cookie, nullptr); // a package's page is read as a whole or not at all
     });
 }
 

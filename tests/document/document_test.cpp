@@ -127,7 +127,7 @@ TEST(DocumentManager, KeepsAStreamApartFromAFileOfItsName)
         ASSERT_TRUE(file && stream);
         EXPECT_EQ(file->pageCount(), 1);
         EXPECT_EQ(stream->pageCount(), 2);
-        EXPECT_EQ(docManager()->openByStream(path, QByteArray(), nullptr), stream);
+        EXPECT_EQ(docManager()->findStream(path), stream);
         EXPECT_EQ(docManager()->findDocument(path), file);
         EXPECT_EQ(docManager()->documentIn(path), file);
         docManager()->close(file);

@@ -18,7 +18,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/DocumentAddress.h"
+#include "ui/frame/DocumentAddress.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");
