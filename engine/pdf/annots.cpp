@@ -4,6 +4,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/save.h"
 
 const kw_pdf_annot_kind kw_pdf_annot_kinds[30] = {
     { KWPW_ANNOT_FREE_TEXT, PDF_ANNOT_FREE_TEXT },
@@ -121,6 +122,7 @@ void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     const int place = annot->link ? pdf_array_find(ctx, all, annot->link) : -1;
     if (place >= 0)
         pdf_array_delete(ctx, all, place);
+    kw_pdf_delete_for_good(ctx, page->doc);
 }
 
 void kw_pdf_run_shown_annots(

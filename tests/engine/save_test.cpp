@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <functional>
 #include <sys/resource.h>
 
 namespace {
@@ -338,6 +339,46 @@ TEST_F(SavePdf, AppendsChangesButLeavesNothingOfADeletedPage)
     EXPECT_EQ(streams.find("1 0 0 rg"), std::string::npos);
     EXPECT_NE(streams.find("0 1 0 rg"), std::string::npos);
     pdf_drop_document(ctx, pdf);
+}
+
+TEST_F(SavePdf, LeavesNothingOfWhatWasTakenOut)
+{
+    const auto putFile = [this](kwpw_document *doc, const char *text) {
+        return ops->document_add_attachment_data(doc, "a.txt", 1, text, int(strlen(text)));
+    };
+    const struct {
+        const char *what;
+        std::function<kwpw_result(kwpw_document *)> put, take;
+    } all[] = {
+        { "annotation",
+            [this](kwpw_document *doc) {
+                kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), 4);
+                ops->annot_set_remark(annot, "secret");
+                return ops->annot_notify(annot);
+            },
+            [this](kwpw_document *doc) {
+                return ops->page_delete_annot(ops->page_first_annot(ops->load_page(doc, 1)));
+            } },
+        { "entry of the outline",
+            [this](kwpw_document *doc) { return ops->outline_add(doc, "secret", nullptr); },
+            [this](kwpw_document *doc) { return ops->outline_delete(doc, ops->outline_first(doc)); } },
+        { "replaced attachment", [&](kwpw_document *doc) { return putFile(doc, "secret"); },
+            [&](kwpw_document *doc) { return putFile(doc, "other"); } },
+    };
+    for (const auto &one : all) {
+        SCOPED_TRACE(one.what);
+        const PdfFile file({ "1 0 0 rg" }, 100, 100);
+        kwpw_document *doc = open(file.name);
+        EXPECT_EQ(one.put(doc), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_NE(readFile(file.name).find("secret"), std::string::npos);
+        doc = open(file.name);
+        EXPECT_EQ(one.take(doc), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_EQ(readFile(file.name).find("secret"), std::string::npos);
+    }
 }
 
 TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
