@@ -4,6 +4,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 
 const kw_pdf_annot_kind kw_pdf_annot_kinds[30] = {
@@ -116,13 +117,14 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
 
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
+    if (kw_pdf_delete_for_good(ctx, page->doc))
+        kw_pdf_untag_annot(ctx, page->doc, annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link);
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     const int place = annot->link ? pdf_array_find(ctx, all, annot->link) : -1;
     if (place >= 0)
         pdf_array_delete(ctx, all, place);
-    kw_pdf_delete_for_good(ctx, page->doc);
 }
 
 void kw_pdf_run_shown_annots(

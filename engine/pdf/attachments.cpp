@@ -3,7 +3,6 @@
 #include "engine/fitz/ascii.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
-#include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/save.h"
 

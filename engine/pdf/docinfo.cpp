@@ -1,7 +1,6 @@
 #include "engine/pdf/docinfo.h"
 
 #include "engine/fitz/identifiers.h"
-#include "engine/mupdf/document_state.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/xmp.h"
 

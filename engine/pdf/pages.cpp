@@ -266,13 +266,45 @@ void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
         pdf_dict_del(ctx, field, PDF_NAME(V));
 }
 
+// What the document's tags have for a page or an annotation, by the number that it names.
+pdf_obj *tagsOf(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, pdf_obj *key)
+{
+    pdf_obj *number = pdf_dict_get(ctx, holder, key);
+    pdf_obj *tree = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/StructTreeRoot/ParentTree");
+    return tree && pdf_is_int(ctx, number) ? pdf_lookup_number(ctx, tree, pdf_to_int(ctx, number)) : nullptr;
+}
+
+bool isSame(fz_context *ctx, pdf_obj *a, pdf_obj *b)
+{
+    return pdf_resolve_indirect_chain(ctx, a) == pdf_resolve_indirect_chain(ctx, b);
+}
+
+// Tags repeat in words what stands on a page. Those that other pages share stay.
+void forgetWords(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
+    for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
+        pdf_obj *tag = pdf_array_get(ctx, tags, i), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+        bool isShared = !isSame(ctx, pdf_dict_gets(ctx, tag, "Pg"), page);
+        for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
+            if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
+                isShared |= !isSame(ctx, other, page);
+        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
+            if (!isShared && pdf_dict_get(ctx, tag, key))
+                pdf_dict_del(ctx, tag, key);
+    }
+}
+
 // What stands on a deleted page must not stay in the file because something else names it.
 void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
     pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
-    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+        kw_pdf_untag_annot(ctx, pdf, pdf_array_get(ctx, annots, i));
         if (isField(ctx, pdf_array_get(ctx, annots, i)))
             removeField(ctx, pdf, pdf_array_get(ctx, annots, i));
+    }
+    forgetWords(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
     pdf_dict_dels(ctx, page, "Thumb");
@@ -377,6 +409,21 @@ void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rec
     makeRoom(pdf, at);
 }
 
+void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
+{
+    pdf_obj *tag = tagsOf(ctx, pdf, annot, PDF_NAME(StructParent));
+    pdf_obj *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+    const auto isIt = [&](pdf_obj *part) {
+        pdf_obj *named = pdf_dict_gets(ctx, part, "Obj");
+        return named && isSame(ctx, named, annot);
+    };
+    if (isIt(parts))
+        pdf_dict_del(ctx, tag, PDF_NAME(K));
+    for (int i = pdf_array_len(ctx, parts) - 1; i >= 0; --i)
+        if (isIt(pdf_array_get(ctx, parts, i)))
+            pdf_array_delete(ctx, parts, i);
+}
+
 bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     bool gone = false;
@@ -388,10 +435,8 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     {
         pdf_delete_page(ctx, pdf, at);
         gone = !isListed(ctx, pdf, page);
-        if (gone && !kw_pdf_is_signed(ctx, pdf)) {
+        if (gone && kw_pdf_delete_for_good(ctx, pdf))
             emptyPage(ctx, pdf, page);
-            kw_pdf_set_redacted(pdf);
-        }
         kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);

@@ -111,10 +111,12 @@ bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf)
     return count > 0;
 }
 
-void kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
+bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
 {
-    if (!kw_pdf_is_signed(ctx, pdf))
-        kw_pdf_set_redacted(pdf);
+    if (kw_pdf_is_signed(ctx, pdf))
+        return false;
+    kw_pdf_set_redacted(pdf);
+    return true;
 }
 
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)

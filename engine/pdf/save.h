@@ -6,9 +6,9 @@
 
 bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf);
 
-// For what was taken out of the document and must not stay in its file; there it stays when signatures need
-// it.
-void kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
+// For what is taken out of the document and must not stay in its file. False: there it stays, for signatures
+// need the old bytes.
+bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
 
 // Over the file or into a new one. Changes stand behind the old bytes, which is quick and leaves what was
 // signed readable. After something was deleted for good only what is still used is copied (leftover.h).

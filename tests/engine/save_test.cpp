@@ -381,6 +381,39 @@ TEST_F(SavePdf, LeavesNothingOfWhatWasTakenOut)
     }
 }
 
+// Page 1 has the words "secret" and a note, page 2 a word; they share another one.
+TEST_F(SavePdf, TagsKeepNothingOfADeletedPage)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string name = writeFile("tagged.pdf",
+        readFile(withObjects(file,
+            { "<</Type/StructTreeRoot/K[20 0 R 21 0 R 22 0 R 23 0 R]/ParentTree<</Nums[0[20 0 R 22 0 R]1[21 "
+              "0 R "
+              "22 0 R]2 23 0 R]>>>>",
+                "=1 <</Type/Catalog/Pages 2 0 R/StructTreeRoot @ 0 R>>",
+                "=3 <</Type/Page/Parent 2 0 R/StructParents 0/Contents 4 0 R/Annots[24 0 R]>>",
+                "=5 <</Type/Page/Parent 2 0 R/StructParents 1/Contents 6 0 R>>",
+                "=20 <</S/Span/Pg 3 0 R/K 0/ActualText(secret)/Alt(secret)>>",
+                "=21 <</S/Span/Pg 5 0 R/K 0/ActualText(second)>>",
+                "=22 <</S/Span/Pg 3 0 R/K[1<</Type/MCR/Pg 5 0 R/MCID 1>>]/ActualText(shared)>>",
+                "=23 <</S/Annot/Pg 3 0 R/K[<</Type/OBJR/Obj 24 0 R>>]>>",
+                "=24 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/StructParent 2/Contents(secret)>>" })));
+    for (const bool note : { true, false }) {
+        const std::string copy = writeFile("left.pdf", readFile(name));
+        kwpw_document *doc = open(copy);
+        EXPECT_EQ(note ? ops->page_delete_annot(ops->page_first_annot(ops->load_page(doc, 1)))
+                       : ops->delete_page(doc, 1),
+            KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        const std::string left = readFile(copy);
+        EXPECT_EQ(left.find("/Contents(secret)"), std::string::npos);
+        EXPECT_EQ(left.find("(secret)") != std::string::npos, note);
+        EXPECT_NE(left.find("(second)"), std::string::npos);
+        EXPECT_NE(left.find("(shared)"), std::string::npos);
+    }
+}
+
 TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
