@@ -31,15 +31,10 @@ inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
         && !pdf_dict_gets(ctx, pdf_trailer(ctx, pdf), "XRefStm");
 }
 
-// When MuPDF meets the first damage in a file only after changes, it reads the file anew and mixes them up.
-// Such a document must not be written any more; this asks, and remembers it.
-inline bool kw_pdf_is_mixed_up(pdf_document *pdf, bool was_in_order)
-{
-    const int mixedUp = 2; // for MuPDF the same as 1
-    if (was_in_order && pdf->repair_attempted)
-        pdf->repair_attempted = mixedUp;
-    return pdf->repair_attempted == mixedUp;
-}
+// When MuPDF meets the first damage in a file only after changes, as when a later page is shown, it reads the
+// file anew and mixes them up. Such a document must not be written any more (late_repair.cpp notes it).
+const int kw_pdf_mixed_up = 2; // as repair_attempted, for MuPDF the same as 1
+inline bool kw_pdf_is_mixed_up(const pdf_document *pdf) { return pdf->repair_attempted == kw_pdf_mixed_up; }
 
 // Writes what was changed behind the objects that `out` has already; their table stands there at that place.
 // With `used`, only objects that it names by their numbers.

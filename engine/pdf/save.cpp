@@ -84,18 +84,10 @@ void checkSteady(fz_context *ctx, const pdf_document *pdf)
 void write(fz_context *ctx, fz_output *out, void *user)
 {
     const auto pdf = static_cast<pdf_document *>(user);
-    const bool wasInOrder = !pdf->repair_attempted;
     checkSteady(ctx, pdf);
-    bool mixedUp = kw_pdf_is_mixed_up(pdf, false);
-    fz_var(mixedUp);
-    fz_try(ctx)
-    {
-        if (!mixedUp)
-            writeDocument(ctx, pdf, out);
-    }
-    fz_always(ctx) mixedUp = kw_pdf_is_mixed_up(pdf, wasInOrder);
-    fz_catch(ctx) fz_rethrow(ctx);
-    if (mixedUp)
+    if (!kw_pdf_is_mixed_up(pdf))
+        writeDocument(ctx, pdf, out);
+    if (kw_pdf_is_mixed_up(pdf))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the file is damaged: it must be opened again to be changed");
     checkSteady(ctx, pdf); // else the copied bytes may be those of two files
 }

@@ -465,6 +465,32 @@ TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
     }
 }
 
+// Then the library reads the file anew and forgets the change, also one that was saved before.
+TEST_F(SavePdf, NoChangeIsLostWhenALaterPageShowsThatTheFileIsDamaged)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    std::string text = readFile(file.name);
+    char &digit = text[text.rfind(" 00000 n") - 1]; // the last object: the content of page 2
+    digit = digit == '1' ? '2' : '1';
+    const std::string name = writeFile("late.pdf", text);
+    kwpw_document *doc = open(name);
+    EXPECT_EQ(ops->set_title(doc, "changed"), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    const std::string saved = readFile(name);
+    EXPECT_NE(saved.find("(changed)"), std::string::npos);
+    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
+    EXPECT_NE(ops->save_document(doc), KWPW_OK);
+    EXPECT_EQ(readFile(name), saved);
+    ops->close_document(doc);
+
+    doc = open(name); // the damage is found before the change
+    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
+    EXPECT_EQ(ops->set_title(doc, "again"), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_NE(readFile(name).find("(again)"), std::string::npos);
+    ops->close_document(doc);
+}
+
 TEST_F(SavePdf, CountsPagesWhereTheFileCannotBeBelieved)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
