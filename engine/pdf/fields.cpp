@@ -1,6 +1,7 @@
 #include "engine/pdf/fields.h"
 
 #include "engine/fitz/ascii.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
 
 #include <cstdio>
@@ -264,4 +265,13 @@ fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
     fz_page *page = fz_load_page(ctx, doc, index);
     kw_pdf_fill_fields(ctx, page);
     return page;
+}
+
+bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field)
+{
+    const int unseen = PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    pdf_obj *const layer = pdf_dict_get(ctx, pdf_annot_obj(ctx, field), PDF_NAME(OC));
+    return pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE && !(pdf_annot_flags(ctx, field) & unseen)
+        && !pdf_is_ocg_hidden(ctx, pdf_annot_page(ctx, field)->doc, nullptr, "View", layer)
+        && !kw_pdf_is_below_mask(ctx, field);
 }

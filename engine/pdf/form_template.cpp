@@ -4,6 +4,7 @@
 #include "engine/ofd/edit/form_fill.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/make_ofd.h"
 
@@ -252,7 +253,7 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
 bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 {
     pdf_annot *widget = pdf_first_widget(ctx, page), *filled = widget;
-    while (filled && pdf_widget_type(ctx, filled) == PDF_WIDGET_TYPE_SIGNATURE)
+    while (filled && !kw_pdf_is_filled_in(ctx, filled))
         filled = pdf_next_widget(ctx, filled);
     if (!filled)
         return false;
@@ -262,7 +263,8 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
     fz_try(ctx)
     {
         for (int i = 0; widget; widget = pdf_next_widget(ctx, widget), ++i)
-            addField(ctx, form, { ctx, page, widget, i, number, nullptr });
+            if (kw_pdf_is_filled_in(ctx, widget))
+                addField(ctx, form, { ctx, page, widget, i, number, nullptr });
     }
     fz_always(ctx) ofd_drop_form(form);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -52,6 +52,8 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
             pdf_run_annot(ctx, field, device, ctm, nullptr);
             continue;
         }
+        if (!kw_pdf_is_filled_in(ctx, field))
+            continue;
         const bool round = pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON;
         const float width = pdf_annot_border(ctx, field);
         const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);
@@ -113,20 +115,14 @@ void watch(void *user, const char *message)
         memory->before(memory->user, message);
 }
 
+// All that matters of some annotations is what they say.
 int kindOf(fz_context *ctx, pdf_annot *annot)
 {
-    static const struct {
-        enum pdf_annot_type type;
-        kwpw_annot_kind kind;
-    } kinds[] = { { PDF_ANNOT_FREE_TEXT, KWPW_ANNOT_FREE_TEXT }, { PDF_ANNOT_LINE, KWPW_ANNOT_LINE },
-        { PDF_ANNOT_SQUARE, KWPW_ANNOT_RECTANGLE }, { PDF_ANNOT_CIRCLE, KWPW_ANNOT_ELLIPSE },
-        { PDF_ANNOT_POLYGON, KWPW_ANNOT_POLYGON }, { PDF_ANNOT_POLY_LINE, KWPW_ANNOT_POLY_LINE },
-        { PDF_ANNOT_HIGHLIGHT, KWPW_ANNOT_HIGHLIGHT }, { PDF_ANNOT_UNDERLINE, KWPW_ANNOT_UNDERLINE },
-        { PDF_ANNOT_SQUIGGLY, KWPW_ANNOT_SQUIGGLY }, { PDF_ANNOT_STRIKE_OUT, KWPW_ANNOT_STRIKE_OUT },
-        { PDF_ANNOT_INK, KWPW_ANNOT_PENCIL } };
     const int type = pdf_annot_type(ctx, annot);
-    for (const auto &row : kinds)
-        if (row.type == type)
+    if (type == PDF_ANNOT_CARET || type == PDF_ANNOT_FILE_ATTACHMENT)
+        return KWPW_ANNOT_NOTE_BOX;
+    for (const auto &row : kw_pdf_annot_kinds)
+        if (row.type == type && type != PDF_ANNOT_WATERMARK)
             return row.kind;
     return KWPW_ANNOT_STAMP;
 }

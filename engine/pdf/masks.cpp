@@ -187,6 +187,38 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     return any;
 }
 
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
+{
+    if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
+        return false;
+    pdf_page *const page = pdf_annot_page(ctx, field);
+    pdf_obj *const order = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    const fz_rect place = pdf_bound_widget(ctx, field);
+    bool below = false;
+    forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
+        below = below
+            || (!fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
+                && pdf_array_find(ctx, order, pdf_annot_obj(ctx, field))
+                    < pdf_array_find(ctx, order, pdf_annot_obj(ctx, mask)));
+    });
+    return below;
+}
+
+void kw_run_fields(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    if (!pdf || !kw_has_masks(ctx, page)) {
+        if (!below)
+            fz_run_page_widgets(ctx, page, device, ctm, cookie);
+        return;
+    }
+    for (pdf_annot *field = pdf_first_widget(ctx, pdf); field && !(cookie && cookie->abort);
+         field = pdf_next_widget(ctx, field))
+        if (kw_pdf_is_below_mask(ctx, field) == below)
+            pdf_run_annot(ctx, field, device, ctm, cookie);
+}
+
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
 {
     fz_display_list *list = kw_record_whole_page(ctx, page, fields);

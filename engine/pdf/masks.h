@@ -12,8 +12,15 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page);
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
-// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes a picture of what the screen
-// shows, over the text that is not covered. `fields`: with what stands in form fields.
+// Form fields stand over the annotations of their page, but not over a mask that was put on them: those are
+// drawn `below` the annotations, all others above. So are seals, which nobody hides.
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
+void kw_run_fields(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below);
+
+// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
+// a picture of what the screen shows, over the text that is not covered. `fields`: with what stands in form
+// fields beside the masks.
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true);
 
 // A mask for paper hides nothing on the screen: it goes with the page, from that of a package to the one in a

@@ -1,4 +1,5 @@
 // What somebody has covered stays covered on every road out of a document.
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
 namespace {
@@ -152,5 +153,29 @@ TEST_F(Masks, ForPaperGoAlongToOtherFiles)
         EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
         EXPECT_FALSE(showsInk(print, 5, 14)) << file;
         EXPECT_TRUE(showsInk(print, 25, 35)) << file;
+    }
+}
+
+// In its document, in one of another kind, and where its page is copied into another of its own.
+TEST_F(Masks, CoverFormFields)
+{
+    std::string bytes = readFile(PdfFile({ "1 g" }, 50, 50, "/AcroForm<</Fields[31 0 R 32 0 R]>>").name);
+    bytes.replace(bytes.find("/Resources"), 10, "/Annots[31 0 R 32 0 R]/Resources");
+    bytes.insert(bytes.find("xref"),
+        "31 0 obj<</Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[9 108 130 130]>>endobj\n"
+        "32 0 obj<</Subtype/Widget/FT/Tx/T(b)/V(public)/F 4/Rect[9 40 130 62]>>endobj\n");
+    openMasked(writeFile("form.pdf", bytes), KWPW_ANNOT_SCREEN_MASK);
+    const std::string own = testFolder() + "/own.pdf", other = testFolder() + "/other.ofd",
+                      copied = testFolder() + "/copied.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, own.c_str()), KWPW_OK);
+    ASSERT_EQ(ops->document_convert(doc, other.c_str(), "ofd", 1), KWPW_OK);
+    EXPECT_FALSE(has(textOfFile(other), "secret"));
+    EXPECT_TRUE(has(textOfFile(other), "public"));
+    open(plainPdf());
+    ASSERT_EQ(ops->insert_page_from_file(doc, own.c_str(), nullptr, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, copied.c_str()), KWPW_OK);
+    for (const std::string &file : { own, other, copied }) {
+        EXPECT_FALSE(showsInk(file, 2, 14)) << file;
+        EXPECT_TRUE(showsInk(file, 28, 36)) << file;
     }
 }
