@@ -32,6 +32,21 @@ void hideSecret(fz_context *ctx, pdf_annot *widget)
     pdf_dict_put_text_string(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(V), asterisks);
 }
 
+// An option may have a name for programs beside the one that people read.
+void showLabel(fz_context *ctx, pdf_annot *widget)
+{
+    pdf_obj *const field = pdf_annot_obj(ctx, widget);
+    pdf_obj *const options = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt));
+    const char *const value = pdf_annot_field_value(ctx, widget);
+    for (int i = 0; value && i < pdf_array_len(ctx, options); ++i) {
+        pdf_obj *const option = pdf_array_get(ctx, options, i);
+        if (pdf_array_len(ctx, option) > 1 && !strcmp(value, pdf_array_get_text_string(ctx, option, 0))) {
+            pdf_dict_put_text_string(ctx, field, PDF_NAME(V), pdf_array_get_text_string(ctx, option, 1));
+            return;
+        }
+    }
+}
+
 bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
 {
     const char *name = pdf_to_text_string(ctx, option);
@@ -159,6 +174,8 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);
+        if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_COMBOBOX)
+            showLabel(ctx, widget);
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
     fz_catch(ctx) fz_rethrow(ctx);

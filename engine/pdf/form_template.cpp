@@ -188,7 +188,10 @@ void putValue(const Field &field)
     pdf_obj *value = pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, field.widget), PDF_NAME(V));
     const int count = pdf_array_len(ctx, value);
     if (!pdf_is_array(ctx, value)) {
-        const char *text = pdf_annot_field_value(ctx, field.widget);
+        // The field's picture knows a secret as asterisks, and a choice by what people read.
+        const char *text = pdf_widget_type(ctx, field.widget) == PDF_WIDGET_TYPE_COMBOBOX
+            ? pdf_to_text_string(ctx, value)
+            : pdf_annot_field_value(ctx, field.widget);
         if (text && *text)
             field.set("Value", text);
         return;

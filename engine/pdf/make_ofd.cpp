@@ -259,10 +259,41 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
     }
 }
 
+// Those of a PDF page: they hide nothing until the new one is printed.
+void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_matrix ctm)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page, true);
+    fz_path *path = nullptr;
+    fz_var(path);
+    fz_try(ctx)
+    {
+        for (const fz_rect &mask : *masks) {
+            path = fz_new_path(ctx);
+            fz_rectto(ctx, path, mask.x0, mask.y0, mask.x1, mask.y1);
+            const float white = 1;
+            writeAnnot(ctx, making,
+                { KWPW_ANNOT_PAPER_MASK, fz_transform_rect(mask, ctm), nullptr, nullptr, 0, true, false,
+                    nullptr, nullptr },
+                [&](fz_device *to) {
+                    fz_fill_path(
+                        ctx, to, path, 0, ctm, fz_device_gray(ctx), &white, 1, fz_default_color_params);
+                });
+            fz_drop_path(ctx, path);
+            path = nullptr;
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_path(ctx, path);
+        delete masks;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_cookie *cookie)
 {
     kw_pdf_fill_fields(ctx, page);
-    const bool masked = kw_has_masks(ctx, page);
+    const bool masked = kw_is_masked(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
@@ -285,6 +316,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
             runAnnots(ctx, making, pdf, device, ctm);
         else if (!whole)
             fz_run_page_annots(ctx, page, device, ctm, cookie);
+        writePaperMasks(ctx, making, page, ctm);
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))
             return;

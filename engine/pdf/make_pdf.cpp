@@ -105,20 +105,11 @@ bool isPartOfPage(const ofd_annot *annot, int making)
     }
 }
 
-// A page with masks becomes a picture, with all that stands on it.
-bool isMasked(fz_context *ctx, fz_page *page)
-{
-    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-    const bool any = !masks->empty();
-    delete masks;
-    return any;
-}
-
-// Without the annotations that stay such.
+// Without the annotations that stay such. A page with masks becomes a picture, with all that stands on it.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
 {
     kw_pdf_fill_fields(ctx, page);
-    ofd_page *const ofd = isMasked(ctx, page) ? nullptr : packagePage(page);
+    ofd_page *const ofd = kw_is_masked(ctx, page) ? nullptr : packagePage(page);
     return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
         if (!ofd)
             return kw_run_page_out(ctx, page, device, fz_identity);
@@ -255,7 +246,7 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
-        if (packagePage(page) && !isMasked(ctx, page))
+        if (packagePage(page) && !kw_is_masked(ctx, page))
             copyAnnots(ctx, maker, packagePage(page));
         kw_pdf_copy_paper_masks(ctx, page, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
     }

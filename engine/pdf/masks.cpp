@@ -36,6 +36,12 @@ template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use 
     }
 }
 
+// Else it is one for paper, or hidden.
+bool isSeen(fz_context *ctx, pdf_annot *mask)
+{
+    return !(pdf_annot_flags(ctx, mask) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW));
+}
+
 // ---- the text beside the masks ----
 
 struct TextDevice {
@@ -151,10 +157,12 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
 
 } // namespace
 
-std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
+std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
 {
     auto *places = new std::vector<fz_rect>;
     if (const ofd_page *own = packagePage(page)) {
+        if (paper)
+            return places;
         ofd_add_masks(own, places);
         const float scale = ofd_mm_to_px(own->doc, 1);
         for (fz_rect &place : *places)
@@ -162,7 +170,8 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
         return places;
     }
     fz_try(ctx) forEachMask(ctx, page, [&](pdf_annot *annot) {
-        if (!(pdf_annot_flags(ctx, annot) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)))
+        if (paper ? !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN)
+                  : isSeen(ctx, annot))
             places->push_back(pdf_bound_annot(ctx, annot));
     });
     fz_catch(ctx)
@@ -171,6 +180,14 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
         fz_rethrow(ctx);
     }
     return places;
+}
+
+bool kw_is_masked(fz_context *ctx, fz_page *page)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    const bool any = !masks->empty();
+    delete masks;
+    return any;
 }
 
 bool kw_has_masks(fz_context *ctx, fz_page *page)
@@ -187,7 +204,7 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     return any;
 }
 
-bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
 {
     if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
         return false;
@@ -197,7 +214,8 @@ bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
     bool below = false;
     forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
         below = below
-            || (!fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
+            || ((paper || isSeen(ctx, mask))
+                && !fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
                 && pdf_array_find(ctx, order, pdf_annot_obj(ctx, field))
                     < pdf_array_find(ctx, order, pdf_annot_obj(ctx, mask)));
     });

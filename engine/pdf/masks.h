@@ -7,14 +7,17 @@
 
 #include <vector>
 
-// The places that are covered on the screen, in points of the page as it is shown. The caller deletes them.
-std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page);
+// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone, for
+// PDF pages. The caller deletes them.
+std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
+bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
 // Form fields stand over the annotations of their page, but not over a mask that was put on them: those are
-// drawn `below` the annotations, all others above. So are seals, which nobody hides.
-bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
+// drawn `below` the annotations, all others above. So are seals, which nobody hides. `paper`: masks for paper
+// count, too.
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper = false);
 void kw_run_fields(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below);
 

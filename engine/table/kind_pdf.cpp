@@ -241,7 +241,7 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
         pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", cookie);
     const auto printFields = [&](bool below) {
         for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-            if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget) == below)
+            if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget, true) == below)
                 pdf_run_annot(ctx, widget, device, fz_identity, cookie);
     };
     printFields(true);

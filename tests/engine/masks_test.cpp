@@ -141,7 +141,9 @@ TEST_F(Masks, ForPaperGoAlongToOtherFiles)
     const std::string joined = testFolder() + "/joined.ofd", names = source + '\0';
     ASSERT_EQ(
         ops->document_convert_files(joined.c_str(), "ofd", "", names.data(), int(names.size())), KWPW_OK);
-    for (const std::string &file : { source, pdf, joined }) {
+    const std::string back = testFolder() + "/back.ofd";
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), back.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { source, pdf, joined, back }) {
         EXPECT_TRUE(has(textOfFile(file), "secret")) << file;
         EXPECT_TRUE(showsInk(file, 5, 14)) << file;
         open(file);
