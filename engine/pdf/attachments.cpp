@@ -131,6 +131,15 @@ kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int p
             attachment->created = about.created > 0 ? ofd_format_time(about.created) : "";
             attachment->modified = about.modified > 0 ? ofd_format_time(about.modified) : "";
             attachment->usage = "none";
+        } else if (file) { // only named: it lies elsewhere
+            pdf_obj *const name = pdf_dict_get(ctx, file, PDF_NAME(UF));
+            attachment = ofd_new_attachment(ctx,
+                pdf_to_text_string(ctx,
+                    name                         ? name
+                        : pdf_is_dict(ctx, file) ? pdf_dict_get(ctx, file, PDF_NAME(F))
+                                                 : file),
+                nullptr);
+            attachment->usage = "none";
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, files);
