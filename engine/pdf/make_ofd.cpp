@@ -1,11 +1,13 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/stored_jpx.h"
+#include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
@@ -15,6 +17,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
@@ -364,6 +367,28 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
     }
 }
 
+// Files that are pinned to the page.
+void addFiles(fz_context *ctx, const Making &making, fz_page *page)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    for (pdf_annot *pin = pdf ? pdf_first_annot(ctx, pdf) : nullptr; pin; pin = pdf_next_annot(ctx, pin)) {
+        pdf_obj *const file = pdf_dict_get(ctx, pdf_annot_obj(ctx, pin), PDF_NAME(FS));
+        if (pdf_annot_type(ctx, pin) != PDF_ANNOT_FILE_ATTACHMENT || !pdf_is_embedded_file(ctx, file)
+            || pdf_annot_flags(ctx, pin) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)
+            || kw_pdf_is_below_mask(ctx, pin))
+            continue;
+        kwpw_attachment *attachment = kw_pdf_new_attachment(ctx, file);
+        fz_try(ctx)
+        {
+            attachment->content = pdf_load_embedded_file_contents(ctx, file);
+            if (ofd_add_attachment(ctx, ofd_written_document(making.writer), attachment, ATTACHMENT_RENAME))
+                ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
+        }
+        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
 // ---- outline ----
 
 void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz_outline *entry, int depth)
@@ -437,6 +462,7 @@ int ofd_make_pages(
                 if (missing)
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
+                addFiles(ctx, *making, page);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);

@@ -210,7 +210,7 @@ bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
         return false;
     pdf_page *const page = pdf_annot_page(ctx, field);
     pdf_obj *const order = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
-    const fz_rect place = pdf_bound_widget(ctx, field);
+    const fz_rect place = pdf_bound_annot(ctx, field);
     bool below = false;
     forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
         below = below
