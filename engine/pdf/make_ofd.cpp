@@ -232,18 +232,25 @@ void runAnnot(
         run);
 }
 
-// Annotations stay what they are; links are actions of the page.
+// Annotations stay what they are, unless a mask covers a part of them; links are actions of the page.
 void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
-    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
-        const int type = pdf_annot_type(ctx, annot);
-        if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
-            continue;
-        ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
-        fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
-        fz_always(ctx) kw_drop_xml_tree(ctx, own);
-        fz_catch(ctx) fz_rethrow(ctx);
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, &page->super);
+    fz_try(ctx)
+    {
+        for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
+            const int type = pdf_annot_type(ctx, annot);
+            if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP
+                || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+                continue;
+            ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
+            fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
+            fz_always(ctx) kw_drop_xml_tree(ctx, own);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
     }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix ctm)
@@ -306,7 +313,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         const bool package = page->run_page_contents == ofd_run_page_contents, whole = !package && masked;
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (whole)
-            kw_run_page_out(ctx, page, device, ctm, fields);
+            kw_run_page_out(ctx, page, device, ctm, fields, false);
         else
             fz_run_page_contents(ctx, page, device, ctm, cookie);
         if (!fields)
@@ -315,9 +322,9 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
             fz_run_page_widgets(ctx, page, device, ctm, cookie);
         if (package) // its masks come along
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
-        else if (pdf && !whole)
+        else if (pdf)
             runAnnots(ctx, making, pdf, device, ctm);
-        else if (!whole)
+        else
             fz_run_page_annots(ctx, page, device, ctm, cookie);
         writePaperMasks(ctx, making, page, ctm);
         fz_close_device(ctx, device);

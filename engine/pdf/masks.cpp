@@ -5,6 +5,7 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/whole_page.h"
@@ -237,9 +238,35 @@ void kw_run_fields(
             pdf_run_annot(ctx, field, device, ctm, cookie);
 }
 
-void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
+bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place)
 {
-    fz_display_list *list = kw_record_whole_page(ctx, page, fields);
+    return std::all_of(masks.begin(), masks.end(),
+        [place](const fz_rect &mask) { return fz_is_empty_rect(fz_intersect_rect(mask, place)); });
+}
+
+void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz_cookie *cookie)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    fz_try(ctx)
+    {
+        if (const ofd_page *own = packagePage(page))
+            for (ofd_annot *annot : own->annots)
+                if (annot->visible && !annot->hidden && !kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
+                    ofd_run_page(ctx, annot->page, device, fz_identity, cookie, "View", 0, annot);
+        for (pdf_annot *annot = pdf ? pdf_first_annot(ctx, pdf) : nullptr; annot;
+             annot = pdf_next_annot(ctx, annot))
+            if (!kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+                pdf_run_annot(ctx, annot, device, fz_identity, cookie);
+    }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_run_page_out(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
+{
+    fz_display_list *list = kw_record_whole_page(ctx, page, fields, annots);
     std::vector<fz_rect> *masks = nullptr;
     fz_cookie cookie = {};
     fz_var(masks);

@@ -14,7 +14,7 @@ void kw_check_readable(
             package ? reinterpret_cast<const ofd_page *>(page)->fix->number : page->number + 1);
 }
 
-fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields)
+fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)
 {
     fz_cookie cookie = {};
     fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page));
@@ -26,7 +26,10 @@ fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool field
         kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
             fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
             kw_run_fields(ctx, page, device, fz_identity, &cookie, true);
-            fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+            if (annots)
+                fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+            else
+                kw_run_covered_annots(ctx, page, device, &cookie);
             if (fields)
                 kw_run_fields(ctx, page, device, fz_identity, &cookie, false);
         });

@@ -181,3 +181,30 @@ TEST_F(Masks, CoverFormFields)
         EXPECT_TRUE(showsInk(file, 28, 36)) << file;
     }
 }
+
+TEST_F(Masks, LeaveTheAnnotationsBesideThem)
+{
+    const float red[] = { 1, 0, 0, 1 };
+    for (const std::string &source : { plainPackage(), plainPdf() }) {
+        openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+        kwpw_page *page = ops->load_page(doc, 1);
+        for (const int top : { 12, 30 }) { // the first reaches under the mask
+            kwpw_annot *annot = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+            const float left = 5 * px, right = 20 * px, y = float(top) * px;
+            EXPECT_EQ(ops->annot_set_rect(annot, left, y, right, y + 20), KWPW_OK);
+            EXPECT_EQ(ops->annot_set_rectangle_path(annot, left, y, right, y + 20), KWPW_OK);
+            EXPECT_EQ(ops->annot_set_fill_color(annot, red, 4), KWPW_OK);
+            EXPECT_EQ(ops->annot_set_remark(annot, std::to_string(top).c_str()), KWPW_OK);
+            EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        }
+        ops->drop_page(page);
+        const std::string format = source.back() == 'f' ? "ofd" : "pdf",
+                          target = testFolder() + "/." + format;
+        ASSERT_EQ(ops->document_convert(doc, target.c_str(), format.c_str(), 1), KWPW_OK);
+        open(target);
+        page = ops->load_page(doc, 1);
+        ASSERT_EQ(ops->page_count_annots(page), 1) << source;
+        EXPECT_STREQ(ops->annot_get_remark(ops->page_first_annot(page)), "30");
+        ops->drop_page(page);
+    }
+}
