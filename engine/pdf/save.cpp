@@ -57,7 +57,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
-    if (kw_pdf_is_redacted(pdf)) // pages were deleted
+    if (kw_pdf_is_redacted(pdf)) // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
     if (pdf->file && pdf_can_be_saved_incrementally(ctx, pdf)) {
         copyOriginal(ctx, pdf, out);
