@@ -339,7 +339,7 @@ TEST_F(DocumentWindow, aNameDecidesTheFormatOfACopy)
     EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
 }
 
-TEST_F(DocumentWindow, whereAHostSavesUnseenIsNotWhereTheUsersDialogsBegin)
+TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)
 {
     IKWFixedChildFrame *frame = openPages(1);
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd")));
@@ -347,7 +347,9 @@ TEST_F(DocumentWindow, whereAHostSavesUnseenIsNotWhereTheUsersDialogsBegin)
     window->setAttribute(Qt::WA_DontShowOnScreen);
     ASSERT_TRUE(QDir(folder.path()).mkdir("batch"));
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("batch/c.ofd")));
+    openPages(1, "d.ofd");
     EXPECT_EQ(kwGlobal()->lastSaveFilePath(), folder.path());
+    EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
 }
 
 TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)

@@ -132,7 +132,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
         m_creationFlag = false;
-        if (!isWebUrl(fileName))
+        if (!isWebUrl(fileName) && !isUnattended(this))
             m_window->globalManager()->recentFileManager()->addRecentFile(
                 infoText(BareFileName), GetFilePath(), QFileInfo(infoText(BareFileName)).suffix().toLower());
         emit OnModifyChange(); // the tab takes the new name
