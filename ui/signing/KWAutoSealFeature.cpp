@@ -198,7 +198,7 @@ bool KWAutoSealFeature::finish(bool signedIt)
     if (!signedIt || !document())
         return false;
     const bool saved = document()->isCloudFile() || !document()->isModified()
-        || frame()->feature<KWSealingFeature>()->signForHost([this] { return document()->save(); });
+        || frame()->feature<KWSealingFeature>()->signForHost([this] { return frame()->save(); });
     if (alive && view())
         view()->reloadPages(-1);
     return saved;
