@@ -92,6 +92,7 @@ static void png(const Arguments &arguments)
 {
     const Document doc(arguments[0]);
     const int dpi = arguments.size() > 3 ? toNumber(arguments[3]) : 96;
+    ops->judge_seals(doc, 1);
     doc.check(ops->set_show_params(doc, dpi / 96.f, 0));
     const Page page(doc, toNumber(arguments[1]));
     kwpw_pixmap *pixmap = nullptr;
