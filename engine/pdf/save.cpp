@@ -6,6 +6,8 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/pages.h"
 
+#include <cstring>
+
 namespace {
 
 void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
@@ -26,6 +28,24 @@ void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
         ++*static_cast<int *>(count);
 }
 
+// What is granted, once more under the document's key: readers compare it with what stands there in plain.
+// MuPDF never reads it.
+void sealPermissions(fz_context *ctx, pdf_crypt *crypt, unsigned char sealed[16])
+{
+    const unsigned granted = unsigned(pdf_crypt_permissions(ctx, crypt));
+    unsigned char plain[16], start[16] = {};
+    fz_memrnd(ctx, plain, sizeof plain);
+    for (int i = 0; i < 4; ++i) {
+        plain[i] = static_cast<unsigned char>(granted >> (8 * i));
+        plain[4 + i] = 0xff;
+    }
+    memcpy(plain + 8, pdf_crypt_encrypt_metadata(ctx, crypt) ? "Tadb" : "Fadb", 4);
+    fz_aes aes;
+    if (fz_aes_setkey_enc(&aes, pdf_crypt_key(ctx, crypt), 256))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the protection cannot be written");
+    fz_aes_crypt_cbc(&aes, FZ_AES_ENCRYPT, sizeof plain, start, plain, sealed);
+}
+
 // MuPDF takes the strings of the protection for encrypted ones when it reads them again, as after a repair:
 // nobody would open what is saved then. Puts back those that the document was opened with.
 void restoreProtection(fz_context *ctx, pdf_document *pdf)
@@ -36,6 +56,9 @@ void restoreProtection(fz_context *ctx, pdf_document *pdf)
     if (!crypt || !pdf_is_dict(ctx, known))
         return;
     const size_t length = pdf_crypt_revision(ctx, crypt) < 5 ? 32 : 48;
+    unsigned char permissions[16] = {};
+    if (length == 48)
+        sealPermissions(ctx, crypt, permissions);
     const struct {
         pdf_obj *key;
         const unsigned char *bytes;
@@ -44,7 +67,7 @@ void restoreProtection(fz_context *ctx, pdf_document *pdf)
         { PDF_NAME(U), pdf_crypt_user_password(ctx, crypt), length },
         { PDF_NAME(OE), pdf_crypt_owner_encryption(ctx, crypt), 32 },
         { PDF_NAME(UE), pdf_crypt_user_encryption(ctx, crypt), 32 },
-        { PDF_NAME(Perms), pdf_crypt_permissions_encryption(ctx, crypt), 16 } };
+        { PDF_NAME(Perms), permissions, sizeof permissions } };
     pdf_obj *own = pdf_copy_dict(ctx, known); // within the trailer nothing is encrypted
     fz_try(ctx)
     {

@@ -1,3 +1,4 @@
+#include "engine/mupdf/document_state.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 
@@ -201,6 +202,36 @@ TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
         EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
         ops->close_document(doc);
     }
+}
+
+// Readers compare the rights with a copy of them under the document's key, and refuse a file where these
+// differ.
+TEST_F(SavePdf, RightsOfAWhollyRewrittenDocumentKeepTheirSeal)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string name = protect(file.name, ~PDF_PERM_COPY, "", PDF_ENCRYPT_AES_256);
+    kwpw_document *doc = open(name);
+    EXPECT_EQ(ops->authenticate_password(doc, "owner"), 1);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    pdf_document *pdf = pdf_open_document(ctx, name.c_str());
+    ASSERT_TRUE(pdf_authenticate_password(ctx, pdf, ""));
+    pdf_obj *rights = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Encrypt/Perms");
+    ASSERT_EQ(pdf_to_str_len(ctx, rights), 16u);
+    unsigned char plain[16], start[16] = {};
+    fz_aes aes;
+    fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, kw_pdf_crypt(pdf)), 256);
+    fz_aes_crypt_cbc(&aes, FZ_AES_DECRYPT, 16, start,
+        reinterpret_cast<const unsigned char *>(pdf_to_str_buf(ctx, rights)), plain);
+    const int granted = plain[0] | plain[1] << 8 | plain[2] << 16 | int(unsigned(plain[3]) << 24);
+    EXPECT_EQ(
+        granted, pdf_dict_get_int(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Encrypt"), PDF_NAME(P)));
+    EXPECT_EQ(std::string(plain + 8, plain + 12), "Tadb");
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
 }
 
 TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)

@@ -268,7 +268,7 @@ bool KWFixedChildFrame::settleChanges()
         askBeforeClosing();
         return false;
     }
-    if (saveForUser() && !m_document->isModified())
+    if (save() && !m_document->isModified())
         return true;
     m_window->onChildFrameClosed(this, false);
     return false;
@@ -298,7 +298,7 @@ void KWFixedChildFrame::onCloseFile()
     m_closing = true;
     // A save that fails or is given up keeps the window and the changes.
     const bool closes = answer == KWMessageBox::No
-        || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
+        || (answer == KWMessageBox::Yes && save() && !m_document->isModified());
     m_closing = false;
     if (closes && !m_onlyAsked) {
         releaseDocument();
