@@ -1,5 +1,7 @@
 #include "base/KWXmlConfig.h"
 
+#include <cstring>
+
 #include <QFile>
 #include <QFileInfo>
 
@@ -160,4 +162,13 @@ KWXmlConfig platformSettings() { return KWXmlConfig(userCfgFile(platformFile)); 
 KWXmlConfig installedSettings()
 {
     return KWXmlConfig(getInstallPath() + QStringLiteral("/cfgs/") + platformFile);
+}
+
+KWPlatformSource platformSource(const char *key)
+{
+    bool isNumber = false;
+    const int source = text(platformSettings().value("Global", key)).trimmed().toInt(&isNumber);
+    if (isNumber && source >= FromAnywhere && source <= FromServer)
+        return KWPlatformSource(source);
+    return strcmp(key, "SourceSeal") == 0 ? FromServer : FromKeys;
 }

@@ -47,4 +47,8 @@ private:
 KW_EXPORT KWXmlConfig platformSettings();
 KW_EXPORT KWXmlConfig installedSettings();
 
+// Where this user wants seals ("SourceSeal") or certificates ("SourceCert") taken from.
+enum KWPlatformSource { FromAnywhere, FromKeys, FromServer };
+KW_EXPORT KWPlatformSource platformSource(const char *key);
+
 #endif

@@ -33,16 +33,14 @@ int OES_GetSealList(OES_OUT(list)) { return GIVE(list, sealList()); }
 int OESV4_GetSealList(void *, OES_OUT(list)) { return GIVE(list, sealList()); }
 int OES_PlatformGetSealList(OES_TEXT(list)) { return GIVE(list, sealList()); }
 
-// Those of the chosen subject, else all.
-template <typename Use> static void forEachCertificate(const Use &use)
+template <typename Use> static void forEachCertificate(const QList<SoftSubject> &holders, const Use &use)
 {
     const SoftStore store;
-    const QByteArray only = core().chosen();
-    for (const SoftSubject &subject : store.subjects()) {
+    for (const SoftSubject &subject : holders) {
         for (const char *name : { "sign", "encrypt" }) {
             const QByteArray der = store.certificate(subject.id, name);
             yCertificate certificate;
-            if ((only.isEmpty() || only == subject.id) && certificate.open(der))
+            if (certificate.open(der))
                 use(certificate, der);
         }
     }
@@ -51,10 +49,11 @@ template <typename Use> static void forEachCertificate(const Use &use)
 int OESV4_GetCertList(void *, OES_OUT(list))
 {
     QByteArray certificates;
-    forEachCertificate([&certificates](const yCertificate &certificate, const QByteArray &) {
-        certificates += QByteArray::fromStdString(certificate.getSubjectKeyId()) + '\0'
-            + QByteArray::fromStdString(certificate.getSubjectCN()) + '\0';
-    });
+    forEachCertificate(
+        core().certificateHolders(), [&certificates](const yCertificate &certificate, const QByteArray &) {
+            certificates += QByteArray::fromStdString(certificate.getSubjectKeyId()) + '\0'
+                + QByteArray::fromStdString(certificate.getSubjectCN()) + '\0';
+        });
     return GIVE(list, certificates + '\0');
 }
 
@@ -62,10 +61,11 @@ int OESV4_GetCertById(void *, OES_IN(cert_id), OES_OUT(cert))
 {
     const std::string wanted = TAKE(cert_id).toLower().toStdString();
     QByteArray found;
-    forEachCertificate([&](const yCertificate &certificate, const QByteArray &der) {
-        if (!wanted.empty() && certificate.getSubjectKeyId() == wanted)
-            found = der;
-    });
+    forEachCertificate(
+        core().subjects(0, core().chosen()), [&](const yCertificate &certificate, const QByteArray &der) {
+            if (!wanted.empty() && certificate.getSubjectKeyId() == wanted)
+                found = der;
+        });
     return found.isEmpty() ? int(SoftNoCertificate) : GIVE(cert, found);
 }
 
@@ -94,11 +94,13 @@ static int giveImage(const QByteArray &seal, OES_OUT(picture), OES_OUT(type), in
         return firstOf({ GIVE(picture, QByteArray::fromStdString(parsed->getPictureData())),
             GIVE(type, QByteArray::fromStdString(parsed->getPictureType()).toLower()) });
     }
-    for (const SoftSealEntry &entry : core().seals()) {
-        if (entry.data == seal) {
-            giveSize(entry.widthMM, width_mm);
-            giveSize(entry.heightMM, height_mm);
-            return firstOf({ GIVE(picture, seal), GIVE(type, "png") });
+    for (const SoftSubject &holder : core().subjects(0)) { // whether it is listed or not
+        for (const SoftSealEntry &entry : core().seals(holder.id)) {
+            if (entry.data == seal) {
+                giveSize(entry.widthMM, width_mm);
+                giveSize(entry.heightMM, height_mm);
+                return firstOf({ GIVE(picture, seal), GIVE(type, "png") });
+            }
         }
     }
     int width = 0, height = 0;

@@ -6,6 +6,7 @@
 
 #include "base/CJsonObject.h"
 #include "base/KWSecret.h"
+#include "base/KWXmlConfig.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"
@@ -48,9 +49,17 @@ QList<SoftSealEntry> SoftSeal::seals(const QByteArray &subjectId)
     if (!wanted.isEmpty())
         return store.seals(wanted);
     QList<SoftSealEntry> all;
-    for (const SoftSubject &subject : store.subjects())
+    const bool isOnKeys = platformSource("SourceSeal") == FromKeys; // the server has everybody's
+    for (const SoftSubject &subject : subjects(isOnKeys ? 1 : 0))
         all += store.seals(subject.id);
     return all;
+}
+
+QList<SoftSubject> SoftSeal::certificateHolders()
+{
+    const QByteArray only = chosen();
+    const KWPlatformSource source = only.isEmpty() ? platformSource("SourceCert") : FromAnywhere;
+    return subjects(source == FromKeys ? 1 : source == FromServer ? 2 : 0, only);
 }
 
 bool SoftSeal::seal(const QByteArray &esID, SoftSealEntry *out)

@@ -32,8 +32,8 @@ yMarkMainCfgChildFrame::yMarkMainCfgChildFrame(const QString &label, const QStri
     form->setHorizontalSpacing(dpiScaled(10));
     form->setVerticalSpacing(dpiScaled(20));
     form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    form->addRow(QStringLiteral("印章来源："), newSource("QCBSealSource", "SourceSeal", 2));
-    form->addRow(QStringLiteral("证书来源："), newSource("QCBCertSource", "SourceCert", 1));
+    form->addRow(QStringLiteral("印章来源："), newSource("QCBSealSource", "SourceSeal"));
+    form->addRow(QStringLiteral("证书来源："), newSource("QCBCertSource", "SourceCert"));
     form->addRow(QStringLiteral("服务器地址："), newServerRow());
     form->addRow(QString(), newHint());
 
@@ -55,25 +55,20 @@ yMarkMainCfgChildFrame::yMarkMainCfgChildFrame(const QString &label, const QStri
     CheckPluginsServer();
 }
 
-QComboBox *yMarkMainCfgChildFrame::newSource(const char *name, const char *key, int otherwise)
+QComboBox *yMarkMainCfgChildFrame::newSource(const char *name, const char *key)
 {
     const QStringList names{ QStringLiteral("自动"), QStringLiteral("UKey"), QStringLiteral("服务器") };
-    const auto stored = [=] {
-        bool isNumber = false;
-        const int index = userSetting(key).toInt(&isNumber);
-        return isNumber && index >= 0 && index < names.size() ? index : otherwise;
-    };
     auto *source = new QComboBox;
     source->setObjectName(QString::fromLatin1(name));
     source->addItems(names);
-    source->setCurrentIndex(stored());
+    source->setCurrentIndex(platformSource(key));
     connect(source, qOverload<int>(&QComboBox::activated), this, [=](int index) {
-        if (index == stored())
+        if (index == platformSource(key))
             return;
         if (keep(key, QString::number(index)))
             hintAtReader(QStringLiteral("检测到设置更改，请重启阅读器"));
         else
-            source->setCurrentIndex(stored());
+            source->setCurrentIndex(platformSource(key));
     });
     return source;
 }

@@ -19,7 +19,7 @@ public:
     yMarkMainCfgChildFrame(const QString &label, const QString &name, QWidget *parent);
 
 private:
-    QComboBox *newSource(const char *name, const char *key, int otherwise);
+    QComboBox *newSource(const char *name, const char *key);
     QHBoxLayout *newServerRow();
     QHBoxLayout *newHint();
     QHBoxLayout *newServiceRow();

@@ -1,4 +1,5 @@
 // QuorelReader: one instance a user; later starts hand their files and commands to it.
+#include <cstring>
 #include <memory>
 
 #include <QApplication>
@@ -46,8 +47,18 @@ static int fail(const QString &text)
     return 1;
 }
 
+// Qt takes the display from the arguments, too; the programs that the reader starts belong there as well.
+static void takeDisplay(int argc, char **argv)
+{
+    for (int i = 1; i + 1 < argc; ++i) {
+        if (strcmp(argv[i], "-display") == 0 || strcmp(argv[i], "--display") == 0)
+            qputenv("DISPLAY", argv[i + 1]);
+    }
+}
+
 int main(int argc, char **argv)
 {
+    takeDisplay(argc, argv);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication app(argc, argv);
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));

@@ -1,9 +1,12 @@
 // What the seal provider answers besides signatures.
 #include <thread>
 
+#include <QFile>
 #include <QSize>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
+#include "base/KWXmlConfig.h"
 #include "platform/softseal/SoftSeal.h"
 #include "seal/format/yCertificate.h"
 #include "tests/platform/provider.h"
@@ -79,13 +82,53 @@ TEST(Provider, showsASeal)
         0x0D003009);
 }
 
+static QList<QByteArray> certificates()
+{
+    return ask([](unsigned char *out, int *length) {
+        return provider().OESV4_GetCertList(nullptr, out, length);
+    }).split('\0');
+}
+
+TEST(Provider, listsWhatComesFromWhereTheUserWantsIt)
+{
+    const QTemporaryDir home;
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    qputenv("XDG_DATA_HOME", QFile::encodeName(home.path()));
+    const QByteArray key = "测试用户", account = "测试账号";
+    const struct {
+        const char *source;
+        QByteArrayList seals, holders;
+    } cases[] = {
+        { "0", { "1001", "1002", "2001" }, { key, account } },
+        { "1", { "1001", "1002" }, { key } },
+        { "2", { "1001", "1002", "2001" }, { account } }, // the server has the seals of keys, too
+        { "of old", { "1001", "1002", "2001" }, { key } },
+    };
+    const auto every = [](const QByteArrayList &list, int first, int step) {
+        QByteArrayList found;
+        for (int i = first; i < list.size() && !list[i].isEmpty(); i += step)
+            found += list[i];
+        return found;
+    };
+    for (const auto &row : cases) {
+        for (const char *name : { "SourceSeal", "SourceCert" })
+            ASSERT_EQ(platformSettings().setValue("Global", name, row.source), KWXmlConfig::NoError);
+        EXPECT_EQ(every(seals(), 0, 2), row.seals) << row.source;
+        EXPECT_EQ(every(certificates(), 1, 4), row.holders) << row.source; // each has two
+    }
+    platformSettings().setValue("Global", "SourceSeal", "1");
+    EXPECT_EQ(choose("ceshi", testPin), 0);
+    EXPECT_EQ(every(seals(), 0, 2), QByteArrayList{ "2001" }) << "who has logged in goes first";
+    EXPECT_EQ(every(certificates(), 1, 4), QByteArrayList{ account });
+    EXPECT_EQ(choose("", ""), 0);
+    qputenv("XDG_DATA_HOME", before);
+}
+
 TEST(Provider, signsPlainlyWithACertificateOfItsList)
 {
     const QByteArray digest(32, 'd'), other(32, 'o');
-    const QList<QByteArray> list = ask([](unsigned char *out, int *length) {
-        return provider().OESV4_GetCertList(nullptr, out, length);
-    }).split('\0');
-    ASSERT_EQ(list.size(), 2 * 4 + 2) << "two subjects with two certificates";
+    const QList<QByteArray> list = certificates();
+    ASSERT_EQ(list.size(), 2 * 2 + 2) << "the key's two certificates";
     EXPECT_EQ(list[1], "测试用户");
     const QByteArray der = ask([&list](unsigned char *out, int *length) {
         return provider().OESV4_GetCertById(nullptr, IN(list[0]), out, length);
