@@ -319,8 +319,17 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     window->setting()->setValue("SaveDocBeforeClose", true);
     answerNext("OkBtn");
     EXPECT_FALSE(window->close());
+    answerNext("CancelBtn"); // what cannot be saved unasked is asked about
+    EXPECT_TRUE(answersCame(4));
     ASSERT_TRUE(frame && frame->getDoc());
-    EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd"))) << "the changes can still go elsewhere";
+    QDir(folder.path()).mkdir("sub");
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("sub/b.ofd"))) << "the changes can still go elsewhere";
+    ASSERT_TRUE(frame->getDoc()->movePage(3, 1));
+    QDir(folder.filePath("sub")).removeRecursively();
+    answerNext("OkBtn");
+    EXPECT_FALSE(frame->closeTab());
+    answerNext("NoBtn");
+    EXPECT_TRUE(goes(frame)) << "or be given up";
     EXPECT_TRUE(window->close());
 }
 

@@ -270,9 +270,13 @@ bool KWFixedChildFrame::settleChanges()
         askBeforeClosing();
         return false;
     }
+    const bool mayCancel = !m_document->foreignFile().isEmpty(); // then saving asks by itself
     if (saveForUser() && !m_document->isModified())
         return true;
-    m_window->onChildFrameClosed(this, false);
+    if (m_document && !mayCancel) // its place is gone or closed: nobody has to keep the window for that
+        askBeforeClosing();
+    else
+        m_window->onChildFrameClosed(this, false);
     return false;
 }
 
