@@ -72,7 +72,8 @@ QJsonObject KWComponentSession::create(const QJsonObject &request)
     if (nameOrClassId != m_factory.type.name && nameOrClassId != m_factory.type.classId) {
         if (!m_object && serveFromLibrary(nameOrClassId, request, &m_channel))
             return {};
-        return failure(QStringLiteral("this program serves %1").arg(m_factory.type.name));
+        return failure(QStringLiteral("%1 is not registered; this program serves %2")
+                           .arg(nameOrClassId, m_factory.type.name));
     }
     if (!m_object) {
         m_object.reset(m_factory.create());

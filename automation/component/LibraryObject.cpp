@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <memory>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -89,10 +90,23 @@ static QStringList declarationsOf(const QMetaObject &type)
     return all;
 }
 
+// A call may be waiting for the platform's user when its host goes. The window that asks him ends with this
+// process.
+static void endWithHost()
+{
+    std::thread([connection = fcntl(Connection, F_DUPFD_CLOEXEC, 10)] {
+        pollfd host{ connection, 0, 0 }; // tells only that it has closed
+        while (poll(&host, 1, -1) <= 0) { }
+        sleep(2); // what does not wait ends by itself
+        _exit(0);
+    }).detach();
+}
+
 int libraryMain(int argc, char **argv, const QString &nameOrClassId)
 {
     QApplication app(argc, argv);
     app.setQuitOnLastWindowClosed(false);
+    endWithHost();
     auto *socket = new QLocalSocket;
     socket->setSocketDescriptor(Connection);
     QFile sent;

@@ -115,6 +115,26 @@ int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
     return count;
 }
 
+kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
+{
+    kwpw_attachment *attachment = nullptr;
+    if (pdf_is_embedded_file(ctx, file)) {
+        pdf_embedded_file_params about = {};
+        pdf_get_embedded_file_params(ctx, file, &about);
+        attachment = ofd_new_attachment(ctx, about.filename ? about.filename : "", nullptr);
+        attachment->file = pdf_keep_obj(ctx, file);
+        attachment->size = sizeOf(ctx, file, about) / 1024;
+        attachment->created = about.created > 0 ? ofd_format_time(about.created) : "";
+        attachment->modified = about.modified > 0 ? ofd_format_time(about.modified) : "";
+    } else { // only named: it lies elsewhere
+        pdf_obj *name = pdf_dict_get(ctx, file, PDF_NAME(UF));
+        name = name ? name : pdf_is_dict(ctx, file) ? pdf_dict_get(ctx, file, PDF_NAME(F)) : file;
+        attachment = ofd_new_attachment(ctx, pdf_to_text_string(ctx, name), nullptr);
+    }
+    attachment->usage = "none";
+    return attachment;
+}
+
 kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
     pdf_obj *files = loadFiles(ctx, pdf);
@@ -122,16 +142,7 @@ kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int p
     fz_try(ctx)
     {
         pdf_obj *file = position < 0 ? nullptr : pdf_dict_get_val(ctx, files, position);
-        if (file && pdf_is_embedded_file(ctx, file)) {
-            pdf_embedded_file_params about = {};
-            pdf_get_embedded_file_params(ctx, file, &about);
-            attachment = ofd_new_attachment(ctx, about.filename ? about.filename : "", nullptr);
-            attachment->file = pdf_keep_obj(ctx, file);
-            attachment->size = sizeOf(ctx, file, about) / 1024;
-            attachment->created = about.created > 0 ? ofd_format_time(about.created) : "";
-            attachment->modified = about.modified > 0 ? ofd_format_time(about.modified) : "";
-            attachment->usage = "none";
-        }
+        attachment = file ? kw_pdf_new_attachment(ctx, file) : nullptr;
     }
     fz_always(ctx) pdf_drop_obj(ctx, files);
     fz_catch(ctx) fz_rethrow(ctx);

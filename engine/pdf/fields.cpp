@@ -1,6 +1,7 @@
 #include "engine/pdf/fields.h"
 
 #include "engine/fitz/ascii.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
 
 #include <cstdio>
@@ -29,6 +30,21 @@ void hideSecret(fz_context *ctx, pdf_annot *widget)
             asterisks[count++] = '*';
     asterisks[count] = 0;
     pdf_dict_put_text_string(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(V), asterisks);
+}
+
+// An option may have a name for programs beside the one that people read.
+void showLabel(fz_context *ctx, pdf_annot *widget)
+{
+    pdf_obj *const field = pdf_annot_obj(ctx, widget);
+    pdf_obj *const options = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt));
+    const char *const value = pdf_annot_field_value(ctx, widget);
+    for (int i = 0; value && i < pdf_array_len(ctx, options); ++i) {
+        pdf_obj *const option = pdf_array_get(ctx, options, i);
+        if (pdf_array_len(ctx, option) > 1 && !strcmp(value, pdf_array_get_text_string(ctx, option, 0))) {
+            pdf_dict_put_text_string(ctx, field, PDF_NAME(V), pdf_array_get_text_string(ctx, option, 1));
+            return;
+        }
+    }
 }
 
 bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
@@ -158,6 +174,8 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);
+        if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_COMBOBOX)
+            showLabel(ctx, widget);
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -264,4 +282,13 @@ fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
     fz_page *page = fz_load_page(ctx, doc, index);
     kw_pdf_fill_fields(ctx, page);
     return page;
+}
+
+bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field)
+{
+    const int unseen = PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    pdf_obj *const layer = pdf_dict_get(ctx, pdf_annot_obj(ctx, field), PDF_NAME(OC));
+    return pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE && !(pdf_annot_flags(ctx, field) & unseen)
+        && !pdf_is_ocg_hidden(ctx, pdf_annot_page(ctx, field)->doc, nullptr, "View", layer)
+        && !kw_pdf_is_below_mask(ctx, field);
 }

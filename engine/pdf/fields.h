@@ -13,4 +13,7 @@ bool kw_pdf_fill_fields(fz_context *ctx, fz_page *page);
 // As fz_load_page, ready to be drawn.
 fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index);
 
+// One that whoever reads the page sees and fills in: neither a seal, nor hidden, nor covered by a mask.
+bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field);
+
 #endif

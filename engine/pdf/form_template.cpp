@@ -4,6 +4,7 @@
 #include "engine/ofd/edit/form_fill.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/make_ofd.h"
 
@@ -187,7 +188,10 @@ void putValue(const Field &field)
     pdf_obj *value = pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, field.widget), PDF_NAME(V));
     const int count = pdf_array_len(ctx, value);
     if (!pdf_is_array(ctx, value)) {
-        const char *text = pdf_annot_field_value(ctx, field.widget);
+        // The field's picture knows a secret as asterisks, and a choice by what people read.
+        const char *text = pdf_widget_type(ctx, field.widget) == PDF_WIDGET_TYPE_COMBOBOX
+            ? pdf_to_text_string(ctx, value)
+            : pdf_annot_field_value(ctx, field.widget);
         if (text && *text)
             field.set("Value", text);
         return;
@@ -252,7 +256,7 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
 bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 {
     pdf_annot *widget = pdf_first_widget(ctx, page), *filled = widget;
-    while (filled && pdf_widget_type(ctx, filled) == PDF_WIDGET_TYPE_SIGNATURE)
+    while (filled && !kw_pdf_is_filled_in(ctx, filled))
         filled = pdf_next_widget(ctx, filled);
     if (!filled)
         return false;
@@ -262,7 +266,8 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
     fz_try(ctx)
     {
         for (int i = 0; widget; widget = pdf_next_widget(ctx, widget), ++i)
-            addField(ctx, form, { ctx, page, widget, i, number, nullptr });
+            if (kw_pdf_is_filled_in(ctx, widget))
+                addField(ctx, form, { ctx, page, widget, i, number, nullptr });
     }
     fz_always(ctx) ofd_drop_form(form);
     fz_catch(ctx) fz_rethrow(ctx);

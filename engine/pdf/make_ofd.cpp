@@ -1,11 +1,13 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/stored_jpx.h"
+#include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
@@ -15,6 +17,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
@@ -52,6 +55,8 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
             pdf_run_annot(ctx, field, device, ctm, nullptr);
             continue;
         }
+        if (!kw_pdf_is_filled_in(ctx, field))
+            continue;
         const bool round = pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON;
         const float width = pdf_annot_border(ctx, field);
         const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);
@@ -113,20 +118,14 @@ void watch(void *user, const char *message)
         memory->before(memory->user, message);
 }
 
+// All that matters of some annotations is what they say.
 int kindOf(fz_context *ctx, pdf_annot *annot)
 {
-    static const struct {
-        enum pdf_annot_type type;
-        kwpw_annot_kind kind;
-    } kinds[] = { { PDF_ANNOT_FREE_TEXT, KWPW_ANNOT_FREE_TEXT }, { PDF_ANNOT_LINE, KWPW_ANNOT_LINE },
-        { PDF_ANNOT_SQUARE, KWPW_ANNOT_RECTANGLE }, { PDF_ANNOT_CIRCLE, KWPW_ANNOT_ELLIPSE },
-        { PDF_ANNOT_POLYGON, KWPW_ANNOT_POLYGON }, { PDF_ANNOT_POLY_LINE, KWPW_ANNOT_POLY_LINE },
-        { PDF_ANNOT_HIGHLIGHT, KWPW_ANNOT_HIGHLIGHT }, { PDF_ANNOT_UNDERLINE, KWPW_ANNOT_UNDERLINE },
-        { PDF_ANNOT_SQUIGGLY, KWPW_ANNOT_SQUIGGLY }, { PDF_ANNOT_STRIKE_OUT, KWPW_ANNOT_STRIKE_OUT },
-        { PDF_ANNOT_INK, KWPW_ANNOT_PENCIL } };
     const int type = pdf_annot_type(ctx, annot);
-    for (const auto &row : kinds)
-        if (row.type == type)
+    if (type == PDF_ANNOT_CARET || type == PDF_ANNOT_FILE_ATTACHMENT)
+        return KWPW_ANNOT_NOTE_BOX;
+    for (const auto &row : kw_pdf_annot_kinds)
+        if (row.type == type && type != PDF_ANNOT_WATERMARK)
             return row.kind;
     return KWPW_ANNOT_STAMP;
 }
@@ -233,18 +232,25 @@ void runAnnot(
         run);
 }
 
-// Annotations stay what they are; links are actions of the page.
+// Annotations stay what they are, unless a mask covers a part of them; links are actions of the page.
 void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
-    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
-        const int type = pdf_annot_type(ctx, annot);
-        if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
-            continue;
-        ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
-        fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
-        fz_always(ctx) kw_drop_xml_tree(ctx, own);
-        fz_catch(ctx) fz_rethrow(ctx);
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, &page->super);
+    fz_try(ctx)
+    {
+        for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
+            const int type = pdf_annot_type(ctx, annot);
+            if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP
+                || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+                continue;
+            ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
+            fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
+            fz_always(ctx) kw_drop_xml_tree(ctx, own);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
     }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix ctm)
@@ -263,10 +269,41 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
     }
 }
 
+// Those of a PDF page: they hide nothing until the new one is printed.
+void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_matrix ctm)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page, true);
+    fz_path *path = nullptr;
+    fz_var(path);
+    fz_try(ctx)
+    {
+        for (const fz_rect &mask : *masks) {
+            path = fz_new_path(ctx);
+            fz_rectto(ctx, path, mask.x0, mask.y0, mask.x1, mask.y1);
+            const float white = 1;
+            writeAnnot(ctx, making,
+                { KWPW_ANNOT_PAPER_MASK, fz_transform_rect(mask, ctm), nullptr, nullptr, 0, true, false,
+                    nullptr, nullptr },
+                [&](fz_device *to) {
+                    fz_fill_path(
+                        ctx, to, path, 0, ctm, fz_device_gray(ctx), &white, 1, fz_default_color_params);
+                });
+            fz_drop_path(ctx, path);
+            path = nullptr;
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_path(ctx, path);
+        delete masks;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_cookie *cookie)
 {
     kw_pdf_fill_fields(ctx, page);
-    const bool masked = kw_has_masks(ctx, page);
+    const bool masked = kw_is_masked(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
@@ -276,7 +313,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         const bool package = page->run_page_contents == ofd_run_page_contents, whole = !package && masked;
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (whole)
-            kw_run_page_out(ctx, page, device, ctm, fields);
+            kw_run_page_out(ctx, page, device, ctm, fields, false);
         else
             fz_run_page_contents(ctx, page, device, ctm, cookie);
         if (!fields)
@@ -285,10 +322,11 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
             fz_run_page_widgets(ctx, page, device, ctm, cookie);
         if (package) // its masks come along
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
-        else if (pdf && !whole)
+        else if (pdf)
             runAnnots(ctx, making, pdf, device, ctm);
-        else if (!whole)
+        else
             fz_run_page_annots(ctx, page, device, ctm, cookie);
+        writePaperMasks(ctx, making, page, ctm);
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))
             return;
@@ -333,6 +371,28 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
         if (fz_caught(ctx) == FZ_ERROR_MEMORY)
             fz_rethrow(ctx);
         fz_warn(ctx, "the links of a page were left out: %s", fz_caught_message(ctx));
+    }
+}
+
+// Files that are pinned to the page.
+void addFiles(fz_context *ctx, const Making &making, fz_page *page)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    for (pdf_annot *pin = pdf ? pdf_first_annot(ctx, pdf) : nullptr; pin; pin = pdf_next_annot(ctx, pin)) {
+        pdf_obj *const file = pdf_dict_get(ctx, pdf_annot_obj(ctx, pin), PDF_NAME(FS));
+        if (pdf_annot_type(ctx, pin) != PDF_ANNOT_FILE_ATTACHMENT || !pdf_is_embedded_file(ctx, file)
+            || pdf_annot_flags(ctx, pin) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)
+            || kw_pdf_is_below_mask(ctx, pin))
+            continue;
+        kwpw_attachment *attachment = kw_pdf_new_attachment(ctx, file);
+        fz_try(ctx)
+        {
+            attachment->content = pdf_load_embedded_file_contents(ctx, file);
+            if (ofd_add_attachment(ctx, ofd_written_document(making.writer), attachment, ATTACHMENT_RENAME))
+                ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
+        }
+        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
+        fz_catch(ctx) fz_rethrow(ctx);
     }
 }
 
@@ -409,6 +469,7 @@ int ofd_make_pages(
                 if (missing)
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
+                addFiles(ctx, *making, page);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);

@@ -105,31 +105,32 @@ bool isPartOfPage(const ofd_annot *annot, int making)
     }
 }
 
-// A page with masks becomes a picture, with all that stands on it.
-bool isMasked(fz_context *ctx, fz_page *page)
-{
-    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-    const bool any = !masks->empty();
-    delete masks;
-    return any;
-}
-
-// Without the annotations that stay such.
+// Of all annotations those that belong to the page. One with masks becomes a picture, with what they cover in
+// part.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
 {
     kw_pdf_fill_fields(ctx, page);
-    ofd_page *const ofd = isMasked(ctx, page) ? nullptr : packagePage(page);
+    ofd_page *const ofd = packagePage(page);
+    const bool masked = kw_is_masked(ctx, page);
     return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
+        if (!ofd || masked)
+            kw_run_page_out(ctx, page, device, fz_identity, true, !ofd);
         if (!ofd)
-            return kw_run_page_out(ctx, page, device, fz_identity);
+            return;
+        const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
         fz_cookie cookie = {};
-        kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
-            fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+        fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
+            if (!masked)
+                fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
             for (ofd_annot *annot : ofd->annots)
-                if (annot->visible && !annot->hidden && isPartOfPage(annot, making))
+                if (annot->visible && !annot->hidden && isPartOfPage(annot, making)
+                    && kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
                     ofd_run_page(ctx, ofd, device, fz_identity, &cookie, "View", 0, annot);
-            fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
+            if (!masked)
+                fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
         });
+        fz_always(ctx) delete masks;
+        fz_catch(ctx) fz_rethrow(ctx);
         kw_check_readable(ctx, page, &cookie, nullptr); // a package's page is read as a whole or not at all
     });
 }
@@ -223,14 +224,16 @@ void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *
 }
 
 // Onto the last page, which was made of this one.
-void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, const ofd_page *source)
+void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, ofd_page *source)
 {
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, &source->super);
     pdf_page *page = nullptr;
     fz_var(page);
     fz_try(ctx)
     {
         for (ofd_annot *annot : source->annots) {
-            if (annot->hidden || !annot->visible || isPartOfPage(annot, maker->making))
+            if (annot->hidden || !annot->visible || isPartOfPage(annot, maker->making)
+                || !kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
                 continue;
             if (!page)
                 page = pdf_load_page(ctx, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
@@ -239,6 +242,7 @@ void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, const ofd_page *source)
     }
     fz_always(ctx)
     {
+        delete masks;
         if (page)
             fz_drop_page(ctx, &page->super);
     }
@@ -255,7 +259,7 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
-        if (packagePage(page) && !isMasked(ctx, page))
+        if (packagePage(page))
             copyAnnots(ctx, maker, packagePage(page));
         kw_pdf_copy_paper_masks(ctx, page, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
     }

@@ -5,6 +5,7 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/whole_page.h"
@@ -34,6 +35,12 @@ template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use 
         if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
             use(annot);
     }
+}
+
+// Else it is one for paper, or hidden.
+bool isSeen(fz_context *ctx, pdf_annot *mask)
+{
+    return !(pdf_annot_flags(ctx, mask) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW));
 }
 
 // ---- the text beside the masks ----
@@ -151,10 +158,12 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
 
 } // namespace
 
-std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
+std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
 {
     auto *places = new std::vector<fz_rect>;
     if (const ofd_page *own = packagePage(page)) {
+        if (paper)
+            return places;
         ofd_add_masks(own, places);
         const float scale = ofd_mm_to_px(own->doc, 1);
         for (fz_rect &place : *places)
@@ -162,7 +171,8 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
         return places;
     }
     fz_try(ctx) forEachMask(ctx, page, [&](pdf_annot *annot) {
-        if (!(pdf_annot_flags(ctx, annot) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)))
+        if (paper ? !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN)
+                  : isSeen(ctx, annot))
             places->push_back(pdf_bound_annot(ctx, annot));
     });
     fz_catch(ctx)
@@ -171,6 +181,14 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
         fz_rethrow(ctx);
     }
     return places;
+}
+
+bool kw_is_masked(fz_context *ctx, fz_page *page)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    const bool any = !masks->empty();
+    delete masks;
+    return any;
 }
 
 bool kw_has_masks(fz_context *ctx, fz_page *page)
@@ -187,9 +205,68 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     return any;
 }
 
-void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
 {
-    fz_display_list *list = kw_record_whole_page(ctx, page, fields);
+    if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
+        return false;
+    pdf_page *const page = pdf_annot_page(ctx, field);
+    pdf_obj *const order = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    const fz_rect place = pdf_bound_annot(ctx, field);
+    bool below = false;
+    forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
+        below = below
+            || ((paper || isSeen(ctx, mask))
+                && !fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
+                && pdf_array_find(ctx, order, pdf_annot_obj(ctx, field))
+                    < pdf_array_find(ctx, order, pdf_annot_obj(ctx, mask)));
+    });
+    return below;
+}
+
+void kw_run_fields(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    if (!pdf || !kw_has_masks(ctx, page)) {
+        if (!below)
+            fz_run_page_widgets(ctx, page, device, ctm, cookie);
+        return;
+    }
+    for (pdf_annot *field = pdf_first_widget(ctx, pdf); field && !(cookie && cookie->abort);
+         field = pdf_next_widget(ctx, field))
+        if (kw_pdf_is_below_mask(ctx, field) == below)
+            pdf_run_annot(ctx, field, device, ctm, cookie);
+}
+
+bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place)
+{
+    return std::all_of(masks.begin(), masks.end(),
+        [place](const fz_rect &mask) { return fz_is_empty_rect(fz_intersect_rect(mask, place)); });
+}
+
+void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz_cookie *cookie)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    fz_try(ctx)
+    {
+        if (const ofd_page *own = packagePage(page))
+            for (ofd_annot *annot : own->annots)
+                if (annot->visible && !annot->hidden && !kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
+                    ofd_run_page(ctx, annot->page, device, fz_identity, cookie, "View", 0, annot);
+        for (pdf_annot *annot = pdf ? pdf_first_annot(ctx, pdf) : nullptr; annot;
+             annot = pdf_next_annot(ctx, annot))
+            if (!kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+                pdf_run_annot(ctx, annot, device, fz_identity, cookie);
+    }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_run_page_out(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
+{
+    fz_display_list *list = kw_record_whole_page(ctx, page, fields, annots);
     std::vector<fz_rect> *masks = nullptr;
     fz_cookie cookie = {};
     fz_var(masks);

@@ -7,14 +7,30 @@
 
 #include <vector>
 
-// The places that are covered on the screen, in points of the page as it is shown. The caller deletes them.
-std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page);
+// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone, for
+// PDF pages. The caller deletes them.
+std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
+bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
-// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes a picture of what the screen
-// shows, over the text that is not covered. `fields`: with what stands in form fields.
-void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true);
+// Form fields stand over the annotations of their page, but not over a mask that was put on them: those are
+// drawn `below` the annotations, all others above. So are seals, which nobody hides. `paper`: masks for paper
+// count, too.
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper = false);
+void kw_run_fields(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below);
+
+// An annotation that is drawn there, in points of the page as it is shown, stays one in a file of another
+// kind; all others, which a mask covers in part, are run by the second function.
+bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place);
+void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz_cookie *cookie);
+
+// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
+// a picture of what the screen shows, over the text that is not covered. `fields`, `annots`: with the form
+// fields and the annotations beside the masks.
+void kw_run_page_out(
+    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true, bool annots = true);
 
 // A mask for paper hides nothing on the screen: it goes with the page, from that of a package to the one in a
 // PDF document that was drawn from it.

@@ -109,8 +109,9 @@ pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
     return copy;
 }
 
-void addCopy(
-    fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list, pdf_obj *copy)
+// `place` is that of the original among its page's annotations: they cover each other in this order.
+void addCopy(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list, int place,
+    pdf_obj *copy)
 {
     pdf_obj *grafted = nullptr;
     fz_var(grafted);
@@ -118,7 +119,7 @@ void addCopy(
     {
         grafted = pdf_graft_mapped_object(ctx, map, copy);
         pdf_dict_put(ctx, grafted, PDF_NAME(P), page);
-        pdf_array_push_drop(ctx, list, pdf_add_object(ctx, pdf, grafted));
+        pdf_array_put_drop(ctx, list, place, pdf_add_object(ctx, pdf, grafted));
     }
     fz_always(ctx)
     {
@@ -130,7 +131,7 @@ void addCopy(
 
 // MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view. A
 // map that knows the document without them refuses them.
-void addField(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list,
+void addField(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list, int place,
     pdf_annot *field, kw_pdf_field_copies *copies)
 {
     pdf_obj *original = pdf_annot_obj(ctx, field);
@@ -142,33 +143,42 @@ void addField(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *p
         if (looks)
             pdf_dict_put_drop(ctx, copy, PDF_NAME(AP), pdf_graft_mapped_object(ctx, map, looks));
         else if (pdf_obj *picture = copy ? nullptr : pictureOfField(ctx, original))
-            addCopy(ctx, pdf, map, page, list, picture);
+            addCopy(ctx, pdf, map, page, list, place, picture);
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
     fz_catch(ctx) fz_rethrow(ctx);
     if (copy) {
         pdf_dict_put(ctx, copy, PDF_NAME(P), page);
-        pdf_array_push(ctx, list, copy);
+        pdf_array_put(ctx, list, place, copy);
     }
 }
 
 // Within one document fields stay with their first page.
-void addFields(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list, pdf_page *source,
-    kw_pdf_field_copies *copies)
+void addFields(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *annots, pdf_obj *list,
+    pdf_page *source, kw_pdf_field_copies *copies)
 {
+    const int count = pdf_array_len(ctx, annots);
+    int next = 0;
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
     fz_try(ctx)
     {
-        for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field))
+        for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
+            int place = next; // both stand in one order
+            while (place < count
+                && pdf_objcmp_resolve(ctx, pdf_array_get(ctx, annots, place), pdf_annot_obj(ctx, field)))
+                ++place;
+            next = place < count ? place + 1 : next;
             if (copies || pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE)
-                addField(ctx, pdf, map, page, list, field, copies);
+                addField(ctx, pdf, map, page, list, std::min(place, pdf_array_len(ctx, list)), field, copies);
+        }
     }
     fz_always(ctx) pdf_drop_graft_map(ctx, map);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
-// copies between two. The source is null when its fields were copied before.
+// copies between two. The source is null when its fields were copied before. What has no copy leaves its
+// place empty, until `relink`.
 void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *annots,
     pdf_page *source, kw_pdf_field_copies *copies)
 {
@@ -178,11 +188,12 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
     {
         for (int i = 0; i < count; ++i) {
             pdf_obj *annot = pdf_array_get(ctx, annots, i);
+            pdf_array_push(ctx, list, PDF_NULL);
             if (pdf_is_dict(ctx, annot) && !isField(ctx, annot))
-                addCopy(ctx, pdf, map, page, list, copyWithoutLinks(ctx, annot));
+                addCopy(ctx, pdf, map, page, list, i, copyWithoutLinks(ctx, annot));
         }
         if (source)
-            addFields(ctx, pdf, page, list, source, copies);
+            addFields(ctx, pdf, page, annots, list, source, copies);
         pdf_dict_put(ctx, page, PDF_NAME(Annots), list);
     }
     fz_always(ctx) pdf_drop_obj(ctx, list);
@@ -196,21 +207,15 @@ void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *sou
     const Place &newPlace)
 {
     pdf_obj *copies = pdf_dict_get(ctx, page, PDF_NAME(Annots));
-    int at = 0;
-    for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
-        pdf_obj *annot = pdf_array_get(ctx, annots, i);
-        if (!pdf_is_dict(ctx, annot) || isField(ctx, annot)) // these were not copied in this order
-            continue;
-        pdf_obj *dest = kw_pdf_held_dest(ctx, annot);
+    for (int i = pdf_array_len(ctx, copies) - 1; i >= 0; --i) {
+        pdf_obj *annot = pdf_array_get(ctx, annots, i), *copy = pdf_array_get(ctx, copies, i);
+        pdf_obj *dest = isField(ctx, annot) ? nullptr : kw_pdf_held_dest(ctx, annot);
         fz_link_dest place = kw_pdf_read_dest(ctx, source, dest);
         place.loc.page = place.loc.page < 0 ? -1 : newPlace(place.loc.page);
-        if (dest && place.loc.page < 0) {
-            pdf_array_delete(ctx, copies, at);
-            continue;
-        }
-        if (dest)
-            kw_pdf_put_dest(ctx, pdf, pdf_array_get(ctx, copies, at), place);
-        ++at;
+        if (!pdf_is_dict(ctx, copy) || (dest && place.loc.page < 0))
+            pdf_array_delete(ctx, copies, i);
+        else if (dest)
+            kw_pdf_put_dest(ctx, pdf, copy, place);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/masks.h"
 
 void kw_check_readable(
     fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list)
@@ -13,7 +14,7 @@ void kw_check_readable(
             package ? reinterpret_cast<const ofd_page *>(page)->fix->number : page->number + 1);
 }
 
-fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields)
+fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)
 {
     fz_cookie cookie = {};
     fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page));
@@ -24,9 +25,13 @@ fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool field
         device = fz_new_list_device(ctx, list);
         kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
             fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
-            fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+            kw_run_fields(ctx, page, device, fz_identity, &cookie, true);
+            if (annots)
+                fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+            else
+                kw_run_covered_annots(ctx, page, device, &cookie);
             if (fields)
-                fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
+                kw_run_fields(ctx, page, device, fz_identity, &cookie, false);
         });
         fz_close_device(ctx, device);
         if (cookie.incomplete)

@@ -9,7 +9,8 @@
 // those count as unreadable that came out empty.
 void kw_check_readable(
     fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list);
-// All that the page shows, `fields`: with what stands in form fields. It has as much time as in a window.
-fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields = true);
+// All that the page shows, `fields`, `annots`: also those that no mask covers. It has as much time as in a
+// window.
+fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields = true, bool annots = true);
 
 #endif

@@ -7,6 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/records/text.h"
 #include "engine/table/drawn_last.h"
@@ -58,12 +59,13 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
     {
         device = fz_new_list_device(ctx, list);
         fz_run_page_contents(ctx, page->page, device, fz_identity, &page->cookie);
+        kw_run_fields(ctx, page->page, device, fz_identity, &page->cookie, true);
         if (!page->doc->hide_annots && page->sheet)
             kw_pdf_run_shown_annots(
                 ctx, pdf_page_from_fz_page(ctx, page->page), page->sheet, device, &page->cookie);
         else if (!page->doc->hide_annots)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
-        fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
+        kw_run_fields(ctx, page->page, device, fz_identity, &page->cookie, false);
         fz_close_device(ctx, device);
         kw_check_readable(ctx, page->page, &page->cookie, list);
     }

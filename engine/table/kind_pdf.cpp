@@ -7,6 +7,7 @@
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -238,12 +239,15 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     kw_pdf_fill_fields(ctx, job->page);
     if (flags & PRINT_CONTENT)
         pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", cookie);
+    const auto printFields = [&](bool below) {
+        for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
+            if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget, true) == below)
+                pdf_run_annot(ctx, widget, device, fz_identity, cookie);
+    };
+    printFields(true);
     if (flags & PRINT_ANNOTS)
         pdf_run_page_annots_with_usage(ctx, page, device, fz_identity, "Print", cookie);
-    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
-        if (isPrinted(ctx, widget, flags))
-            pdf_run_annot(ctx, widget, device, fz_identity, cookie);
-    }
+    printFields(false);
 }
 
 // ---- fonts and actions ----

@@ -12,9 +12,11 @@
 #include <QLibrary>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include "automation/component/KWComponentLibrary.h"
 #include "base/KWMethodCall.h"
+#include "tests/automation/display.h"
 #include "tests/automation/plain_host.h"
 
 static const char testPin[] = "97\"53\\10";
@@ -162,4 +164,37 @@ TEST_F(SealControl, isFoundOnlyWhileItIsRegistered)
     QString error;
     EXPECT_EQ(kwLoadComponent(controlName, nullptr, &error), nullptr);
     EXPECT_FALSE(error.isEmpty());
+}
+
+// Of this build, started for the socket.
+static int servingProcesses()
+{
+    const QByteArray command = QFile::encodeName(
+        QFileInfo(qEnvironmentVariable("KW_INST") + "/quorelreader/QuorelReaderAPI").canonicalFilePath());
+    int count = 0;
+    for (const QString &process : QDir("/proc").entryList(QDir::Dirs)) {
+        QFile arguments("/proc/" + process + "/cmdline");
+        if (arguments.open(QIODevice::ReadOnly))
+            count += arguments.readAll().startsWith(command + '\0' + "-library");
+    }
+    return count;
+}
+
+TEST_F(SealControl, asksNobodyForAPinWhenTheHostHasGone)
+{
+    const TestDisplay shown;
+    const QByteArray display = qgetenv("DISPLAY");
+    qputenv("DISPLAY", shown.name);
+    qputenv("QT_QPA_PLATFORM", "xcb");
+    auto host = std::make_unique<PlainHost>();
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("DISPLAY", display);
+    host->ask(R"({"create": "YMARKSEALAPI.yMarkSealAPICtrl.1"})");
+    host->send(R"({"call": "SignData", "args": ["UK00000001", "5ZCI", 1]})");
+    EXPECT_FALSE(host->socket.waitForReadyRead(1500)) << "the user has not typed it yet";
+    EXPECT_EQ(servingProcesses(), 1);
+    host.reset();
+    for (int i = 0; i < 100 && servingProcesses() > 0; ++i)
+        QThread::msleep(100);
+    EXPECT_EQ(servingProcesses(), 0);
 }

@@ -105,6 +105,26 @@ TEST_F(Attachments, AreListedWithoutTheirContent)
     ops->attachment_release(doc, film);
 }
 
+TEST_F(Attachments, GoAlongAlsoFromPagesAndBehindOneThatLiesElsewhere)
+{
+    const std::string pdf = writeFile("address.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a) 4 0 R(b) 5 0 "
+        "R]>>>>>>endobj\n"
+        "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R/Annots[<</Subtype/FileAttachment/Rect[0 0 9 9]/FS 7 0 "
+        "R>>]>>endobj\n"
+        "4 0 obj<</Type/Filespec/FS/URL/F(http://a/b)>>endobj\n"
+        "5 0 obj<</Type/Filespec/F(one.txt)/EF<</F 6 0 R>>>>endobj\n"
+        "6 0 obj<</Type/EmbeddedFile/Length 3>>stream\none\nendstream endobj\n"
+        "7 0 obj<</Type/Filespec/F(two.txt)/EF<</F 8 0 R>>>>endobj\n"
+        "8 0 obj<</Type/EmbeddedFile/Length 3>>stream\ntwo\nendstream endobj\n"
+        "trailer<</Root 1 0 R>>\n");
+    const std::string target = testFolder() + "/address.ofd";
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    open(target);
+    EXPECT_EQ(list(), "two.txt:two one.txt:one ");
+}
+
 // Each node of the name tree holds the next one twice: there are 2^40 ways through them.
 TEST_F(Attachments, OfATangledPdfAreFoundAtOnce)
 {

@@ -261,6 +261,29 @@ TEST_F(MakeOfd, KeepsAnnotations)
     ops->drop_page(page);
 }
 
+// There and back, also where stamps become content.
+TEST_F(MakeOfd, KeepsWhatNotesSay)
+{
+    const std::string pdf = pdfFile({ "" },
+        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First)/F 4>>"
+        "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4>>]");
+    const std::string back = testFolder() + "/back.pdf";
+    ASSERT_EQ(ops->library_init(0, 0), 0);
+    ops->library_set_option_a(2);
+    convert(pdf);
+    EXPECT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    ops->library_release();
+    for (const std::string &file : { target, back }) {
+        open(file);
+        kwpw_page *page = ops->load_page(doc, 1);
+        std::string notes;
+        for (kwpw_annot *note = ops->page_first_annot(page); note; note = ops->annot_next(note))
+            notes += ops->annot_get_remark(note) + std::string(" ");
+        EXPECT_EQ(notes, "First Second ") << file;
+        ops->drop_page(page);
+    }
+}
+
 TEST_F(MakeOfd, TakesStampsForContentWhenTheOptionsSaySo)
 {
     const std::string pdf = pdfFile({ "" }, "/Annots[<</Subtype/Stamp/Name/Draft/F 4/Rect[9 9 190 90]>>]");
@@ -383,19 +406,21 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
     const std::string fields
         = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(bold)/DA(/B 12 Tf 1 0 0 rg)/Rect[9 70 90 "
           "90]/DR<</Font<</B<</Type/Font/BaseFont/ABCDEF+Song-BoldItalic>>>>>>>>"
-          "<</Subtype/Widget/FT/Ch/T(b)/V(y)/Opt[[(x)(Ex)][(y)(Why)]]/Rect[9 9 90 60]>>]";
+          "<</Subtype/Widget/FT/Ch/T(b)/V(y)/Opt[[(x)(Ex)][(y)(Why)]]/Rect[9 9 90 60]>>"
+          "<</Subtype/Widget/FT/Ch/Ff 131072/T(c)/V(n)/Opt[[(n)(Nay)]]/Rect[99 9 190 60]>>]";
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(convert(pdf)), "bold\n\nEx\n\nWhy\n\n");
+    EXPECT_EQ(text(convert(pdf)), "bold\n\nEx\n\nWhy\nNay\n\n");
     kwpw_template *form = ops->template_open(doc, 1);
-    ASSERT_EQ(ops->template_field_count(form), 2);
+    ASSERT_EQ(ops->template_field_count(form), 3);
     const std::vector<const char *> expected[] = {
         { "FontName=\"Song\"", "Italic=\"true\"", "Weight=\"700\"", "Mono=\"false\"",
             "FontColor=\"255 0 0\"" },
         { "Value=\"y\"", ">x</value>", ">y</value>" },
+        { "Value=\"n\"", ">n</value>" },
     };
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < 3; ++i) {
         char *xml = nullptr;
         EXPECT_TRUE(ops->template_get_field(form, i, &xml));
         for (const char *part : expected[i])
@@ -403,6 +428,20 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
         ops->free(xml);
     }
     ops->template_close(form);
+}
+
+TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
+{
+    const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(hidden)/F 2/Rect[9 70 90 "
+                               "90]/MK<</BG[0]>>>>"
+                               "<</Subtype/Widget/FT/Tx/T(b)/V(shown)/Rect[9 9 90 40]>>]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+    const std::string pdf = writeFile("form.pdf", bytes);
+    EXPECT_EQ(text(convert(pdf)), "shown\n\n");
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 30, 25), "ffffff"); // nor its frame
+    ops->drop_page(page);
 }
 
 TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)

@@ -1,4 +1,5 @@
 // What somebody has covered stays covered on every road out of a document.
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
 namespace {
@@ -140,7 +141,9 @@ TEST_F(Masks, ForPaperGoAlongToOtherFiles)
     const std::string joined = testFolder() + "/joined.ofd", names = source + '\0';
     ASSERT_EQ(
         ops->document_convert_files(joined.c_str(), "ofd", "", names.data(), int(names.size())), KWPW_OK);
-    for (const std::string &file : { source, pdf, joined }) {
+    const std::string back = testFolder() + "/back.ofd";
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), back.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { source, pdf, joined, back }) {
         EXPECT_TRUE(has(textOfFile(file), "secret")) << file;
         EXPECT_TRUE(showsInk(file, 5, 14)) << file;
         open(file);
@@ -152,5 +155,56 @@ TEST_F(Masks, ForPaperGoAlongToOtherFiles)
         EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
         EXPECT_FALSE(showsInk(print, 5, 14)) << file;
         EXPECT_TRUE(showsInk(print, 25, 35)) << file;
+    }
+}
+
+// In its document, in one of another kind, and where its page is copied into another of its own.
+TEST_F(Masks, CoverFormFields)
+{
+    std::string bytes = readFile(PdfFile({ "1 g" }, 50, 50, "/AcroForm<</Fields[31 0 R 32 0 R]>>").name);
+    bytes.replace(bytes.find("/Resources"), 10, "/Annots[31 0 R 32 0 R]/Resources");
+    bytes.insert(bytes.find("xref"),
+        "31 0 obj<</Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[9 108 130 130]>>endobj\n"
+        "32 0 obj<</Subtype/Widget/FT/Tx/T(b)/V(public)/F 4/Rect[9 40 130 62]>>endobj\n");
+    openMasked(writeFile("form.pdf", bytes), KWPW_ANNOT_SCREEN_MASK);
+    const std::string own = testFolder() + "/own.pdf", other = testFolder() + "/other.ofd",
+                      copied = testFolder() + "/copied.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, own.c_str()), KWPW_OK);
+    ASSERT_EQ(ops->document_convert(doc, other.c_str(), "ofd", 1), KWPW_OK);
+    EXPECT_FALSE(has(textOfFile(other), "secret"));
+    EXPECT_TRUE(has(textOfFile(other), "public"));
+    open(plainPdf());
+    ASSERT_EQ(ops->insert_page_from_file(doc, own.c_str(), nullptr, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, copied.c_str()), KWPW_OK);
+    for (const std::string &file : { own, other, copied }) {
+        EXPECT_FALSE(showsInk(file, 2, 14)) << file;
+        EXPECT_TRUE(showsInk(file, 28, 36)) << file;
+    }
+}
+
+TEST_F(Masks, LeaveTheAnnotationsBesideThem)
+{
+    const float red[] = { 1, 0, 0, 1 };
+    for (const std::string &source : { plainPackage(), plainPdf() }) {
+        openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+        kwpw_page *page = ops->load_page(doc, 1);
+        for (const int top : { 12, 30 }) { // the first reaches under the mask
+            kwpw_annot *annot = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+            const float left = 5 * px, right = 20 * px, y = float(top) * px;
+            EXPECT_EQ(ops->annot_set_rect(annot, left, y, right, y + 20), KWPW_OK);
+            EXPECT_EQ(ops->annot_set_rectangle_path(annot, left, y, right, y + 20), KWPW_OK);
+            EXPECT_EQ(ops->annot_set_fill_color(annot, red, 4), KWPW_OK);
+            EXPECT_EQ(ops->annot_set_remark(annot, std::to_string(top).c_str()), KWPW_OK);
+            EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        }
+        ops->drop_page(page);
+        const std::string format = source.back() == 'f' ? "ofd" : "pdf",
+                          target = testFolder() + "/." + format;
+        ASSERT_EQ(ops->document_convert(doc, target.c_str(), format.c_str(), 1), KWPW_OK);
+        open(target);
+        page = ops->load_page(doc, 1);
+        ASSERT_EQ(ops->page_count_annots(page), 1) << source;
+        EXPECT_STREQ(ops->annot_get_remark(ops->page_first_annot(page)), "30");
+        ops->drop_page(page);
     }
 }

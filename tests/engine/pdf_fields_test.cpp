@@ -87,6 +87,7 @@ TEST_F(PdfFields, HideSecretsAndTellWhatIsChosen)
     } cases[] = {
         { "/FT/Tx/Ff 8192/V(secret)", "******" },
         { "/FT/Ch/Opt[(one)(two)(three)]/V(two)", "one two three" },
+        { "/FT/Ch/Ff 131072/Opt[[(a)(one)][(b)(two)]]/V(b)", "two" },
         { "/FT/Ch/Ff 2097152/Opt[[(a)(one)][(b)(two)][(c)(three)]]/V[(a)(c)]", "one two three" },
         { "/FT/Ch/Opt[(one)(two)]", "one two" },
         { "/FT/Ch/Ff 131072/Opt[(one)(two)]/V(two)", "two" },

@@ -349,6 +349,19 @@ TEST_F(DocumentWindow, aNameDecidesTheFormatOfACopy)
     EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
 }
 
+TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd")));
+    EXPECT_EQ(kwGlobal()->lastSaveFilePath(), folder.path());
+    window->setAttribute(Qt::WA_DontShowOnScreen);
+    ASSERT_TRUE(QDir(folder.path()).mkdir("batch"));
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("batch/c.ofd")));
+    openPages(1, "d.ofd");
+    EXPECT_EQ(kwGlobal()->lastSaveFilePath(), folder.path());
+    EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
+}
+
 TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
 {
     IKWFixedChildFrame *frame = openPages(2);

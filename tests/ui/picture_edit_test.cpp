@@ -120,6 +120,32 @@ TEST(PictureFrame, TurnsAndCrops)
     EXPECT_FALSE(view.scene->openEditor());
 }
 
+TEST(PictureFrame, ACropToNothingLeavesThePictureAsItWas)
+{
+    struct Watch : QObject {
+        bool painted = false;
+        bool eventFilter(QObject *, QEvent *event) override
+        {
+            painted = painted || event->type() == QEvent::Paint;
+            return false;
+        }
+    } watch;
+    PictureView view;
+    view.show();
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));
+    view.editor->setCropping(true);
+    const QPoint from = view.seenAt(250, 310), to = view.seenAt(250, 340);
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, from);
+    QMouseEvent move(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(view.viewport(), &move);
+    QTest::qWait(50);
+    view.viewport()->installEventFilter(&watch);
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, to);
+    QTest::qWait(50);
+    EXPECT_TRUE(watch.painted) << "what is cut off stays dark";
+    EXPECT_TRUE(near(view.rect(), QRect(200, 300, 100, 60)));
+}
+
 TEST(PictureFrame, EscapeTakesBackOneStepAfterTheOther)
 {
     using namespace ObjectProperty;

@@ -12,6 +12,7 @@
 #include <QVBoxLayout>
 
 #include "ui/widgets/AccessibleNames.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/CSmoothPen.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWButton.h"
@@ -97,6 +98,27 @@ TEST(Dialog, ScrollsOnALowScreenAndKeepsItsButtonsInSight)
     EXPECT_TRUE(dialog.rect().contains(QRect(ok->mapTo(&dialog, { 0, 0 }), ok->size())));
     EXPECT_EQ(high->height(), 3000);
     EXPECT_TRUE(content->isVisible());
+}
+
+// One process serves the hosts of a user: some show him the reader, others work unseen.
+TEST(Attendance, ACallOverAnUnseenWindowTakesNoQuestionFromAnotherWindowsUser)
+{
+    QWidget unseen, seen;
+    unseen.setAttribute(Qt::WA_DontShowOnScreen);
+    seen.setAttribute(Qt::WA_ShowWithoutActivating);
+    unseen.show();
+    seen.show();
+    const HostCall call(&unseen);
+    EXPECT_EQ(windowInFront(), &unseen);
+    QEventLoop waiting;
+    QWidget *meanwhile = nullptr;
+    QTimer::singleShot(0, [&] {
+        meanwhile = windowInFront();
+        waiting.quit();
+    });
+    waiting.exec();
+    EXPECT_EQ(meanwhile, &seen);
+    EXPECT_EQ(windowInFront(), &unseen);
 }
 
 TEST(ScreenReader, HearsWhatPicturesStandFor)

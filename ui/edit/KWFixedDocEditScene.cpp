@@ -218,7 +218,8 @@ bool KWFixedDocEditScene::mouseRelease(QMouseEvent *event)
     m_pressed = nullptr;
     if (frame && event->button() == Qt::LeftButton)
         frame->mouseRelease(event);
-    if (frame && !m_chosen) // it was moved
+    view()->viewport()->update(); // a drag that changed nothing leaves no trace
+    if (frame && !m_chosen)       // it was moved
         m_chosen = frameAt(event->pos());
     return true;
 }

@@ -8,6 +8,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/Attendance.h"
 
 KWAbstractFrame::KWAbstractFrame(IKWMainWindow *window)
     : m_window(window)
@@ -34,7 +35,7 @@ bool KWAbstractFrame::createChildFrame(IKWDocument *document, bool creationFlag)
     m_window->addChildFrame(frame, true);
     if (const int flags = tabFlags(document))
         m_window->addTabFlags(frame, flags);
-    if (!creationFlag) {
+    if (!creationFlag && !isUnattended(frame)) { // else it is no document of the user's
         const QString name = frame->infoText(BareFileName);
         m_window->globalManager()->recentFileManager()->addRecentFile(
             name, frame->infoText(PlainFilePath), QFileInfo(name).suffix().toLower());

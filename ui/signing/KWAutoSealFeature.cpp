@@ -18,6 +18,7 @@
 using Feature = KWAutoSealFeature;
 
 static const QString title = QStringLiteral("提示"), cloudProvider = QStringLiteral("ymarkcloud");
+static const char noPlace[] = "没有找到签章位置";
 
 namespace {
 
@@ -174,7 +175,7 @@ bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &
     const QPointer<IKWDocument> asked(document());
     const auto isThere = [&] { return alive && asked && asked == document(); };
     if (places.isEmpty())
-        return refuse("没有找到签章位置");
+        return refuse(noPlace);
     int made = 0;
     while (made < places.size() && sign(places[made].page, topLeft(seal, places[made].point), seal))
         ++made;
@@ -208,7 +209,8 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     int mode, int page, const QString &pos, const QString &param)
 {
     KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
-    if (!document() || page < 1 || page > document()->pageCount() || !mayBegin())
+    const bool hasPage = document() && page >= 1 && page <= document()->pageCount();
+    if (!(hasPage || refuse(noPlace)) || !mayBegin())
         return -1;
     const Login login(document(), keySN, pin, sealIndex.toInt());
     stSealData seal;
@@ -222,10 +224,10 @@ bool KWAutoSealFeature::signOnPages(
     const int atPoint = 1, atPercent = 2;
     if ((mode != atPoint && mode != atPercent) || startPage < 1 || endPage < startPage
         || endPage > document()->pageCount())
-        return false;
+        return refuse(noPlace);
     const QVector<Place> where = places(mode, startPage, pos);
     if (where.isEmpty())
-        return refuse("没有找到签章位置");
+        return refuse(noPlace);
     seal.placementMode = PlacedOnPages;
     seal.pageRange = QStringLiteral("%1-%2").arg(startPage).arg(endPage);
     const QPointF corner = centred ? topLeft(seal, where.first().point) : where.first().point;

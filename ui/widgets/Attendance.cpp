@@ -1,19 +1,20 @@
 #include "ui/widgets/Attendance.h"
 
-#include <algorithm>
-
 #include <QApplication>
+#include <QThread>
 #include <QVariant>
 
 #include "base/KWLog.h"
 
 static const char unheard[] = "unheard"; // a property of the object's window
 
-static QPointer<QWidget> &calledObject()
+static HostCall::Called &called()
 {
-    static QPointer<QWidget> object;
-    return object;
+    static HostCall::Called current;
+    return current;
 }
+
+static int loopLevel() { return QThread::currentThread()->loopLevel(); }
 
 static const QWidget *rootOf(const QWidget *widget)
 {
@@ -40,25 +41,31 @@ bool goesUnheard(const QWidget *asker, const QString &text)
 QString lastUnheard(const QWidget *object) { return object->property(unheard).toString(); }
 
 HostCall::HostCall(QWidget *object)
-    : m_before(calledObject())
+    : m_before(called())
 {
-    calledObject() = object;
+    called() = { object, loopLevel() };
     object->setProperty(unheard, QVariant());
 }
 
-HostCall::~HostCall() { calledObject() = m_before; }
+HostCall::~HostCall() { called() = m_before; }
 
 QWidget *windowInFront()
 {
-    if (calledObject())
-        return calledObject();
+    // What happens while the call waits may be the doing of another object's user.
+    if (called().object && called().loopLevel == loopLevel())
+        return called().object;
     if (QWidget *modal = QApplication::activeModalWidget())
         return modal;
     if (QWidget *active = QApplication::activeWindow())
         return active;
-    // The user may look at another program meanwhile.
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    const auto shown = std::find_if(windows.begin(), windows.end(),
-        [](const QWidget *window) { return window->isVisible() && window->windowType() == Qt::Window; });
-    return shown != windows.end() ? *shown : nullptr;
+    // The user may look at another program meanwhile. Windows that nobody sees are asked last.
+    QWidget *unseen = nullptr;
+    for (QWidget *window : QApplication::topLevelWidgets()) {
+        if (!window->isVisible() || window->windowType() != Qt::Window)
+            continue;
+        if (!isUnattended(window))
+            return window;
+        unseen = window;
+    }
+    return unseen;
 }

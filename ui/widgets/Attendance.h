@@ -19,13 +19,17 @@ KW_EXPORT QString lastUnheard(const QWidget *object); // since its host's call b
 // For the time of a host's call: what has no window of its own to ask in asks in that of the called object.
 class KW_EXPORT HostCall {
 public:
+    struct Called {
+        QPointer<QWidget> object;
+        int loopLevel = 0; // of the events that its own work belongs to
+    };
     explicit HostCall(QWidget *object);
     ~HostCall();
     HostCall(const HostCall &) = delete;
     HostCall &operator=(const HostCall &) = delete;
 
 private:
-    const QPointer<QWidget> m_before; // calls may come while another one waits
+    const Called m_before; // calls may come while another one waits
 };
 
 // Where to ask for the user when the asker has no window; null: there is none.

@@ -1,7 +1,9 @@
 // The questions for a file's name.
 #include <QFileDialog>
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QRegularExpression>
+#include <QScreen>
 #include <QSplitter>
 #include <QStandardPaths>
 #include <QTreeView>
@@ -42,7 +44,9 @@ public:
         }
         setSidebarUrls(places);
         setViewMode(Detail);
-        resize(dpiScaled(860), dpiScaled(540));
+        const QScreen *screen = parent ? parent->screen() : QGuiApplication::primaryScreen();
+        const QSize framed(dpiScaled(20), dpiScaled(50)); // by the window manager
+        resize(QSize(dpiScaled(860), dpiScaled(540)).boundedTo(screen->availableSize() - framed));
         if (auto *files = findChild<QTreeView *>(QStringLiteral("treeView"))) {
             files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
             files->header()->setSectionResizeMode(0, QHeaderView::Stretch);

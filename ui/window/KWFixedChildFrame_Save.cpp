@@ -16,6 +16,7 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/UnsealedCopy.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/frame/DocumentAddress.h"
@@ -98,7 +99,7 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     }
     m_view->finishAnnotDrawing();
     const bool saved = saveCopy(target, filter == withFonts);
-    if (saved && !isWebUrl(target))
+    if (saved && !isWebUrl(target) && !isUnattended(this)) // the user's dialogs begin where he saved
         global->setLastSaveFilePath(QFileInfo(target).path());
     return saved;
 }
@@ -131,7 +132,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
         m_creationFlag = false;
-        if (!isWebUrl(fileName))
+        if (!isWebUrl(fileName) && !isUnattended(this))
             m_window->globalManager()->recentFileManager()->addRecentFile(
                 infoText(BareFileName), GetFilePath(), QFileInfo(infoText(BareFileName)).suffix().toLower());
         emit OnModifyChange(); // the tab takes the new name
