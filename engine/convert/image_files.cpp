@@ -5,6 +5,7 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/whole_page.h"
 
 #include <cstring>
 #include <ctime>
@@ -54,43 +55,54 @@ bool kw_list_images(fz_context *ctx, const kw_source &source, const std::vector<
 {
     kwpw_image_entry **last = list;
     std::vector<fz_image *> images;
-    bool anyPage = false;
+    bool anyPage = false, readable = true;
     int done = 0;
     fz_var(last);
     fz_var(anyPage);
+    fz_var(readable);
     *list = nullptr;
     for (int number : pages) {
-        if (!kw_may_go_on(done++, int(pages.size()))) {
+        if (!readable || !kw_may_go_on(done++, int(pages.size()))) {
             anyPage = false;
             break;
         }
         const size_t known = images.size();
         fz_try(ctx)
         {
+            readable = false; // until it was read
             fz_page *page = source.load_page(ctx, source.doc, number);
+            fz_display_list *shown = nullptr;
             std::vector<fz_rect> *masks = nullptr;
+            fz_var(shown);
             fz_var(masks);
             fz_try(ctx)
             {
+                shown = kw_record_whole_page(ctx, page);
+                readable = true;
                 masks = kw_new_masks(ctx, page);
-                kw_list_page_images(ctx, page, *masks, &images);
+                kw_list_page_images(ctx, shown, *masks, &images);
             }
             fz_always(ctx)
             {
                 delete masks;
+                fz_drop_display_list(ctx, shown);
                 fz_drop_page(ctx, page);
             }
             fz_catch(ctx) fz_rethrow(ctx);
             last = addImages(ctx, images, known, folder, number, last);
             anyPage = true;
         }
-        fz_catch(ctx) fz_warn(ctx, "page %d is left out: %s", number, fz_caught_message(ctx));
+        fz_catch(ctx) fz_warn(ctx, "pictures of page %d are left out: %s", number, fz_caught_message(ctx));
         while (*last) // an entry that could not be finished stays, without content
             last = &(*last)->next;
     }
     for (fz_image *image : images)
         fz_drop_image(ctx, image);
-    return anyPage;
+    if (anyPage && readable)
+        return true;
+    kw_drop_images(ctx, *list); // a part of them must not pass for all
+    *list = nullptr;
+    return false;
 }
 
 void kw_drop_images(fz_context *ctx, kwpw_image_entry *list)

@@ -12,8 +12,8 @@ struct kwpw_image_entry {
     kwpw_image_entry *next;
 };
 
-// Names them as files in the folder. False when no page can be read, or the work was to stop; what was found
-// until then is in the list. A page or picture that is broken is left out. Doesn't raise.
+// Names them as files in the folder. False, with an empty list, when a page cannot be read or the work was to
+// stop. A picture that is broken is left out. Doesn't raise.
 bool kw_list_images(fz_context *ctx, const kw_source &source, const std::vector<int> &pages,
     const char *folder, kwpw_image_entry **list);
 void kw_drop_images(fz_context *ctx, kwpw_image_entry *list);

@@ -3,9 +3,16 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
+
+bool isClean(std::string_view name) // as nearly all are
+{
+    return name.find("//") == name.npos && name.find("./") == name.npos
+        && (name.empty() || name.back() != '.');
+}
 
 // Names as MuPDF asks for them: it cleans "a/./b" and "a//b" before it looks a part up.
 std::string keyOf(const char *name)
@@ -13,9 +20,8 @@ std::string keyOf(const char *name)
     while (*name == '/')
         ++name;
     std::string key = name;
-    if (key.find("//") == std::string::npos && key.find("./") == std::string::npos
-        && (key.empty() || key.back() != '.'))
-        return key; // as nearly all are
+    if (isClean(key))
+        return key;
     const bool folder = !key.empty() && key.back() == '/';
     if (!key.empty())
         key.resize(strlen(fz_cleanname(key.data())));
@@ -65,7 +71,11 @@ fz_stream *openEntry(fz_context *ctx, fz_archive *archive, const char *name)
 
 const ofd_zip_entry *kw_archive_index::find(const char *name)
 {
-    const std::string key = name ? keyOf(name) : "";
+    std::string cleaned;
+    std::string_view key = name ? name : "";
+    key.remove_prefix(std::min(key.find_first_not_of('/'), key.size()));
+    if (!isClean(key))
+        key = cleaned = keyOf(name);
     const auto found = names.find(key);
     if (found == names.end())
         return nullptr;
@@ -86,9 +96,13 @@ void kw_archive_index::add(ofd_zip_entry entry)
 {
     if (entry.name.empty())
         return;
-    names.emplace(keyOf(entry.name.c_str()), entries.size()); // of two parts with one name the first counts
+    const auto list = [this](const std::string &name) {
+        keys.push_back(keyOf(name.c_str()));
+        return names.emplace(keys.back(), entries.size()).second;
+    };
+    hidden.push_back(!list(entry.name)); // of two parts with one name the first counts
     if (!entry.stored_name.empty())
-        names.emplace(keyOf(entry.stored_name.c_str()), entries.size());
+        list(entry.stored_name);
     entries.push_back(std::move(entry));
 }
 
@@ -132,17 +146,23 @@ const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const ch
     return kw_index_of(archive) ? kw_index_of(archive)->findFolded(name) : nullptr;
 }
 
+static const ofd_zip_entry *entryAt(fz_archive *archive, int place, bool hidden)
+{
+    const kw_archive_index *index = kw_index_of(archive);
+    return index && place >= 0 && size_t(place) < index->entries.size()
+            && index->hidden[size_t(place)] == hidden
+        ? &index->entries[size_t(place)]
+        : nullptr;
+}
+
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
 {
-    const char *name = kw_index_of(archive) ? listEntry(nullptr, archive, place) : nullptr;
-    const ofd_zip_entry *entry = name ? &kw_index_of(archive)->entries[place] : nullptr;
-    return entry && kw_index_of(archive)->find(name) == entry ? entry : nullptr;
+    return entryAt(archive, place, false);
 }
 
 const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place)
 {
-    const char *name = kw_index_of(archive) ? listEntry(nullptr, archive, place) : nullptr;
-    return name && !ofd_archive_entry_at(archive, place) ? &kw_index_of(archive)->entries[place] : nullptr;
+    return entryAt(archive, place, true);
 }
 
 const char *ofd_zip_entry_name(const ofd_zip_entry *entry)

@@ -6,13 +6,17 @@
 #include "engine/fitz/zip_reader.h"
 
 #include <deque>
+#include <string_view>
 #include <unordered_map>
+#include <vector>
 
 // What an archive holds, by name. Entries stay where they are while others are added.
 struct kw_archive_index {
     std::deque<ofd_zip_entry> entries;
-    std::unordered_map<std::string, size_t> names;
-    std::unordered_map<std::string, size_t> folded; // of the first entries, as far as somebody needed it
+    std::deque<std::string> keys;
+    std::unordered_map<std::string_view, size_t> names; // by those keys
+    std::vector<bool> hidden;                           // entries whose name an earlier one has
+    std::unordered_map<std::string, size_t> folded;     // of the first entries, as far as somebody needed it
     size_t foldedCount = 0;
     std::string comment;
     std::string folder;  // of a folder archive

@@ -34,8 +34,8 @@ void fillMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm
 
 } // namespace
 
-void kw_list_page_images(
-    fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks, std::vector<fz_image *> *images)
+void kw_list_page_images(fz_context *ctx, fz_display_list *page, const std::vector<fz_rect> &masks,
+    std::vector<fz_image *> *images)
 {
     image_device *device = fz_new_derived_device(ctx, image_device);
     device->images = images;
@@ -44,7 +44,7 @@ void kw_list_page_images(
     device->super.fill_image_mask = fillMask;
     fz_try(ctx)
     {
-        fz_run_page(ctx, page, &device->super, fz_identity, nullptr);
+        fz_run_display_list(ctx, page, &device->super, fz_identity, fz_infinite_rect, nullptr);
         fz_close_device(ctx, &device->super);
     }
     fz_always(ctx) fz_drop_device(ctx, &device->super);

@@ -4,6 +4,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <vector>
+
 // It reads the layers once; after this call, again.
 inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
 {
@@ -17,5 +19,26 @@ inline void kw_pdf_set_redacted(pdf_document *pdf) { pdf->redacted = 1; }
 inline bool kw_pdf_is_redacted(const pdf_document *pdf) { return pdf->redacted; }
 
 inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected
+
+// That its file is as it should be: nothing had to be guessed, and all its tables have one form.
+inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
+{
+    const int redacted = pdf->redacted;
+    pdf->redacted = 0;
+    const bool inOrder = pdf_can_be_saved_incrementally(ctx, pdf);
+    pdf->redacted = redacted;
+    return inOrder && pdf->num_incremental_sections <= 1 && !pdf->xref_base
+        && !pdf_dict_gets(ctx, pdf_trailer(ctx, pdf), "XRefStm");
+}
+
+// When MuPDF meets the first damage in a file only after changes, as when a later page is shown, it reads the
+// file anew and mixes them up. Such a document must not be written any more (late_repair.cpp notes it).
+const int kw_pdf_mixed_up = 2; // as repair_attempted, for MuPDF the same as 1
+inline bool kw_pdf_is_mixed_up(const pdf_document *pdf) { return pdf->repair_attempted == kw_pdf_mixed_up; }
+
+// Writes what was changed behind the objects that `out` has already; their table stands there at that place.
+// With `used`, only objects that it names by their numbers.
+void kw_pdf_append_changes(
+    fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, const std::vector<bool> *used);
 
 #endif

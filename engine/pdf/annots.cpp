@@ -4,6 +4,8 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/pages.h"
+#include "engine/pdf/save.h"
 
 const kw_pdf_annot_kind kw_pdf_annot_kinds[30] = {
     { KWPW_ANNOT_FREE_TEXT, PDF_ANNOT_FREE_TEXT },
@@ -115,6 +117,8 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
 
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
+    if (kw_pdf_delete_for_good(ctx, page->doc))
+        kw_pdf_untag_annot(ctx, page->doc, annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link);
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));

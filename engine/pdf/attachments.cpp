@@ -3,7 +3,6 @@
 #include "engine/fitz/ascii.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
-#include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/save.h"
 
@@ -169,8 +168,10 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
         if (known < 0 || conflict != ATTACHMENT_KEEP_OLD) {
             const int64_t created = dateOf(attachment->created), modified = dateOf(attachment->modified);
             file = pdf_add_embedded_file(ctx, pdf, name, nullptr, attachment->content, created, modified, 1);
-            if (known >= 0 && conflict != ATTACHMENT_RENAME)
+            if (known >= 0 && conflict != ATTACHMENT_RENAME) {
                 pdf_dict_del(ctx, files, pdf_dict_get_key(ctx, files, known));
+                kw_pdf_delete_for_good(ctx, pdf);
+            }
             putFile(ctx, files, name, file);
             storeFiles(ctx, pdf, files);
         }
@@ -193,8 +194,7 @@ int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
         if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
             pdf_dict_del(ctx, files, key);
             storeFiles(ctx, pdf, files);
-            if (!kw_pdf_is_signed(ctx, pdf))
-                kw_pdf_set_redacted(pdf); // it must not stay in the file
+            kw_pdf_delete_for_good(ctx, pdf);
             code = 0;
         }
     }

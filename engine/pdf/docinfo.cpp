@@ -1,7 +1,6 @@
 #include "engine/pdf/docinfo.h"
 
 #include "engine/fitz/identifiers.h"
-#include "engine/mupdf/document_state.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/xmp.h"
 
@@ -51,8 +50,8 @@ static pdf_obj *infoOf(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
 {
     pdf_obj *info = infoOf(ctx, pdf);
-    if (pdf_dict_gets(ctx, info, name) && !kw_pdf_is_signed(ctx, pdf))
-        kw_pdf_set_redacted(pdf); // what it said must not stay in the file
+    if (pdf_dict_gets(ctx, info, name))
+        kw_pdf_delete_for_good(ctx, pdf);
     pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
     kw_pdf_set_xmp(ctx, pdf, name, value);
 }

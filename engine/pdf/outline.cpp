@@ -1,6 +1,7 @@
 #include "engine/pdf/outline.h"
 
 #include "engine/pdf/links.h"
+#include "engine/pdf/save.h"
 
 #include <cmath>
 
@@ -162,6 +163,7 @@ void kw_pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **fi
     kwpw_outline *const parent = item->parent, *const prev = item->prev, *const next = item->next;
     ofd_remove_outline(ctx, first, item);
     writeChange(ctx, pdf, *first, parent, prev, next);
+    kw_pdf_delete_for_good(ctx, pdf);
 }
 
 void kw_pdf_move_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item,

@@ -6,6 +6,7 @@
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
+#include "engine/pdf/leftover.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 
@@ -270,13 +271,45 @@ void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
         pdf_dict_del(ctx, field, PDF_NAME(V));
 }
 
+// What the document's tags have for a page or an annotation, by the number that it names.
+pdf_obj *tagsOf(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, pdf_obj *key)
+{
+    pdf_obj *number = pdf_dict_get(ctx, holder, key);
+    pdf_obj *tree = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/StructTreeRoot/ParentTree");
+    return tree && pdf_is_int(ctx, number) ? pdf_lookup_number(ctx, tree, pdf_to_int(ctx, number)) : nullptr;
+}
+
+bool isSame(fz_context *ctx, pdf_obj *a, pdf_obj *b)
+{
+    return pdf_resolve_indirect_chain(ctx, a) == pdf_resolve_indirect_chain(ctx, b);
+}
+
+// Tags repeat in words what stands on a page. Those that other pages share stay.
+void forgetWords(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
+    for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
+        pdf_obj *tag = pdf_array_get(ctx, tags, i), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+        bool isShared = !isSame(ctx, pdf_dict_gets(ctx, tag, "Pg"), page);
+        for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
+            if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
+                isShared |= !isSame(ctx, other, page);
+        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
+            if (!isShared && pdf_dict_get(ctx, tag, key))
+                pdf_dict_del(ctx, tag, key);
+    }
+}
+
 // What stands on a deleted page must not stay in the file because something else names it.
 void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
     pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
-    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+        kw_pdf_untag_annot(ctx, pdf, pdf_array_get(ctx, annots, i));
         if (isField(ctx, pdf_array_get(ctx, annots, i)))
             removeField(ctx, pdf, pdf_array_get(ctx, annots, i));
+    }
+    forgetWords(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
     pdf_dict_dels(ctx, page, "Thumb");
@@ -321,24 +354,6 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Notes the objects from `first` on that this one leads to without passing an older one.
-void followNewObjects(
-    fz_context *ctx, pdf_obj *object, int first, std::vector<bool> *used, std::vector<int> *open)
-{
-    const int number = pdf_is_indirect(ctx, object) ? pdf_to_num(ctx, object) : 0;
-    if (number) {
-        if (number >= first && size_t(number - first) < used->size() && !(*used)[size_t(number - first)]) {
-            (*used)[size_t(number - first)] = true;
-            open->push_back(number);
-        }
-        return;
-    }
-    for (int i = 0; pdf_is_array(ctx, object) && i < pdf_array_len(ctx, object); ++i)
-        followNewObjects(ctx, pdf_array_get(ctx, object, i), first, used, open);
-    for (int i = 0; pdf_is_dict(ctx, object) && i < pdf_dict_len(ctx, object); ++i)
-        followNewObjects(ctx, pdf_dict_get_val(ctx, object, i), first, used, open);
-}
-
 // What was added from this number on and is of no use: the next saving would append it all the same.
 void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
 {
@@ -355,7 +370,7 @@ void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
         while (!open->empty()) {
             pdf_obj *object = pdf_load_object(ctx, pdf, open->back());
             open->pop_back();
-            fz_try(ctx) followNewObjects(ctx, object, first, used, open);
+            fz_try(ctx) kw_pdf_follow(ctx, object, first, used, open);
             fz_always(ctx) pdf_drop_obj(ctx, object);
             fz_catch(ctx) fz_rethrow(ctx);
         }
@@ -399,6 +414,21 @@ void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rec
     makeRoom(pdf, at);
 }
 
+void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
+{
+    pdf_obj *tag = tagsOf(ctx, pdf, annot, PDF_NAME(StructParent));
+    pdf_obj *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+    const auto isIt = [&](pdf_obj *part) {
+        pdf_obj *named = pdf_dict_gets(ctx, part, "Obj");
+        return named && isSame(ctx, named, annot);
+    };
+    if (isIt(parts))
+        pdf_dict_del(ctx, tag, PDF_NAME(K));
+    for (int i = pdf_array_len(ctx, parts) - 1; i >= 0; --i)
+        if (isIt(pdf_array_get(ctx, parts, i)))
+            pdf_array_delete(ctx, parts, i);
+}
+
 bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     bool gone = false;
@@ -410,10 +440,8 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     {
         pdf_delete_page(ctx, pdf, at);
         gone = !isListed(ctx, pdf, page);
-        if (gone && !kw_pdf_is_signed(ctx, pdf)) {
+        if (gone && kw_pdf_delete_for_good(ctx, pdf))
             emptyPage(ctx, pdf, page);
-            kw_pdf_set_redacted(pdf);
-        }
         kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);

@@ -14,6 +14,9 @@ void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rec
 // With its form fields. Links to it stay until kw_pdf_remove_dead_links, which looks at all pages: before
 // saving. False when it is still there, because the document lists it twice.
 bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
+
+// An annotation that goes must not be kept by the tags that name it.
+void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot);
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf);
 void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // The copy has annotations of its own. Form fields stay with the first page, and the copy shows what stands

@@ -4,26 +4,41 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/leftover.h"
 #include "engine/pdf/pages.h"
+
+#include <cstring>
 
 namespace {
 
 void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    const int file = kw_steady_descriptor(pdf->file);
     fz_seek(ctx, pdf->file, 0, SEEK_END);
-    if (file >= 0)
-        return kw_write_from_file(ctx, out, file, 0, size_t(fz_tell(ctx, pdf->file)));
-    unsigned char block[1 << 14];
-    fz_seek(ctx, pdf->file, 0, SEEK_SET);
-    while (const size_t length = fz_read(ctx, pdf->file, block, sizeof block))
-        fz_write_data(ctx, out, block, length);
+    kw_pdf_copy_bytes(ctx, pdf, out, 0, fz_tell(ctx, pdf->file));
 }
 
 void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
 {
     if (pdf_name_eq(ctx, type[0], PDF_NAME(Sig)) && pdf_dict_get(ctx, field, PDF_NAME(V)))
         ++*static_cast<int *>(count);
+}
+
+// What is granted, once more under the document's key: readers compare it with what stands there in plain.
+// MuPDF never reads it.
+void sealPermissions(fz_context *ctx, pdf_crypt *crypt, unsigned char sealed[16])
+{
+    const unsigned granted = unsigned(pdf_crypt_permissions(ctx, crypt));
+    unsigned char plain[16], start[16] = {};
+    fz_memrnd(ctx, plain, sizeof plain);
+    for (int i = 0; i < 4; ++i) {
+        plain[i] = static_cast<unsigned char>(granted >> (8 * i));
+        plain[4 + i] = 0xff;
+    }
+    memcpy(plain + 8, pdf_crypt_encrypt_metadata(ctx, crypt) ? "Tadb" : "Fadb", 4);
+    fz_aes aes;
+    if (fz_aes_setkey_enc(&aes, pdf_crypt_key(ctx, crypt), 256))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the protection cannot be written");
+    fz_aes_crypt_cbc(&aes, FZ_AES_ENCRYPT, sizeof plain, start, plain, sealed);
 }
 
 // MuPDF takes the strings of the protection for encrypted ones when it reads them again, as after a repair:
@@ -36,6 +51,9 @@ void restoreProtection(fz_context *ctx, pdf_document *pdf)
     if (!crypt || !pdf_is_dict(ctx, known))
         return;
     const size_t length = pdf_crypt_revision(ctx, crypt) < 5 ? 32 : 48;
+    unsigned char permissions[16] = {};
+    if (length == 48)
+        sealPermissions(ctx, crypt, permissions);
     const struct {
         pdf_obj *key;
         const unsigned char *bytes;
@@ -44,7 +62,7 @@ void restoreProtection(fz_context *ctx, pdf_document *pdf)
         { PDF_NAME(U), pdf_crypt_user_password(ctx, crypt), length },
         { PDF_NAME(OE), pdf_crypt_owner_encryption(ctx, crypt), 32 },
         { PDF_NAME(UE), pdf_crypt_user_encryption(ctx, crypt), 32 },
-        { PDF_NAME(Perms), pdf_crypt_permissions_encryption(ctx, crypt), 16 } };
+        { PDF_NAME(Perms), permissions, sizeof permissions } };
     pdf_obj *own = pdf_copy_dict(ctx, known); // within the trailer nothing is encrypted
     fz_try(ctx)
     {
@@ -58,30 +76,43 @@ void restoreProtection(fz_context *ctx, pdf_document *pdf)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void write(fz_context *ctx, fz_output *out, void *user)
+void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    auto pdf = static_cast<pdf_document *>(user);
-    pdf_write_options options = pdf_default_write_options;
-    if (!kw_is_steady(pdf->file))
-        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
-    if (kw_pdf_is_redacted(pdf)) // pages were deleted
+    if (kw_pdf_is_redacted(pdf)) // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
-    const bool appends = pdf->file && pdf_can_be_saved_incrementally(ctx, pdf);
-    if (pdf->file && !appends && kw_pdf_is_signed(ctx, pdf))
+    if (pdf->file && pdf_can_be_saved_incrementally(ctx, pdf)) {
+        copyOriginal(ctx, pdf, out);
+        return kw_pdf_append_changes(ctx, pdf, out, pdf->startxref, nullptr);
+    }
+    if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(
             ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
-    if (appends) {
-        copyOriginal(ctx, pdf, out);
-        options.do_incremental = options.do_snapshot = 1;
-    } else {
-        restoreProtection(ctx, pdf);
-        // Objects keep their numbers, for the document goes on being used.
-        options.do_garbage = 1;
-        options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
-    }
+    if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
+        return;
+    restoreProtection(ctx, pdf);
+    pdf_write_options options = pdf_default_write_options;
+    options.do_garbage = 1; // objects keep their numbers, for the document goes on being used
+    options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
     pdf_write_document(ctx, pdf, out, &options);
+}
+
+void checkSteady(fz_context *ctx, const pdf_document *pdf)
+{
+    if (!kw_is_steady(pdf->file))
+        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
+}
+
+void write(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto pdf = static_cast<pdf_document *>(user);
+    checkSteady(ctx, pdf);
+    if (!kw_pdf_is_mixed_up(pdf))
+        writeDocument(ctx, pdf, out);
+    if (kw_pdf_is_mixed_up(pdf))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the file is damaged: it must be opened again to be changed");
+    checkSteady(ctx, pdf); // else the copied bytes may be those of two files
 }
 
 } // namespace
@@ -93,6 +124,14 @@ bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf)
     pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
     pdf_walk_tree(ctx, fields, PDF_NAME(Kids), countSigned, nullptr, &count, names, type);
     return count > 0;
+}
+
+bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
+{
+    if (kw_pdf_is_signed(ctx, pdf))
+        return false;
+    kw_pdf_set_redacted(pdf);
+    return true;
 }
 
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)

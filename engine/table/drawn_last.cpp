@@ -7,7 +7,7 @@
 #include <mutex>
 
 static const unsigned percentKept = 10;         // fonts, most of all
-static const unsigned percentWhileResting = 40; // the page that is looked at, too
+static const unsigned percentWhileResting = 25; // the page that is looked at, too
 
 static std::mutex mutex; // taken after a document's lock
 static kwpw_document *last;

@@ -132,7 +132,8 @@ kwpw_result kwpw_export_images_zip(kwpw_document *doc, const char *pages, int *l
     if (!doc || !doc->doc || !length || !data)
         return KWPW_FAILED;
     kwpw_image_entry *list = nullptr;
-    listImages(doc, pages, "/tmp", &list);
+    if (!listImages(doc, pages, "/tmp", &list))
+        return KWPW_FAILED;
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (!list)
             return;

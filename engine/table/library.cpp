@@ -8,6 +8,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/make_ofd.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -18,7 +19,13 @@
 
 namespace {
 
-const size_t storeLimit = 64 << 20; // of decoded pictures and the like, for each document
+// Of decoded pictures and the like, for a document that is being drawn; most of it is given back afterwards.
+// The pictures of one page should find room, else each drawing decodes them anew.
+size_t storeLimit()
+{
+    const size_t all = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGESIZE));
+    return std::clamp<size_t>(all / 64, 64 << 20, 256 << 20);
+}
 
 std::atomic<kwpw_log_fn> logSink{ nullptr };
 
@@ -52,7 +59,7 @@ fz_locks_context locks = { nullptr, lockContext, unlockContext };
 
 fz_context *newContext(const fz_locks_context *locks)
 {
-    fz_context *ctx = fz_new_context(&kwpw_allocator, locks, storeLimit);
+    fz_context *ctx = fz_new_context(&kwpw_allocator, locks, storeLimit());
     if (!ctx)
         return nullptr;
     fz_set_warning_callback(ctx, passToSink, nullptr);

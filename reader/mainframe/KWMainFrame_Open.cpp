@@ -227,6 +227,8 @@ void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));
     box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
+    if (document->isModified()) // Enter loses nothing
+        box.setDefaultButton(KWMessageBox::No);
     if (box.exec() == KWMessageBox::Yes && frame && document)
         reload(frame, document);
 }

@@ -93,11 +93,12 @@ double processorSeconds()
 }
 
 // By turns with MuPDF alone, which draws the same page from a PDF file: ours may take 1.1 times as long.
-void showBesideMuPdf(benchmark::State &state, const std::string &name, const std::string &pdf)
+void showBesideMuPdf(benchmark::State &state, const std::string &name, const std::string &pdf, float dpi = 96)
 {
     const TestContext ctx;
     fz_document *const theirs = fz_open_document(ctx, pdf.c_str());
     kwpw_document *const ours = open(name);
+    ops->set_show_params(ours, dpi / 96, 0);
     std::vector<double> ratios;
     for (auto _ : state) {
         const double begin = processorSeconds();
@@ -105,7 +106,7 @@ void showBesideMuPdf(benchmark::State &state, const std::string &name, const std
         const double middle = processorSeconds();
         fz_page *page = fz_load_page(ctx, theirs, 0);
         fz_drop_pixmap(
-            ctx, fz_new_pixmap_from_page(ctx, page, fz_scale(96 / 72.f, 96 / 72.f), fz_device_rgb(ctx), 0));
+            ctx, fz_new_pixmap_from_page(ctx, page, fz_scale(dpi / 72, dpi / 72), fz_device_rgb(ctx), 0));
         fz_drop_page(ctx, page);
         ratios.push_back((middle - begin) / (processorSeconds() - middle));
     }
@@ -190,6 +191,27 @@ void showScan(benchmark::State &state)
     showBoth(state,
         "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 210 297\" CTM=\"210 0 0 297 0 0\" ResourceID=\"2\"/>",
         scan());
+}
+// Large pictures at 300 dpi, again and again: the second time on, only what must be done anew counts.
+void showPicturesAgain(benchmark::State &state)
+{
+    std::vector<int> noise(99991);
+    for (int &value : noise)
+        value = rand() & 0xff;
+    PackageBuilder package;
+    std::string objects, files;
+    for (int i = 0; i < 6; ++i) {
+        const std::string id = std::to_string(i + 2), top = std::to_string(i * 49);
+        objects += "<ofd:ImageObject ID=\"" + std::to_string(i + 10) + "\" Boundary=\"0 " + top
+            + " 210 99\" CTM=\"210 0 0 99 0 0\" ResourceID=\"" + id + "\"/>";
+        files += "<ofd:MultiMedia ID=\"" + id + "\" Type=\"Image\"><ofd:MediaFile>" + id
+            + ".png</ofd:MediaFile></ofd:MultiMedia>";
+        package.part("Doc_0/" + id + ".png", rgbPicture(4000, 2000, noise));
+    }
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page(objects).part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res") + "<ofd:MultiMedias>" + files + "</ofd:MultiMedias></ofd:Res>");
+    showBesideMuPdf(state, pdfOf(package.file("pictures.ofd")), pdfOf(package.file("pictures.ofd")), 300);
 }
 void showGroups(benchmark::State &state) { showBesideMuPdf(state, groupsPdf(), groupsPdf()); }
 
@@ -287,15 +309,13 @@ void copyToDisk(const std::string &name, const std::string &copy)
     close(file);
 }
 
-void saveAfterBookmark(benchmark::State &state)
+template <class Change> void saveBesideCopy(benchmark::State &state, const std::string &name, Change change)
 {
-    const std::string name = packageOfParts(int(state.range(0)));
     kwpw_document *doc = open(name);
     std::vector<double> ratios;
-    int number = 0;
     for (auto _ : state) {
         const double begin = seconds();
-        ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
+        change(doc);
         if (ops->save_document(doc) != KWPW_OK)
             abort();
         const double middle = seconds();
@@ -306,6 +326,37 @@ void saveAfterBookmark(benchmark::State &state)
     ops->close_document(doc);
 }
 
+void saveAfterBookmark(benchmark::State &state)
+{
+    int number = 0;
+    saveBesideCopy(state, packageOfParts(int(state.range(0))), [&](kwpw_document *doc) {
+        ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
+    });
+}
+
+// PDF documents of so many pages with so many bytes each: a new entry of the outline is appended, a deleted
+// page leaves the file. It may take 1.5 times as long.
+void savePdf(benchmark::State &state)
+{
+    std::string content(size_t(state.range(1)), ' ');
+    for (char &byte : content)
+        byte = "0123456789"[rand() % 10];
+    const PdfFile file(
+        std::vector<std::string>(size_t(state.range(0)), "%" + content + "\n1 0 0 rg"), 210, 297);
+    int number = 0;
+    saveBesideCopy(state, file.name, [&](kwpw_document *doc) {
+        if (state.range(2))
+            ops->delete_page(doc, 2);
+        else
+            ops->outline_add(doc, std::to_string(number++).c_str(), nullptr);
+    });
+}
+
+BENCHMARK(savePdf)
+    ->ArgsProduct({ { 1000, 10000 }, { 2000 }, { 0, 1 } })
+    ->ArgsProduct({ { 100 }, { 2000000 }, { 0, 1 } })
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(saveAfterBookmark)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Checking all signatures of a package that was just opened, next to the pure digests of its parts.
 void verify(benchmark::State &state, PackageBuilder package, int signatures)
@@ -363,6 +414,33 @@ void verify200MB(benchmark::State &state)
 void verify10000Parts(benchmark::State &state) { verify(state, pages(10000, textPage(8)), 1); }
 void verify30Signatures(benchmark::State &state) { verify(state, pages(1000, textPage()), 30); }
 
+// From opening to the saved file, beside the digest of all its bytes. It may take 1.5 times as long.
+void sign10000Parts(benchmark::State &state)
+{
+    TestProvider provider;
+    const std::string name = testFolder() + "/unsigned.ofd", copy = testFolder() + "/signed.ofd";
+    kwpw_document *made = open(pages(10000, textPage(8)).file("made.ofd"));
+    ops->document_add_bookmark(made, 1, 0, 0, "one", nullptr);
+    if (ops->save_document_as(made, name.c_str()) != KWPW_OK)
+        abort();
+    ops->close_document(made);
+    const std::string bytes = readFile(name), &seal = provider.seal;
+    std::vector<double> ratios;
+    for (auto _ : state) {
+        const double begin = seconds();
+        kwpw_document *doc = open(name);
+        if (ops->sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, 0.5f, 0.5f, 40, 40, 1)
+            || ops->save_document_as(doc, copy.c_str()) != KWPW_OK)
+            abort();
+        ops->close_document(doc);
+        const double middle = seconds();
+        benchmark::DoNotOptimize(digest_of("SM3", der_from(bytes)));
+        ratios.push_back((middle - begin) / (seconds() - middle));
+    }
+    state.counters["times_sm3"] = median(&ratios);
+}
+
+BENCHMARK(sign10000Parts)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify200MB)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify10000Parts)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify30Signatures)->Unit(benchmark::kMillisecond);
@@ -370,6 +448,7 @@ BENCHMARK(verify30Signatures)->Unit(benchmark::kMillisecond);
 BENCHMARK(showText)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showPaths)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showScan)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showPicturesAgain)->Unit(benchmark::kMillisecond);
 BENCHMARK(showGroups)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showUnits)->Arg(1000)->Arg(16000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showPageAgain)->Unit(benchmark::kMicrosecond);

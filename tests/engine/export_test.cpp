@@ -72,6 +72,24 @@ TEST_F(Export, WritesPicturesIntoAFolder)
     EXPECT_EQ(files, 1);
 }
 
+// The pictures of the others would pass for all there are.
+TEST_F(Export, HandsOutNoPicturesWhereAPageCannotBeRead)
+{
+    package.page("").part("Doc_0/Pages/Page_3/Content.xml", "<ofd:Page><ofd:Content>");
+    name = package.file("unreadable.ofd");
+    open(name);
+    kwpw_image_entry *list = nullptr;
+    EXPECT_EQ(ops->export_images(doc, "2,4", &list), KWPW_FAILED);
+    EXPECT_EQ(list, nullptr);
+    int length = 0;
+    void *zip = nullptr;
+    EXPECT_EQ(ops->export_images_zip(doc, "2,4", &length, &zip), KWPW_FAILED);
+    EXPECT_EQ(ops->export_page_images(name.c_str(), testFolder().c_str(), "ofd", "2,4"), KWPW_FAILED);
+    EXPECT_EQ(ops->export_images(doc, "2", &list), KWPW_OK);
+    EXPECT_TRUE(list);
+    ops->docment_free_bufferlist(doc, list);
+}
+
 TEST_F(Export, KeepsAPictureOnceInAPdfWhereSeveralPagesShowIt)
 {
     const std::string file = testFolder() + "/shared.pdf";

@@ -180,3 +180,22 @@ TEST(PagesEdit, MoveCopyAndInsertThroughTheTable)
     }
     kwpw_unload();
 }
+
+// A blank page in its place would pass for what stood there.
+TEST(ImportPages, RefusesAPageThatCannotBeRead)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    PackageBuilder source, target;
+    source.page("").page("").part("Doc_0/Pages/Page_1/Content.xml", "<ofd:Page><ofd:Content>");
+    target.page("");
+    const std::string from = source.file("unreadable.ofd");
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(target.file("whole.ofd").c_str(), &doc, 0), KWPW_OK);
+    EXPECT_NE(ops->insert_page_from_file(doc, from.c_str(), nullptr, 1), KWPW_OK);
+    EXPECT_EQ(ops->count_pages(doc), 1);
+    EXPECT_EQ(ops->insert_page_from_file(doc, from.c_str(), "1", 1), KWPW_OK);
+    EXPECT_EQ(ops->count_pages(doc), 2);
+    ops->close_document(doc);
+    kwpw_unload();
+}

@@ -1,9 +1,11 @@
+#include "engine/mupdf/document_state.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <functional>
 #include <sys/resource.h>
 
 namespace {
@@ -83,6 +85,47 @@ std::string protect(const std::string &name, int permissions = ~0, const char *p
     pdf_save_document(ctx, pdf, path.c_str(), &options);
     pdf_drop_document(ctx, pdf);
     return path;
+}
+
+// Three pages, described in one stream of objects, as are their notes.
+std::string packedPdf()
+{
+    std::string heads, bodies, text = "%PDF-1.7\n", table = "0000000000FFFF";
+    std::string kinds[14];
+    const auto hex = [](size_t value, int digits) {
+        char number[24];
+        snprintf(number, sizeof number, "%0*zX", digits, value);
+        return std::string(number);
+    };
+    int index = 0;
+    const auto member = [&](int number, const std::string &body) {
+        heads += std::to_string(number) + " " + std::to_string(bodies.size()) + " ";
+        bodies += body + "\n";
+        kinds[number] = "02" + hex(12, 8) + hex(size_t(index++), 4);
+    };
+    const auto stream = [&](int number, const std::string &head, const std::string &body) {
+        kinds[number] = "01" + hex(text.size(), 8) + "0000";
+        text += std::to_string(number) + " 0 obj\n<<" + head + "/Length " + std::to_string(body.size())
+            + ">>stream\n" + body + "\nendstream\nendobj\n";
+    };
+    member(1, "<</Type/Catalog/Pages 2 0 R>>");
+    member(2, "<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 283 283]>>");
+    const char *const colours[] = { "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" };
+    for (int page = 0; page < 3; ++page) {
+        const std::string content = std::to_string(6 + page), note = std::to_string(9 + page);
+        member(3 + page, "<</Type/Page/Parent 2 0 R/Contents " + content + " 0 R/Annots[" + note + " 0 R]>>");
+        member(9 + page,
+            "<</Type/Annot/Subtype/Link/Rect[0 0 1 1]/Contents(of page " + std::to_string(page + 1) + ")>>");
+        stream(6 + page, "", colours[page] + std::string(" 0 0 9999 9999 re f"));
+    }
+    stream(12, "/Type/ObjStm/N " + std::to_string(index) + "/First " + std::to_string(heads.size()),
+        heads + bodies);
+    const std::string start = std::to_string(text.size());
+    kinds[13] = "01" + hex(text.size(), 8) + "0000";
+    for (int number = 1; number < 14; ++number)
+        table += kinds[number];
+    stream(13, "/Type/XRef/Size 14/W[1 4 2]/Root 1 0 R/Filter/ASCIIHexDecode", table + ">");
+    return text + "startxref\n" + start + "\n%%EOF\n";
 }
 
 } // namespace
@@ -203,6 +246,36 @@ TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
     }
 }
 
+// Readers compare the rights with a copy of them under the document's key, and refuse a file where these
+// differ.
+TEST_F(SavePdf, RightsOfAWhollyRewrittenDocumentKeepTheirSeal)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string name = protect(file.name, ~PDF_PERM_COPY, "", PDF_ENCRYPT_AES_256);
+    kwpw_document *doc = open(name);
+    EXPECT_EQ(ops->authenticate_password(doc, "owner"), 1);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    pdf_document *pdf = pdf_open_document(ctx, name.c_str());
+    ASSERT_TRUE(pdf_authenticate_password(ctx, pdf, ""));
+    pdf_obj *rights = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Encrypt/Perms");
+    ASSERT_EQ(pdf_to_str_len(ctx, rights), 16u);
+    unsigned char plain[16], start[16] = {};
+    fz_aes aes;
+    fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, kw_pdf_crypt(pdf)), 256);
+    fz_aes_crypt_cbc(&aes, FZ_AES_DECRYPT, 16, start,
+        reinterpret_cast<const unsigned char *>(pdf_to_str_buf(ctx, rights)), plain);
+    const int granted = plain[0] | plain[1] << 8 | plain[2] << 16 | int(unsigned(plain[3]) << 24);
+    EXPECT_EQ(
+        granted, pdf_dict_get_int(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Encrypt"), PDF_NAME(P)));
+    EXPECT_EQ(std::string(plain + 8, plain + 12), "Tadb");
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
+}
+
 TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);
@@ -297,6 +370,156 @@ TEST_F(SavePdf, AppendsChangesButLeavesNothingOfADeletedPage)
     EXPECT_EQ(streams.find("1 0 0 rg"), std::string::npos);
     EXPECT_NE(streams.find("0 1 0 rg"), std::string::npos);
     pdf_drop_document(ctx, pdf);
+}
+
+TEST_F(SavePdf, LeavesNothingOfWhatWasTakenOut)
+{
+    const auto putFile = [this](kwpw_document *doc, const char *text) {
+        return ops->document_add_attachment_data(doc, "a.txt", 1, text, int(strlen(text)));
+    };
+    const struct {
+        const char *what;
+        std::function<kwpw_result(kwpw_document *)> put, take;
+    } all[] = {
+        { "annotation",
+            [this](kwpw_document *doc) {
+                kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), 4);
+                ops->annot_set_remark(annot, "secret");
+                return ops->annot_notify(annot);
+            },
+            [this](kwpw_document *doc) {
+                return ops->page_delete_annot(ops->page_first_annot(ops->load_page(doc, 1)));
+            } },
+        { "entry of the outline",
+            [this](kwpw_document *doc) { return ops->outline_add(doc, "secret", nullptr); },
+            [this](kwpw_document *doc) { return ops->outline_delete(doc, ops->outline_first(doc)); } },
+        { "replaced attachment", [&](kwpw_document *doc) { return putFile(doc, "secret"); },
+            [&](kwpw_document *doc) { return putFile(doc, "other"); } },
+    };
+    for (const auto &one : all) {
+        SCOPED_TRACE(one.what);
+        const PdfFile file({ "1 0 0 rg" }, 100, 100);
+        kwpw_document *doc = open(file.name);
+        EXPECT_EQ(one.put(doc), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_NE(readFile(file.name).find("secret"), std::string::npos);
+        doc = open(file.name);
+        EXPECT_EQ(one.take(doc), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_EQ(readFile(file.name).find("secret"), std::string::npos);
+    }
+}
+
+// Page 1 has the words "secret" and a note, page 2 a word; they share another one.
+TEST_F(SavePdf, TagsKeepNothingOfADeletedPage)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string name = writeFile("tagged.pdf",
+        readFile(withObjects(file,
+            { "<</Type/StructTreeRoot/K[20 0 R 21 0 R 22 0 R 23 0 R]/ParentTree<</Nums[0[20 0 R 22 0 R]1[21 "
+              "0 R "
+              "22 0 R]2 23 0 R]>>>>",
+                "=1 <</Type/Catalog/Pages 2 0 R/StructTreeRoot @ 0 R>>",
+                "=3 <</Type/Page/Parent 2 0 R/StructParents 0/Contents 4 0 R/Annots[24 0 R]>>",
+                "=5 <</Type/Page/Parent 2 0 R/StructParents 1/Contents 6 0 R>>",
+                "=20 <</S/Span/Pg 3 0 R/K 0/ActualText(secret)/Alt(secret)>>",
+                "=21 <</S/Span/Pg 5 0 R/K 0/ActualText(second)>>",
+                "=22 <</S/Span/Pg 3 0 R/K[1<</Type/MCR/Pg 5 0 R/MCID 1>>]/ActualText(shared)>>",
+                "=23 <</S/Annot/Pg 3 0 R/K[<</Type/OBJR/Obj 24 0 R>>]>>",
+                "=24 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/StructParent 2/Contents(secret)>>" })));
+    for (const bool note : { true, false }) {
+        const std::string copy = writeFile("left.pdf", readFile(name));
+        kwpw_document *doc = open(copy);
+        EXPECT_EQ(note ? ops->page_delete_annot(ops->page_first_annot(ops->load_page(doc, 1)))
+                       : ops->delete_page(doc, 1),
+            KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        const std::string left = readFile(copy);
+        EXPECT_EQ(left.find("/Contents(secret)"), std::string::npos);
+        EXPECT_EQ(left.find("(secret)") != std::string::npos, note);
+        EXPECT_NE(left.find("(second)"), std::string::npos);
+        EXPECT_NE(left.find("(shared)"), std::string::npos);
+    }
+}
+
+TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
+    const std::string held = "<</Length @ 0 R>>stream\n", fill = " 0 0 9999 9999 re f\nendstream";
+    const std::string lengths = readFile(withObjects(file,
+        { "27", "=4 " + held + "1 0 0 rg" + fill, "=6 " + held + "0 1 0 rg" + fill,
+            "=8 " + held + "0 0 1 rg" + fill }));
+    std::string wrong = lengths; // the place of the object that holds the lengths
+    char &digit = wrong[wrong.find(" 00000 n", wrong.find("\n9 1\n")) - 1];
+    digit = digit == '1' ? '2' : '1';
+    const struct {
+        const char *what;
+        std::string bytes;
+        bool copied;
+    } files[] = { { "plain", readFile(file.name), true }, { "packed", packedPdf(), true },
+        { "lengths elsewhere", lengths, true }, { "wrong place", wrong, false } };
+    for (const auto &one : files) {
+        SCOPED_TRACE(one.what);
+        const std::string name = writeFile("left.pdf", one.bytes);
+        kwpw_document *doc = open(name);
+        ASSERT_EQ(ops->count_pages(doc), 3);
+        ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+        if (!one.copied) { // the damage comes to light only now, and takes the change with it
+            EXPECT_NE(ops->save_document(doc), KWPW_OK);
+            EXPECT_NE(ops->save_document(doc), KWPW_OK);
+            EXPECT_EQ(readFile(name), one.bytes);
+            ops->close_document(doc);
+            continue;
+        }
+        ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+        EXPECT_EQ(readFile(name).find("1 0 0 rg"), std::string::npos);
+        EXPECT_EQ(readFile(name).find("(of page 1)"), std::string::npos);
+        EXPECT_NE(readFile(name).find("0 1 0 rg"), std::string::npos);
+        ops->close_document(doc);
+
+        doc = open(name);
+        EXPECT_EQ(ops->count_pages(doc), 2);
+        EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5), "00ff000000ff");
+        EXPECT_EQ(ops->set_title(doc, "appended"), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        EXPECT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        EXPECT_EQ(readFile(name).find("0 1 0 rg"), std::string::npos);
+        ops->close_document(doc);
+        doc = open(name);
+        EXPECT_EQ(ops->count_pages(doc), 1);
+        EXPECT_EQ(colour(doc, 1, 5, 5), "0000ff");
+        ops->close_document(doc);
+    }
+}
+
+// Then the library reads the file anew and forgets the change, also one that was saved before.
+TEST_F(SavePdf, NoChangeIsLostWhenALaterPageShowsThatTheFileIsDamaged)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    std::string text = readFile(file.name);
+    char &digit = text[text.rfind(" 00000 n") - 1]; // the last object: the content of page 2
+    digit = digit == '1' ? '2' : '1';
+    const std::string name = writeFile("late.pdf", text);
+    kwpw_document *doc = open(name);
+    EXPECT_EQ(ops->set_title(doc, "changed"), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    const std::string saved = readFile(name);
+    EXPECT_NE(saved.find("(changed)"), std::string::npos);
+    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
+    EXPECT_NE(ops->save_document(doc), KWPW_OK);
+    EXPECT_EQ(readFile(name), saved);
+    ops->close_document(doc);
+
+    doc = open(name); // the damage is found before the change
+    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
+    EXPECT_EQ(ops->set_title(doc, "again"), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_NE(readFile(name).find("(again)"), std::string::npos);
+    ops->close_document(doc);
 }
 
 TEST_F(SavePdf, CountsPagesWhereTheFileCannotBeBelieved)

@@ -378,9 +378,15 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
     save();
     EXPECT_TRUE(answersCame(1));
     EXPECT_EQ(pages(), 4);
+    for (const char *command : { "saveFile", "saveAs" }) { // nor does a host replace it
+        answerNext("CancelBtn");
+        EXPECT_FALSE(frame->invoke(command, { path }).toBool());
+    }
+    EXPECT_TRUE(answersCame(3));
+    EXPECT_EQ(pages(), 4);
     answerNext("NoBtn");
     save();
-    EXPECT_TRUE(answersCame(2));
+    EXPECT_TRUE(answersCame(4));
     EXPECT_EQ(pages(), 2);
 
     replace();
@@ -390,7 +396,7 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
     answerNext("YesBtn");
     QEvent activate(QEvent::WindowActivate);
     QCoreApplication::sendEvent(window.get(), &activate);
-    EXPECT_TRUE(answersCame(3) && goes(before));
+    EXPECT_TRUE(answersCame(5) && goes(before));
     frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_EQ(frame->getPageCount(), 4) << "the user had it read again";

@@ -199,7 +199,10 @@ bool KWAutoSealFeature::finish(bool signedIt)
     if (!signedIt || !document())
         return false;
     const bool saved = document()->isCloudFile() || !document()->isModified()
-        || frame()->feature<KWSealingFeature>()->signForHost([this] { return document()->save(); });
+        || frame()->feature<KWSealingFeature>()->signForHost([this] {
+               // A draft is sealed where it lies; the frame would ask for a file.
+               return document()->isTemporary() ? document()->save() : frame()->save();
+           });
     if (alive && view())
         view()->reloadPages(-1);
     return saved;

@@ -98,7 +98,7 @@ private:
 
     // _Save
     QString suffix() const; // of the files that it is saved to
-    bool saveForUser();
+    bool saveInPlace();
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);

@@ -271,8 +271,11 @@ bool KWFixedChildFrame::settleChanges()
         return false;
     }
     const bool mayCancel = !m_document->foreignFile().isEmpty(); // then saving asks by itself
-    if (saveForUser() && !m_document->isModified())
+    const QPointer<KWFixedChildFrame> alive(this);
+    if (save() && !m_document->isModified())
         return true;
+    if (!alive)
+        return false;
     if (m_document && !mayCancel) // its place is gone or closed: nobody has to keep the window for that
         askBeforeClosing();
     else
@@ -304,7 +307,7 @@ void KWFixedChildFrame::onCloseFile()
     m_closing = true;
     // A save that fails or is given up keeps the window and the changes.
     const bool closes = answer == KWMessageBox::No
-        || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
+        || (answer == KWMessageBox::Yes && save() && !m_document->isModified());
     m_closing = false;
     if (closes && !m_onlyAsked) {
         releaseDocument();

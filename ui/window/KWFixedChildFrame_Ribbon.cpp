@@ -13,7 +13,7 @@
 
 KWControlTable KWFixedChildFrame::ownControls()
 {
-    const KWControl saves = control([this] { saveForUser(); }).needs(KWRight::Saves);
+    const KWControl saves = control([this] { save(); }).needs(KWRight::Saves);
     const KWControl copies = control([this] { saveFileAs(QString()); }).needs(KWRight::SavesCopies);
     return {
         { "quick_access_save", saves },

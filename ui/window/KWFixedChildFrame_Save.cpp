@@ -38,19 +38,30 @@ bool KWFixedChildFrame::save()
     return m_document->isModified() && saveFile(m_document->filePath(), false);
 }
 
-// What another program has written meanwhile is not replaced without a question. Hosts save without one.
-bool KWFixedChildFrame::saveForUser()
+// Its own file. What another program has written there meanwhile nobody replaces without a question, be it a
+// user, a host or a seal that is to be stored.
+bool KWFixedChildFrame::saveInPlace()
 {
-    if (!m_document || !m_document->isModified() || m_document->foreignFile().isEmpty())
-        return save();
-    takeForeignFile(m_document); // one question is enough
-    KWMessageBox question(this, QStringLiteral("提示"),
-        QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
-        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
-    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
-    question.setButtonText(KWMessageBox::No, QStringLiteral("覆盖"));
-    const int answer = question.exec();
-    return answer == KWMessageBox::Yes ? saveFileAs(QString()) : answer == KWMessageBox::No && save();
+    if (!m_document->isModified())
+        return true;
+    const QPointer<KWFixedChildFrame> alive(this);
+    if (!m_document->foreignFile().isEmpty()) {
+        takeForeignFile(m_document); // one question is enough
+        KWMessageBox question(this, QStringLiteral("提示"),
+            QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
+            KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+        question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
+        question.setButtonText(KWMessageBox::No, QStringLiteral("覆盖"));
+        const int answer = question.exec();
+        if (!alive || !m_document || (answer != KWMessageBox::Yes && answer != KWMessageBox::No))
+            return false;
+        if (answer == KWMessageBox::Yes)
+            return saveFileAs(QString());
+    }
+    const bool saved = m_document->save();
+    if (!saved && alive && m_document)
+        tellSaveError(GetFilePath());
+    return saved;
 }
 
 // "report.v2" is the name of no document yet. The dialog has asked only about the name that was typed.
@@ -122,12 +133,13 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
     const bool inPlace = !m_document->isTemporary() && !m_document->isCloudFile() && !embedFonts
         && isSameFile(fileName, m_document->localFilePath());
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))
-        : inPlace               ? !m_document->isModified() || m_document->save()
+        : inPlace               ? saveInPlace()
                                 : m_document->saveAs(fileName, embedFonts, true);
     if (!alive || !m_document)
         return false;
     if (!saved) {
-        tellSaveError(fileName);
+        if (!inPlace) // else it was told
+            tellSaveError(fileName);
     } else if (converts) {
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
@@ -164,11 +176,7 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
         return mayCopy() && saveCopy(fileName, embedFonts);
     if (m_document->isTemporary() || m_document->isCloudFile()) // it never had a file
         return saveFileAs(QString());
-    const QPointer<KWFixedChildFrame> alive(this);
-    const bool saved = !m_document->isModified() || m_document->save();
-    if (!saved && alive && m_document)
-        tellSaveError(GetFilePath());
-    return saved;
+    return saveInPlace();
 }
 
 // The document's own address, or another one for a copy.

@@ -73,6 +73,13 @@ public:
         if (!page)
             return false;
         ofd_entry *content = ofd_read_page_content(ctx, page);
+        if (!content || !content->xml) { // it must not come as a blank one
+            fz_warn(ctx, "page %d cannot be read", number);
+            ofd_drop_entry(ctx, content);
+            fz_drop_page(ctx, &page->super);
+            page = nullptr;
+            return false;
+        }
         Tree tree;
         const int expected = pageIds[page->fix->id];
         const auto isThere = [&](const Tree &other) { return other.id == expected; };
@@ -80,7 +87,7 @@ public:
         tree.id = again ? ofd_take_unit_id(ctx, doc) : expected;
         sourceIds[tree.id] = page->fix->id;
         recording = !again;
-        tree.root = content ? copy(content->xml) : ofd_new_root(ctx, "Page");
+        tree.root = copy(content->xml);
         recording = false;
         writeBoxes(tree.root);
         ofd_drop_entry(ctx, content);
