@@ -30,6 +30,7 @@ public:
         NoSuchFile = 4,
         Encrypted = 5, // it shows nothing before its encryptManager() has opened it
         Opened = 6,
+        TooLarge = 7, // what comes from the address
     };
 
     // By any name of its file: a link to it, or a relative path.
@@ -38,8 +39,8 @@ public:
     virtual IKWDocument *findStream(const QString &name) = 0;
     // An open document that lives in this file, whichever of the package it shows.
     virtual IKWDocument *documentIn(const QString &path, IKWDocument *except = nullptr) = 0;
-    // A document of the caller's own, who closes it. result: an OpenResult; null is allowed. Where the file is
-    // open already, the new document may be read but not changed: two would write over each other.
+    // A document of the caller's own, who closes it. result: an OpenResult; null is allowed. Where the file
+    // is open already, the new document may be read but not changed: two would write over each other.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
     virtual void breakOffOpening() = 0; // ends a download that open() waits for
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;

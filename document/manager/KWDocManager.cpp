@@ -51,8 +51,8 @@ namespace {
 void logResult(const char *operation, const QString &name, int result)
 {
     const char *ends[] = { "fail(format error)", "fail(url error or filename empty)",
-        "fail(url error or filename empty)", "fail(load error)", "fail(file doesn't exist)", "encrypt",
-        "end" };
+        "fail(url error or filename empty)", "fail(load error)", "fail(file doesn't exist)", "encrypt", "end",
+        "fail(too large)" };
     const QString text = QStringLiteral("%1:%2 %3")
                              .arg(QLatin1String(operation), withoutLogin(name), QLatin1String(ends[result]));
     if (result == IKWDocManager::Opened)
@@ -261,7 +261,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     });
     connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
         loading = false;
-        stop(transfer->grewTooLarge() ? CannotLoad : NothingCame);
+        stop(transfer->grewTooLarge() ? TooLarge : NothingCame);
     });
     connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
     transfer->startDownload(address, headers);

@@ -67,6 +67,22 @@ struct Signed {
 
 } // namespace
 
+// Hosts may send the next command while the first one still waits for the user's key.
+TEST(Signatures, ACommandDuringAnotherIsRefusedWithAReason)
+{
+    Signed file("overlap.ofd", ofdOf({ "one" }));
+    bool second = true;
+    file.document->setWorkRunner([&](const QString &, const std::function<void()> &steps, KWProgress *) {
+        second = file.signatures->addSignature(1, 50, 50, file.record, 0);
+        steps();
+    });
+    EXPECT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0));
+    file.document->setWorkRunner(nullptr);
+    EXPECT_FALSE(second);
+    EXPECT_TRUE(file.log.startsWith("failed 操作没有完成，请稍后再试。;added ")) << file.log.toStdString();
+    EXPECT_EQ(file.signatures->getSignCount(), 1);
+}
+
 TEST(Signatures, OfdIsSignedListedAndCleared)
 {
     Signed file("signed.ofd", ofdOf({ "one", "two", "three" }));

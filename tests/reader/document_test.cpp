@@ -19,6 +19,7 @@
 #include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
 #include "document/IKWDocBookmarkManager.h"
+#include "document/IKWDocComplianceCheck_Ofd.h"
 #include "document/IKWDocOutline.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocOutlineManager.h"
@@ -318,8 +319,17 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     window->setting()->setValue("SaveDocBeforeClose", true);
     answerNext("OkBtn");
     EXPECT_FALSE(window->close());
+    answerNext("CancelBtn"); // what cannot be saved unasked is asked about
+    EXPECT_TRUE(answersCame(4));
     ASSERT_TRUE(frame && frame->getDoc());
-    EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd"))) << "the changes can still go elsewhere";
+    QDir(folder.path()).mkdir("sub");
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("sub/b.ofd"))) << "the changes can still go elsewhere";
+    ASSERT_TRUE(frame->getDoc()->movePage(3, 1));
+    QDir(folder.filePath("sub")).removeRecursively();
+    answerNext("OkBtn");
+    EXPECT_FALSE(frame->closeTab());
+    answerNext("NoBtn");
+    EXPECT_TRUE(goes(frame)) << "or be given up";
     EXPECT_TRUE(window->close());
 }
 
@@ -677,6 +687,35 @@ TEST_F(DocumentWindow, aDocumentOutsideItsPeriodIsNotShown)
     frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     EXPECT_TRUE(QTest::qWaitFor([&] { return window->currentChildFrame() == nullptr; }));
     EXPECT_EQ(said, "请在有效期内(2001-02-03~2001-12-31)阅读此文件！");
+}
+
+TEST_F(DocumentWindow, aDocumentMayOpenWithoutItsPanel)
+{
+    const char view[] = "<ofd:VPreferences><ofd:PageMode>UseThumbs</ofd:PageMode>%1</ofd:VPreferences></"
+                        "ofd:Document>";
+    const char hidden[] = "<ofd:HideWindowUI>true</ofd:HideWindowUI>";
+    const struct {
+        const char *wish;
+        int chosen; // by the user or a host; -2 leaves it to the document
+        bool shown;
+    } cases[] = { { "", -2, true }, { hidden, -2, false }, { "", 0, true }, { hidden, 0, false } };
+    for (const auto &c : cases) {
+        const QString path = write("a.ofd", ofdOf({ "one" }));
+        QScopedPointer<IKWDocComplianceCheck_Ofd> package(
+            kwGlobal()->docManager()->createComplianceCheck(nullptr));
+        ASSERT_TRUE(package->openPackage(path));
+        QByteArray document = package->readEntry("Doc_0/Document.xml");
+        document.replace("</ofd:Document>", QString(view).arg(c.wish).toUtf8());
+        ASSERT_TRUE(package->writeEntry("Doc_0/Document.xml", document) && package->savePackage());
+        window->setting()->setValue("DefaultNaviIndex", c.chosen);
+        QPointer<IKWFixedChildFrame> frame = open(path);
+        auto *panel = frame->findChild<KWNaviPanel *>();
+        EXPECT_EQ(panel->isVisible(), c.shown) << c.wish << c.chosen;
+        frame->invoke("showNaviPanel", { true });
+        EXPECT_TRUE(panel->isVisible()) << "who asks for it gets it";
+        frame->closeTab();
+        EXPECT_TRUE(goes(frame));
+    }
 }
 
 TEST_F(DocumentWindow, outlineEntriesLeadToTheirPlaces)

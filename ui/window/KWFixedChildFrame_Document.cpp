@@ -177,11 +177,13 @@ void KWFixedChildFrame::applyViewPreferences()
     const int mode = m_document->getDocPageMode();
     if (setting("DefaultNaviIndex").toInt() == -2) { // the panel as the document asks
         static const int views[] = { -1, -1, 0, 1, 3, 5, 9, 2 };
-        const int view = mode >= 0 && mode < 8 && !m_document->docHideWindowUI() ? views[mode] : -1;
+        const int view = mode >= 0 && mode < 8 ? views[mode] : -1;
         m_panelOpen = view >= 0;
         if (view >= 0)
             m_panel->setCurrentIndex(view);
     }
+    if (m_document->docHideWindowUI()) // whatever view it or a host would have
+        m_panelOpen = false;
     // One continuous column is what a document without a wish reports: the user's own choice stays.
     static const int layouts[] = { OnePage, -1, TwoPages, TwoPagesContinuous, TwoPagesRight,
         TwoPagesRightContinuous };
@@ -268,9 +270,16 @@ bool KWFixedChildFrame::settleChanges()
         askBeforeClosing();
         return false;
     }
+    const bool mayCancel = !m_document->foreignFile().isEmpty(); // then saving asks by itself
+    const QPointer<KWFixedChildFrame> alive(this);
     if (save() && !m_document->isModified())
         return true;
-    m_window->onChildFrameClosed(this, false);
+    if (!alive)
+        return false;
+    if (m_document && !mayCancel) // its place is gone or closed: nobody has to keep the window for that
+        askBeforeClosing();
+    else
+        m_window->onChildFrameClosed(this, false);
     return false;
 }
 
