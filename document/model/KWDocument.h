@@ -20,7 +20,6 @@ public:
     void setPageCount(int count) { m_pageCount = count; }
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
-    QByteArray rememberedFile() const { return m_fileStamp; }
     void onlyRead() { m_onlyRead = true; } // until it has a file of its own
     void hidePage(int page); // under the notice that stands on the others
     // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may
