@@ -1,6 +1,5 @@
 #include "automation/component/KWComponentSession.h"
 
-#include <QDialog>
 #include <QJsonArray>
 #include <QTimer>
 
@@ -8,15 +7,13 @@
 #include "automation/component/SignalRelay.h"
 #include "base/KWMethodCall.h"
 
-// Each takes room on the stack, which all users share.
+// Each takes room on the stack.
 static const int MaxWaitingCalls = 100;
 
 static QJsonObject failure(const QString &why) { return { { "error", why } }; }
 
-KWComponentSession::KWComponentSession(
-    QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent, const QByteArray &sent)
-    : QObject(parent)
-    , m_channel(socket, nullptr, sent)
+KWComponentSession::KWComponentSession(QLocalSocket *socket, const KWComponentFactory &factory)
+    : m_channel(socket)
     , m_factory(factory)
 {
     connect(&m_channel, &KWComponentChannel::received, this, &KWComponentSession::onMessage);
@@ -45,10 +42,8 @@ void KWComponentSession::end()
 {
     if (m_running == 0)
         return deleteLater();
-    for (QDialog *dialog : m_object ? m_object->findChildren<QDialog *>() : QList<QDialog *>()) {
-        if (dialog->isVisible())
-            dialog->reject();
-    }
+    if (m_object)
+        dismissDialogs(m_object.get());
     QTimer::singleShot(100, this, &KWComponentSession::end);
 }
 
@@ -69,12 +64,10 @@ QJsonObject KWComponentSession::answer(const QJsonObject &request)
 QJsonObject KWComponentSession::create(const QJsonObject &request)
 {
     const QString nameOrClassId = request.value(QLatin1String("create")).toString();
-    if (nameOrClassId != m_factory.type.name && nameOrClassId != m_factory.type.classId) {
-        if (!m_object && serveFromLibrary(nameOrClassId, request, &m_channel))
-            return {};
+    const bool isServed = nameOrClassId == m_factory.type.name || nameOrClassId == m_factory.type.classId;
+    if (!isServed && (m_object || !findInLibrary(nameOrClassId, m_channel.descriptor(), &m_factory)))
         return failure(QStringLiteral("%1 is not registered; this program serves %2")
                            .arg(nameOrClassId, m_factory.type.name));
-    }
     if (!m_object) {
         m_object.reset(m_factory.create());
         if (!m_object)

@@ -2,7 +2,6 @@
 #include <csignal>
 #include <memory>
 #include <poll.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QFile>
@@ -154,7 +153,7 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
     }
 }
 
-TEST_F(Server, TwoUsersReadOneFileAndOneOfThemMayChangeIt)
+TEST_F(Server, TwoUsersChangeOneFileAndNeitherLosesHisWork)
 {
     const QString file = write("a.ofd", ofdOf({ "one", "two" }));
     const auto first = KWComponentObject::create(readerId), second = KWComponentObject::create(readerId);
@@ -163,14 +162,19 @@ TEST_F(Server, TwoUsersReadOneFileAndOneOfThemMayChangeIt)
         return ask(reader, "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. })
             .toBool();
     };
-    EXPECT_TRUE(ask(*first, "openFile", { file, false }).toBool());
-    EXPECT_TRUE(ask(*second, "openFile", { file, false }).toBool());
-    EXPECT_FALSE(mark(*second));
-    EXPECT_TRUE(mark(*first) && ask(*first, "saveFile", { file }).toBool());
+    for (KWComponentObject *reader : { first.get(), second.get() })
+        EXPECT_TRUE(ask(*reader, "openFile", { file, false }).toBool() && mark(*reader));
+    EXPECT_TRUE(ask(*first, "saveFile", { file }).toBool());
     EXPECT_TRUE(ask(*first, "closeFile").toBool());
     EXPECT_TRUE(ask(*second, "getContentText").toString().contains("two")) << "it went with the other one";
+    const auto content = [&file] {
+        QFile saved(file);
+        return saved.open(QIODevice::ReadOnly) ? saved.readAll() : QByteArray();
+    };
+    const QByteArray kept = content();
+    EXPECT_FALSE(ask(*second, "saveFile", { file }).toBool()) << "nobody said that the other's may go";
+    EXPECT_EQ(content(), kept);
     EXPECT_TRUE(ask(*second, "saveFile", { folder.filePath("b.ofd") }).toBool());
-    EXPECT_TRUE(mark(*second)) << "the copy is its own";
 }
 
 // A method that asks the user goes on when its caller is gone, and the server goes when nobody is left.
@@ -202,15 +206,14 @@ TEST_F(SeenServer, OutlivesAUserWhoDiesDuringACall)
 
 TEST_F(SeenServer, ItsEndIsNoticedAndANewOneStarts)
 {
-    const PlainHost plain;
-    ucred server = {};
-    socklen_t size = sizeof server;
-    ASSERT_EQ(getsockopt(int(plain.socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &server, &size), 0);
     const auto reader = KWComponentObject::create(readerId);
     ASSERT_TRUE(reader);
     ASSERT_TRUE(reader->showIn(display.root(), QRect(0, 0, 600, 400)));
     QSignalSpy gone(reader.get(), &KWComponentObject::gone);
-    QTimer::singleShot(300, [=] { kill(server.pid, SIGKILL); });
+    QTimer::singleShot(300, [] {
+        for (const pid_t process : serverProcesses())
+            kill(process, SIGKILL);
+    });
     EXPECT_EQ(reader->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone); // it waits
     EXPECT_EQ(gone.size(), 1);
     EXPECT_EQ(reader->call("getCurPage"), KWComponentObject::Gone);
