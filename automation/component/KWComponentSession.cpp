@@ -42,8 +42,10 @@ void KWComponentSession::end()
 {
     if (m_running == 0)
         return deleteLater();
-    if (m_object)
+    if (m_object) {
+        m_object->seenBy = [] { return false; }; // some ask whether they may close
         dismissDialogs(m_object.get());
+    }
     QTimer::singleShot(100, this, &KWComponentSession::end);
 }
 

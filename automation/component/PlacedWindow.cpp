@@ -83,10 +83,15 @@ static bool hostHasKeyboard(WId placed)
     return around;
 }
 
-void dismissDialogs(QWidget *over)
+void dismissDialogs(KWServedObject *over)
 {
+    QList<QPointer<QDialog>> open; // one may take others with it
     for (QDialog *dialog : over->findChildren<QDialog *>()) {
         if (dialog->isVisible())
+            open.append(dialog);
+    }
+    for (const QPointer<QDialog> &dialog : qAsConst(open)) {
+        if (dialog)
             dialog->reject();
     }
 }
@@ -133,7 +138,7 @@ void PlacedWindow::showNowhere()
 
 PlacedWindow::~PlacedWindow()
 {
-    m_widget->seenBy = nullptr;
+    m_widget->seenBy = [] { return false; };
     m_widget->hide();
     if (m_widget->windowHandle())
         m_widget->windowHandle()->setParent(nullptr); // else it would go with m_parent

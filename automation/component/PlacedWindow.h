@@ -12,7 +12,7 @@
 class KWServedObject;
 
 // As a user who closes them.
-void dismissDialogs(QWidget *over);
+void dismissDialogs(KWServedObject *over);
 
 class PlacedWindow : public QObject {
 public:
