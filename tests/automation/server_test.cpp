@@ -156,16 +156,21 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
 TEST_F(Server, TwoUsersChangeOneFileAndNeitherLosesHisWork)
 {
     const QString file = write("a.ofd", ofdOf({ "one", "two" }));
-    const auto first = KWComponentObject::create(readerId), second = KWComponentObject::create(readerId);
-    ASSERT_TRUE(first && second);
+    const auto first = KWComponentObject::create(readerId), second = KWComponentObject::create(readerId),
+               signer = KWComponentObject::create(readerId);
+    ASSERT_TRUE(first && second && signer);
     const auto mark = [](KWComponentObject &reader) {
         return ask(reader, "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. })
             .toBool();
     };
     for (KWComponentObject *reader : { first.get(), second.get() })
         EXPECT_TRUE(ask(*reader, "openFile", { file, false }).toBool() && mark(*reader));
+    EXPECT_TRUE(ask(*signer, "openFile", { file, false }).toBool());
     EXPECT_TRUE(ask(*first, "saveFile", { file }).toBool());
     EXPECT_TRUE(ask(*first, "closeFile").toBool());
+    EXPECT_EQ(ask(*signer, "CreateSignature", { "", "0", "123456", 1, 1, "300*300", "" }), -1);
+    EXPECT_TRUE(ask(*signer, "getLastMessage").toString().contains("其他程序"));
+    EXPECT_EQ(ask(*signer, "GetSignatureCount"), 0);
     EXPECT_TRUE(ask(*second, "getContentText").toString().contains("two")) << "it went with the other one";
     const auto content = [&file] {
         QFile saved(file);

@@ -68,6 +68,14 @@ private:
     bool m_holds = true;
 };
 
+// None gets the first seal. A name must not: it would sign with another seal than the host meant.
+int sealIndexOf(const QString &text)
+{
+    bool isNumber = false;
+    const int index = text.toInt(&isNumber);
+    return isNumber || text.isEmpty() ? index : -1;
+}
+
 // "x*y"
 bool readPoint(const QString &text, QPointF *point)
 {
@@ -111,6 +119,9 @@ bool KWAutoSealFeature::mayBegin()
         frame()->tell(title, QStringLiteral("文档已经修改，请先保存然后签章"));
         return false;
     }
+    // Its file would not take the seal, as nobody is there to say whose changes to keep.
+    if (isUnattended(frame()) && !document()->foreignFile().isEmpty())
+        return refuse("文件已被其他程序或窗口修改，请重新打开后签章");
     if (sealProviders()->loadProviders() == 0)
         return true;
     frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
@@ -215,10 +226,10 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     const bool hasPage = document() && page >= 1 && page <= document()->pageCount();
     if (!(hasPage || refuse(noPlace)) || !mayBegin())
         return -1;
-    const Login login(document(), keySN, pin, sealIndex.toInt());
+    const int index = sealIndexOf(sealIndex);
+    const Login login(document(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0
-                                                                                                      : -1;
+    return login.takeSeal(index, &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0 : -1;
 }
 
 bool KWAutoSealFeature::signOnPages(
@@ -243,9 +254,10 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return false;
-    const Login login(document(), keySN, pin, sealIndex.toInt());
+    const int index = sealIndexOf(sealIndex);
+    const Login login(document(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(sealIndex.toInt(), &seal)
+    return login.takeSeal(index, &seal)
         && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
 }
 
