@@ -1,6 +1,7 @@
 #include "automation/component/KWComponentSession.h"
 
 #include <QJsonArray>
+#include <QThread>
 #include <QTimer>
 
 #include "automation/component/LibraryObject.h"
@@ -36,14 +37,15 @@ void KWComponentSession::onMessage(const QJsonObject &message)
     m_channel.send(reply);
 }
 
-// The object goes when its last call has returned. A call that waits for an answer to a dialog gets
-// "cancelled": nobody is left who could want it.
+// The object goes when nothing runs in it any more, be it a call or what its user has begun in the window.
+// What waits for an answer to a dialog gets "cancelled": nobody is left who could want it.
 void KWComponentSession::end()
 {
-    if (m_running == 0)
+    if (m_running == 0 && QThread::currentThread()->loopLevel() <= 1)
         return deleteLater();
     if (m_object) {
         m_object->seenBy = [] { return false; }; // some ask whether they may close
+        m_object->giveUp();
         dismissDialogs(m_object.get());
     }
     QTimer::singleShot(100, this, &KWComponentSession::end);

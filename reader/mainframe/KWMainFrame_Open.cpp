@@ -129,16 +129,6 @@ bool KWMainFrame::showFrame(const QString &name)
     return frame;
 }
 
-// A new tab shows its document by an event of its own. Whoever has opened it may ask about it at once, so that
-// event comes now. False: the document may not be read today.
-static bool showsNow(const QPointer<IKWChildFrame> &frame)
-{
-    QCoreApplication::sendPostedEvents(frame, QEvent::MetaCall);
-    auto *pages = qobject_cast<IKWFixedChildFrame *>(frame);
-    const bool isComing = pages && !pages->invoke(QStringLiteral("isOpen"), {}).toBool();
-    return frame && (!pages || isComing || pages->getView()->document());
-}
-
 bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
 {
     if (isFull())
@@ -180,7 +170,7 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
         const QString onlyReads = QStringLiteral("文件已在其他窗口中打开，这里只能阅读");
         if (isHeld && !goesUnheard(this, onlyReads))
             showStatusTip(onlyReads, this);
-        return showsNow(currentChildFrame());
+        return true;
     }
     documents->close(document);
     return tellFailure(failure(IKWDocManager::UnknownFormat, name));
@@ -278,5 +268,6 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
         return;
     auto *after = qobject_cast<IKWFixedChildFrame *>(currentChildFrame());
     if (after && showAsBefore)
-        showAsBefore(after->getView());
+        connect(after, &IKWChildFrame::OnOpen, after->getView(),
+            [after, showAsBefore] { showAsBefore(after->getView()); });
 }

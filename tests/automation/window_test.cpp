@@ -34,7 +34,7 @@ protected:
         xcb_create_window(x, XCB_COPY_FROM_PARENT, window, display.root(), 0, 0, 900, 700, 0,
             XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
         xcb_map_window(x, window);
-        xcb_flush(x);
+        display.placeOf(window); // others find it from now on
         return window;
     }
     // The only window inside this one.
