@@ -136,7 +136,10 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         { "openFile", { file, false }, true, "" },
         { "saveFile", { "/no/such/folder/b.ofd" }, false, "文件夹不存在" },
         { "saveFile", { "b.ofd" }, false, "完整路径" },
+        { "saveFile", { "/no/such/folder/b.pdf" }, false, "文件夹不存在" }, // a copy of another format
         { "SaveLocal", {}, false, "另存为" },
+        { "PrintOut", { "no printer", "", 0, 1, "" }, false, "没有这台打印机" },
+        { "PrintOut", { folder.filePath("p.pdf"), "9", 0, 1, "" }, false, "没有要打印的页面" },
         { "Alert", { "done" }, true, "done" },
         { "PrintWidthSignStatus", { 1, "", "", true, 0, false }, false, "打印" },
         { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "密码错误" },
