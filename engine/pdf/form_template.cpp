@@ -181,6 +181,14 @@ void readButton(const Field &field, int type)
     field.set("HorizontalAlign", "Center");
 }
 
+// PDF documents end lines as they like.
+std::string withPlainLines(std::string text)
+{
+    for (size_t at = 0; (at = text.find('\r', at)) != std::string::npos; ++at)
+        text.replace(at, text.compare(at, 2, "\r\n") ? 1 : 2, "\n");
+    return text;
+}
+
 // Several chosen options are lines of the value.
 void putValue(const Field &field)
 {
@@ -193,7 +201,7 @@ void putValue(const Field &field)
             ? pdf_to_text_string(ctx, value)
             : pdf_annot_field_value(ctx, field.widget);
         if (text && *text)
-            field.set("Value", text);
+            field.set("Value", withPlainLines(text));
         return;
     }
     fz_buffer *text = fz_new_buffer(ctx, 64);

@@ -10,6 +10,7 @@
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -19,6 +20,7 @@
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
@@ -47,6 +49,18 @@ struct Making {
     }
 };
 
+void addCircle(fz_context *ctx, fz_path *path, fz_rect box)
+{
+    const float x = (box.x0 + box.x1) / 2, y = (box.y0 + box.y1) / 2;
+    const float r = std::min(box.x1 - box.x0, box.y1 - box.y0) / 2, c = r * 0.5523f;
+    fz_moveto(ctx, path, x + r, y);
+    fz_curveto(ctx, path, x + r, y + c, x + c, y + r, x, y + r);
+    fz_curveto(ctx, path, x - c, y + r, x - r, y + c, x - r, y);
+    fz_curveto(ctx, path, x - r, y - c, x - c, y - r, x, y - r);
+    fz_curveto(ctx, path, x + c, y - r, x + r, y - c, x + r, y);
+    fz_closepath(ctx, path);
+}
+
 // The frames of form fields belong to the paper, what is in them does not.
 void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
@@ -57,7 +71,6 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
         }
         if (!kw_pdf_is_filled_in(ctx, field))
             continue;
-        const bool round = pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON;
         const float width = pdf_annot_border(ctx, field);
         const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);
         float ground[3], line[3];
@@ -66,33 +79,18 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
         fz_var(stroke);
         fz_try(ctx)
         {
-            if (round)
-                fz_moveto(ctx, path, (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2);
+            if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON)
+                addCircle(ctx, path, box);
             else
                 fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
-            const float side = std::min(box.x1 - box.x0, box.y1 - box.y0);
             stroke = fz_new_stroke_state(ctx);
-            if (round) { // a dot of a round pen
-                fz_lineto(ctx, path, (box.x0 + box.x1) / 2 + 0.01f, (box.y0 + box.y1) / 2);
-                stroke->start_cap = stroke->dash_cap = stroke->end_cap = FZ_LINECAP_ROUND;
-            }
-            const auto paint = [&](const float color[3], float pen) {
-                stroke->linewidth = pen;
+            stroke->linewidth = width;
+            if (pdf_annot_MK_BG_rgb(ctx, field, ground))
+                fz_fill_path(
+                    ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1, fz_default_color_params);
+            if (width > 0 && pdf_annot_MK_BC_rgb(ctx, field, line))
                 fz_stroke_path(
-                    ctx, device, path, stroke, ctm, fz_device_rgb(ctx), color, 1, fz_default_color_params);
-            };
-            const bool framed = width > 0 && pdf_annot_MK_BC_rgb(ctx, field, line);
-            if (framed && round)
-                paint(line, side + width);
-            if (pdf_annot_MK_BG_rgb(ctx, field, ground)) {
-                if (round)
-                    paint(ground, side - width);
-                else
-                    fz_fill_path(
-                        ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1, fz_default_color_params);
-            }
-            if (framed && !round)
-                paint(line, width);
+                    ctx, device, path, stroke, ctm, fz_device_rgb(ctx), line, 1, fz_default_color_params);
         }
         fz_always(ctx)
         {
@@ -528,6 +526,10 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value)
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
+    const auto addCustom = [](fz_context *ctx, void *made, const char *name, const char *value) {
+        ofd_set_custom_data(ctx, static_cast<ofd_document *>(made), name, value);
+    };
+    kw_each_custom_info(ctx, source, addCustom, ofd_written_document(writer));
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

@@ -4,6 +4,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
@@ -343,7 +344,7 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Annots));
     if (!annots)
         return;
-    fz_page *shown = fz_load_page(ctx, &source->super, from);
+    fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
         kw_pdf_strike_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
