@@ -116,6 +116,7 @@ struct ofd_page {
     std::vector<ofd_annot *> annots;
     std::vector<ofd_entry *> held; // parts it changed
     ofd_entry *content;            // what loading has read, for the first ofd_read_page_content
+    ofd_xml *stand_in;             // drawn in place of its content for the moment, or null
     ofd_actions_chain *actions;    // where a run puts the click actions that it finds
     ofd_page_objects *objects;
     std::vector<const ofd_xml *> concealed; // not drawn, since something else shows them for the moment

@@ -58,7 +58,8 @@ void ofd_write_picture(fz_context *ctx, ofd_page_device *device, fz_rect area, f
 // ---- blending ----
 
 // Blended colours are what they are only on what lies below. It is drawn here along with the page, which is
-// transparent where nothing was drawn, so that nothing blends with the paper. The picture then holds what the group changed, no more opaque than it must be: text below a marker stays text.
+// transparent where nothing was drawn, so that nothing blends with the paper. The picture then holds what the
+// group changed, no more opaque than it must be: text below a marker stays text.
 struct ofd_backdrop {
     fz_pixmap *pixels;
     float scale;
