@@ -131,6 +131,7 @@ enum ofd_run_flags {
     RUN_GRAY = 8,
     RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
     RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
+    RUN_MILLIMETRES = 64,  // the device's unit, which is no pixel, for it writes a page anew
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.

@@ -448,10 +448,13 @@ int ofd_make_pages(
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
     Making *making = new Making{ writer, source, &pages, what, {} };
+    ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
     int lost = 0;
     fz_var(lost);
     kw_keep_jpx_bytes(true);
+    if (package)
+        package->run_flags |= RUN_MILLIMETRES;
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i)
@@ -476,6 +479,8 @@ int ofd_make_pages(
     }
     fz_always(ctx)
     {
+        if (package)
+            package->run_flags &= ~RUN_MILLIMETRES;
         kw_keep_jpx_bytes(false);
         delete making;
     }
