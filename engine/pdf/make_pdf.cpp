@@ -202,7 +202,7 @@ void shareImages(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *resources)
 
 void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *annot)
 {
-    const fz_rect area = kw_pdf_annot_area(annot);
+    const fz_rect area = kw_pdf_annot_area_with_lines(ctx, annot);
     if (fz_is_empty_rect(area))
         return;
     fz_display_list *list = record(ctx, &annot->page->super, area, [&](fz_device *device) {

@@ -220,6 +220,33 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
     }
 }
 
+// Half of it lies outside of the annotation.
+TEST_F(Convert, KeepsTheWholeLineOfAnAnnotation)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    const PdfFile blank({ "1 1 1 rg" }, 50, 50);
+    const std::string pdf = target + "-line.pdf";
+    for (const std::string &source : { package.page("").file(), blank.name }) {
+        kwpw_document *doc = open(source);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_annot *annot = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+        EXPECT_EQ(ops->annot_set_rect(annot, 48, 48, 144, 144), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_rectangle_path(annot, 48, 48, 144, 144), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_line_width(annot, 12), KWPW_OK);
+        const float red[] = { 1, 0, 0, 1 };
+        EXPECT_EQ(ops->annot_set_stroke_color(annot, red, 3), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        ops->drop_page(page);
+        EXPECT_EQ(ops->document_convert(doc, pdf.c_str(), "pdf", 1), KWPW_OK);
+        ops->close_document(doc);
+        const Picture shown(pdf);
+        EXPECT_EQ(shown.at(11.4, 25), "900") << source;
+        EXPECT_EQ(shown.at(14, 25), "900") << source;
+        EXPECT_EQ(shown.at(15, 25), "999") << source;
+    }
+}
+
 // Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
 TEST_F(Convert, DrawsNothingThickerOrTwice)
 {

@@ -291,7 +291,10 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
 fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot)
 {
     const char *type = "Stamp", *subtype = "Stamp";
-    ofd_annot_type_of_kind(annot.kind, &type, &subtype);
+    if (!ofd_annot_type_of_kind(annot.kind, &type, &subtype) && annot.kind == KWPW_ANNOT_OTHER_WATERMARK) {
+        type = "Watermark";
+        subtype = "None";
+    }
     fz_buffer *out = writer->annots;
     writer->annot_start = out->len;
     char date[32];
