@@ -264,7 +264,10 @@ void describe(
 
 void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
 {
-    pdf_annot *made = pdf_create_annot(ctx, page, typeOf(annot));
+    // A note that shows a sign alone says its words when it is opened.
+    const bool closed = ofd_annot_get_kind(annot) == KWPW_ANNOT_NOTE_BOX
+        && !ofd_annot_find_object(annot, 0, "TextObject");
+    pdf_annot *made = pdf_create_annot(ctx, page, closed ? PDF_ANNOT_TEXT : typeOf(annot));
     fz_try(ctx)
     {
         pdf_obj *dict = pdf_annot_obj(ctx, made);

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/xmp.h"
 
 #include <cstring>
@@ -117,6 +118,7 @@ void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *sourc
         pdf_dict_puts_drop(ctx, static_cast<pdf_obj *>(info), name, pdf_new_text_string(ctx, value));
     };
     kw_each_custom_info(ctx, source, add, infoOf(ctx, pdf));
+    kw_copy_view_preferences(ctx, source, pdf);
 }
 
 void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)

@@ -15,6 +15,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
@@ -25,6 +26,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/whole_page.h"
 
 #include <algorithm>
@@ -396,6 +398,16 @@ void addFiles(fz_context *ctx, const Making &making, fz_page *page)
 
 // ---- outline ----
 
+void addPlace(fz_context *ctx, ofd_xml *parent, int id, float x, float y) // in points
+{
+    const auto millimetres = [](float points) {
+        return ofd_numbers_text({ std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
+    };
+    kw_xml_append_child(ctx, parent, "Dest",
+        kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
+            millimetres(x).c_str(), "Top", millimetres(y).c_str(), "Zoom", "0"));
+}
+
 void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz_outline *entry, int depth)
 {
     for (; entry && depth < 64; entry = entry->next) {
@@ -404,18 +416,12 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
         ofd_xml *element = kw_xml_append_child(
             ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
         kw_copy_outline_element(ctx, entry, element);
-        const auto millimetres = [](float points) {
-            return ofd_numbers_text(
-                { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
-        };
         if (const int id = making.idOf(kw_outline_page(ctx, making.source, entry))) {
             ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
             ofd_xml *action = kw_xml_append_child(
                 ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
             ofd_xml *go = kw_xml_append_child(ctx, action, "Goto", nullptr);
-            kw_xml_append_child(ctx, go, "Dest",
-                kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
-                    millimetres(entry->x).c_str(), "Top", millimetres(entry->y).c_str(), "Zoom", "0"));
+            addPlace(ctx, go, id, entry->x, entry->y);
         }
         addEntries(ctx, making, element, entry->down, depth + 1);
     }
@@ -439,6 +445,26 @@ void addOutline(fz_context *ctx, const Making &making)
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
+}
+
+// Those of a package that lead to the new pages, each under a name of its own.
+void addBookmarks(fz_context *ctx, const Making &making)
+{
+    ofd_document *const source = ofd_document_from_fz_document(making.source);
+    kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
+    for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
+        const int id = making.idOf(ofd_page_number_from_id(source, mark->dest.page_id));
+        if (!id)
+            continue;
+        const ofd_document_part document(ctx, ofd_written_document(making.writer));
+        ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
+        std::string name = mark->title;
+        for (int number = 2; kw_xml_find_child_by_attribute(list, "Name", name.c_str()); ++number)
+            name = mark->title + "_" + std::to_string(number);
+        ofd_xml *const added = kw_xml_append_child(
+            ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
+        addPlace(ctx, added, id, mark->dest.left, mark->dest.top);
+    }
 }
 
 } // namespace
@@ -476,6 +502,7 @@ int ofd_make_pages(
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addOutline(ctx, *making);
+        addBookmarks(ctx, *making);
     }
     fz_always(ctx)
     {
@@ -535,6 +562,7 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
         ofd_set_custom_data(ctx, static_cast<ofd_document *>(made), name, value);
     };
     kw_each_custom_info(ctx, source, addCustom, ofd_written_document(writer));
+    kw_copy_view_preferences(ctx, source, ofd_written_document(writer));
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

@@ -196,7 +196,8 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
     const auto put = [&](const std::string &old, const std::string &text) {
         bytes.replace(bytes.find(old), old.size(), text);
     };
-    put("/Catalog", "/Catalog/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 31 0 R>>>>]>>>>");
+    put("/Catalog",
+        "/Catalog/PageMode/UseThumbs/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 31 0 R>>>>]>>>>");
     put("<</First 21 0 R/Last 21 0 R>>", "<</First 21 0 R/Last 22 0 R>>");
     put("/Parent 20 0 R/Dest[30 0 R/XYZ 0 80 0]>>",
         "/Parent 20 0 R/Next 22 0 R/Count -1/First 23 0 R/Last 23 0 R>>\nendobj\n"
@@ -223,6 +224,7 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
         EXPECT_EQ(ops->get_custom_data(doc, "文号", &number), KWPW_OK);
         EXPECT_STREQ(number, "No. 7") << file;
         EXPECT_EQ(ops->get_custom_data_count(doc), 1) << file;
+        EXPECT_EQ(ops->get_page_mode(doc), 3) << file;
         open(file);
         EXPECT_STREQ(ops->get_title(doc), "Tale") << file;
         EXPECT_STREQ(ops->get_author(doc), "Li") << file;

@@ -128,6 +128,16 @@ TEST_F(Outline, EntriesMayLeadToBookmarks)
         EXPECT_EQ(page, 2) << file;
         EXPECT_EQ(y, 96) << file;
     }
+    const std::string twice = source + '\0' + source + '\0', joined = testFolder() + "/marks.ofd";
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "ofd", "", twice.data(), int(twice.size())), KWPW_OK);
+    open(joined);
+    int page = 0, y = 0;
+    EXPECT_TRUE(ops->document_find_bookmark(doc, "mark"));
+    EXPECT_EQ(
+        ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark_2"), &page, nullptr, &y), KWPW_OK);
+    EXPECT_EQ(page, 4);
+    EXPECT_EQ(y, 96);
 }
 
 TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)
