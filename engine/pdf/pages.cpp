@@ -202,6 +202,22 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Answers name what they answer, notes the window that shows their words, and that the note.
+void rejoin(fz_context *ctx, pdf_obj *copies, pdf_obj *annots)
+{
+    for (int i = 0; i < pdf_array_len(ctx, copies); ++i) {
+        pdf_obj *annot = pdf_array_get(ctx, annots, i), *copy = pdf_array_get(ctx, copies, i);
+        if (isField(ctx, annot) || !pdf_is_dict(ctx, copy))
+            continue;
+        for (pdf_obj *key : { PDF_NAME(IRT), PDF_NAME(Popup), PDF_NAME(Parent) }) {
+            pdf_obj *other = pdf_dict_get(ctx, annot, key);
+            const int place = other ? pdf_array_find(ctx, annots, other) : -1;
+            if (place >= 0 && pdf_is_dict(ctx, pdf_array_get(ctx, copies, place)))
+                pdf_dict_put(ctx, copy, key, pdf_array_get(ctx, copies, place));
+        }
+    }
+}
+
 // The links of copied annotations lead to the places that `newPlace(page)` gives for those of the originals,
 // from 0; where it gives -1 they go.
 template <class Place>
@@ -209,6 +225,7 @@ void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *sou
     const Place &newPlace)
 {
     pdf_obj *copies = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    rejoin(ctx, copies, annots);
     for (int i = pdf_array_len(ctx, copies) - 1; i >= 0; --i) {
         pdf_obj *annot = pdf_array_get(ctx, annots, i), *copy = pdf_array_get(ctx, copies, i);
         pdf_obj *dest = isField(ctx, annot) ? nullptr : kw_pdf_held_dest(ctx, annot);
