@@ -284,8 +284,11 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_
     fz_var(added);
     fz_try(ctx)
     {
-        // A mask may cover what stands in a field, or a part of it: then nobody fills that in.
-        maker->form = package && !kw_is_masked(ctx, page) ? kw_open_page_form(ctx, package) : nullptr;
+        // Nobody fills in what stands below a mask, in part or as a whole, or what somebody has put a seal
+        // to.
+        maker->form = package && package->doc->signatures.empty() && !kw_is_masked(ctx, page)
+            ? kw_open_page_form(ctx, package)
+            : nullptr;
         if (maker->form)
             package->stand_in = maker->form->rest;
         list = recordPage(ctx, page, maker->making);

@@ -248,8 +248,9 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *properties = kw_pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
     pdf_obj *known = kw_pdf_ensure_array(ctx, properties, PDF_NAME(OCGs));
-    pdf_obj *hidden = kw_pdf_ensure_array(
-        ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
+    pdf_obj *state = kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D));
+    pdf_obj *hidden = kw_pdf_ensure_array(ctx, state, PDF_NAME(OFF));
+    pdf_obj *listed = kw_pdf_ensure_array(ctx, state, PDF_NAME(Order)); // for those who switch them
     bool added = false;
     for (int i = 0; i < count; ++i) {
         pdf_obj *layer = pdf_array_get(ctx, layers, i);
@@ -258,6 +259,7 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         {
             if (!pdf_array_contains(ctx, known, copy)) {
                 pdf_array_push(ctx, known, copy);
+                pdf_array_push(ctx, listed, copy);
                 if (pdf_is_ocg_hidden(ctx, source, nullptr, "View", layer))
                     pdf_array_push(ctx, hidden, copy);
                 added = true;

@@ -1,4 +1,5 @@
 // PDF documents and pictures as OFD packages.
+#include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
 #include <csignal>
@@ -481,6 +482,16 @@ TEST_F(MakeOfd, GivesFormFieldsBack)
     }
     EXPECT_EQ(found, "a_b Tx one\ntwo 0\nc Ch y 0\nd Btn on 0\ne Btn on 2\n");
     fz_drop_document(ctx, &made->super);
+
+    EXPECT_NE(readFile(pdf).find("AcroForm"), std::string::npos);
+
+    // Under a seal nobody fills in anything.
+    TestProvider provider;
+    Signed filled(target);
+    ASSERT_EQ(filled.sign(provider), KWPW_OK);
+    const std::string sealed = filled.save();
+    ASSERT_EQ(ops->document_convert_file(sealed.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(readFile(pdf).find("AcroForm"), std::string::npos);
 }
 
 TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
