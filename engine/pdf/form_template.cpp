@@ -261,10 +261,15 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+bool isField(fz_context *ctx, pdf_annot *widget)
+{
+    return kw_pdf_is_filled_in(ctx, widget) && !kw_pdf_is_turned(ctx, widget);
+}
+
 bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 {
     pdf_annot *widget = pdf_first_widget(ctx, page), *filled = widget;
-    while (filled && !kw_pdf_is_filled_in(ctx, filled))
+    while (filled && !isField(ctx, filled))
         filled = pdf_next_widget(ctx, filled);
     if (!filled)
         return false;
@@ -274,7 +279,7 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
     fz_try(ctx)
     {
         for (int i = 0; widget; widget = pdf_next_widget(ctx, widget), ++i)
-            if (kw_pdf_is_filled_in(ctx, widget))
+            if (isField(ctx, widget))
                 addField(ctx, form, { ctx, page, widget, i, number, nullptr });
     }
     fz_always(ctx) ofd_drop_form(form);

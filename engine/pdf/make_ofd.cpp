@@ -67,11 +67,14 @@ void addCircle(fz_context *ctx, fz_path *path, fz_rect box)
 void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
     for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field)) {
-        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE) { // nobody fills in a seal
+        const bool filled = kw_pdf_is_filled_in(ctx, field);
+        // Nobody fills in a seal, and fields of packages know only upright text.
+        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE
+            || (filled && kw_pdf_is_turned(ctx, field))) {
             pdf_run_annot(ctx, field, device, ctm, nullptr);
             continue;
         }
-        if (!kw_pdf_is_filled_in(ctx, field))
+        if (!filled)
             continue;
         const float width = pdf_annot_border(ctx, field);
         const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);

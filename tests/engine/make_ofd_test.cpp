@@ -496,6 +496,24 @@ TEST_F(MakeOfd, GivesFormFieldsBack)
     EXPECT_EQ(readFile(pdf).find("AcroForm"), std::string::npos);
 }
 
+// Fields of packages know only upright text; all other stays as it is.
+TEST_F(MakeOfd, KeepsTheTextOfFieldsOnTurnedPages)
+{
+    for (const bool upright : { false, true }) {
+        const std::string field = "/Rotate 90/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(Wide)/DA(/F 40 Tf 0 "
+                                  "g)/Rect["
+            + std::string(upright ? "20 5 70 95]/MK<</R 90>>" : "20 20 180 70]") + ">>]";
+        std::string bytes = readFile(pdfFile({ "" }, field));
+        bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+        const std::string pdf = writeFile("form.pdf", bytes);
+        const std::vector<int> expected = squares(pdf, 1);
+        EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
+        const int changed = difference(expected, squares(convert(pdf), 1));
+        EXPECT_TRUE(upright || changed < 16) << changed;
+        EXPECT_EQ(partsWith(target, "Form.xml"), upright ? 1 : 0);
+    }
+}
+
 TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
 {
     const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(hidden)/F 2/Rect[9 70 90 "
