@@ -162,6 +162,8 @@ int SoftSeal::login(QByteArray *subjectId)
 {
     neb::CJsonObject request{ { "ymUnit", "yUserLogin" }, { "Model", "0" } };
     if (!subjectId->isEmpty()) { // nobody else's PIN would help
+        if (subjects(0, *subjectId).isEmpty())
+            return SoftNoCertificate;
         request.Add("ID", subjectId->toStdString());
         request.Add("Type", std::to_string(subjects(0, *subjectId).value(0).type));
     }

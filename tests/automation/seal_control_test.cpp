@@ -179,6 +179,8 @@ TEST_F(SealControl, asksNobodyForAPinWhenTheHostHasGone)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("DISPLAY", display);
     host->ask(R"({"create": "YMARKSEALAPI.yMarkSealAPICtrl.1"})");
+    EXPECT_EQ(host->ask(R"({"call": "SignData", "args": ["nobody", "5ZCI", 1]})")["result"], "")
+        << "no PIN opens a key that does not exist";
     host->send(R"({"call": "SignData", "args": ["UK00000001", "5ZCI", 1]})");
     EXPECT_FALSE(host->socket.waitForReadyRead(1500)) << "the user has not typed it yet";
     EXPECT_EQ(serving(), 1);
