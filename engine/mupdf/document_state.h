@@ -15,7 +15,7 @@ inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
 
 // That something was taken out of it: the old bytes must not stand before the new ones, so it cannot be saved
 // by appending.
-inline void kw_pdf_set_redacted(pdf_document *pdf) { pdf->redacted = 1; }
+inline void kw_pdf_set_redacted(pdf_document *pdf, bool redacted = true) { pdf->redacted = redacted; }
 inline bool kw_pdf_is_redacted(const pdf_document *pdf) { return pdf->redacted; }
 
 inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected

@@ -4,6 +4,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/cut_masked.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
@@ -252,19 +253,6 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         kw_pdf_forget_layers(ctx, pdf);
 }
 
-// Takes a field out of the form, with the groups that held only it.
-void removeField(fz_context *ctx, pdf_document *pdf, pdf_obj *field, int depth = 0)
-{
-    pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
-    pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
-                          : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-    const int place = pdf_array_find(ctx, list, field);
-    if (place >= 0)
-        pdf_array_delete(ctx, list, place);
-    if (group && pdf_array_len(ctx, list) == 0 && depth < 64)
-        removeField(ctx, pdf, group, depth + 1);
-}
-
 void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
 {
     if (isSigned(ctx, field))
@@ -284,22 +272,6 @@ bool isSame(fz_context *ctx, pdf_obj *a, pdf_obj *b)
     return pdf_resolve_indirect_chain(ctx, a) == pdf_resolve_indirect_chain(ctx, b);
 }
 
-// Tags repeat in words what stands on a page. Those that other pages share stay.
-void forgetWords(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
-{
-    pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
-    for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
-        pdf_obj *tag = pdf_array_get(ctx, tags, i), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
-        bool isShared = !isSame(ctx, pdf_dict_gets(ctx, tag, "Pg"), page);
-        for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
-            if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
-                isShared |= !isSame(ctx, other, page);
-        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
-            if (!isShared && pdf_dict_get(ctx, tag, key))
-                pdf_dict_del(ctx, tag, key);
-    }
-}
-
 // What stands on a deleted page must not stay in the file because something else names it.
 void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
@@ -307,9 +279,9 @@ void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         kw_pdf_untag_annot(ctx, pdf, pdf_array_get(ctx, annots, i));
         if (isField(ctx, pdf_array_get(ctx, annots, i)))
-            removeField(ctx, pdf, pdf_array_get(ctx, annots, i));
+            kw_pdf_remove_field(ctx, pdf, pdf_array_get(ctx, annots, i));
     }
-    forgetWords(ctx, pdf, page);
+    kw_pdf_forget_words(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
     pdf_dict_dels(ctx, page, "Thumb");
@@ -429,6 +401,36 @@ void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
             pdf_array_delete(ctx, parts, i);
 }
 
+void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+{
+    for (int depth = 0; depth < 64; ++depth) {
+        pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
+        pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
+                              : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+        const int place = pdf_array_find(ctx, list, field);
+        if (place >= 0)
+            pdf_array_delete(ctx, list, place);
+        if (!group || pdf_array_len(ctx, list) > 0)
+            return;
+        field = group;
+    }
+}
+
+void kw_pdf_forget_words(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
+    for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
+        pdf_obj *tag = pdf_array_get(ctx, tags, i), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+        bool isShared = !isSame(ctx, pdf_dict_gets(ctx, tag, "Pg"), page);
+        for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
+            if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
+                isShared |= !isSame(ctx, other, page);
+        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
+            if (!isShared && pdf_dict_get(ctx, tag, key))
+                pdf_dict_del(ctx, tag, key);
+    }
+}
+
 bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     bool gone = false;
@@ -459,7 +461,7 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
             if (!isField(ctx, seal) || !isSigned(ctx, seal))
                 continue;
             kw_pdf_strike_field(ctx, pdf, seal); // nothing else will tell
-            removeField(ctx, pdf, seal);
+            kw_pdf_remove_field(ctx, pdf, seal);
             pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
             for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })
                 pdf_dict_del(ctx, seal, key);
@@ -561,6 +563,7 @@ void kw_pdf_import_pages(
         return found == pages.end() ? -1 : to + int(found - pages.begin());
     };
     const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
+    const bool redacted = kw_pdf_is_redacted(pdf);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
@@ -575,9 +578,14 @@ void kw_pdf_import_pages(
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
+        for (size_t i = 0; i < pages.size(); ++i)
+            kw_pdf_cut_masked(ctx, pdf, to + int(i));
+        if (pdf->file && kw_pdf_is_redacted(pdf) != redacted) // nothing that its own file has was cut out
+            deleteUnusedObjects(ctx, pdf, objects);
     }
     fz_always(ctx)
     {
+        kw_pdf_set_redacted(pdf, redacted);
         kw_pdf_drop_field_copies(ctx, &fields);
         pdf_drop_graft_map(ctx, map);
     }
