@@ -326,38 +326,6 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// What was added from this number on and is of no use: the next saving would append it all the same.
-void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
-{
-    const int end = pdf_xref_len(ctx, pdf);
-    if (end == first)
-        return;
-    auto *used = new std::vector<bool>(size_t(std::max(0, end - first)));
-    auto *open = new std::vector<int>;
-    fz_try(ctx)
-    {
-        for (int number = 1; number < first; ++number) // only what was changed can lead to them
-            if (pdf_xref_is_incremental(ctx, pdf, number))
-                open->push_back(number);
-        while (!open->empty()) {
-            pdf_obj *object = pdf_load_object(ctx, pdf, open->back());
-            open->pop_back();
-            fz_try(ctx) kw_pdf_follow(ctx, object, first, used, open);
-            fz_always(ctx) pdf_drop_obj(ctx, object);
-            fz_catch(ctx) fz_rethrow(ctx);
-        }
-        for (int number = first; number < end; ++number)
-            if (!(*used)[size_t(number - first)])
-                pdf_delete_object(ctx, pdf, number);
-    }
-    fz_always(ctx)
-    {
-        delete used;
-        delete open;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 } // namespace
 
 void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
@@ -562,7 +530,7 @@ void kw_pdf_import_pages(
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
         return found == pages.end() ? -1 : to + int(found - pages.begin());
     };
-    const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
+    const int before = pdf_count_pages(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
@@ -580,12 +548,10 @@ void kw_pdf_import_pages(
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
-        if (pdf->file && kw_pdf_is_redacted(pdf) != redacted) // nothing that its own file has was cut out
-            deleteUnusedObjects(ctx, pdf, objects);
     }
     fz_always(ctx)
     {
-        kw_pdf_set_redacted(pdf, redacted);
+        kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);
         pdf_drop_graft_map(ctx, map);
     }
@@ -596,8 +562,6 @@ void kw_pdf_import_pages(
             pdf_delete_page(ctx, pdf, to);
             closeGap(pdf, to);
         }
-        if (pdf->file) // else saving leaves them out by itself
-            deleteUnusedObjects(ctx, pdf, objects);
         fz_rethrow(ctx);
     }
 }
