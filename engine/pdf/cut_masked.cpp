@@ -536,9 +536,7 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
         }
         removeAnnots(ctx, page, masks, !isCut);
         show(ctx, page, list, isCut);
-        kw_pdf_forget_words(ctx, page->doc, page->obj);
-        for (const char *copy : { "Thumb", "PieceInfo", "Metadata" })
-            pdf_dict_dels(ctx, page->obj, copy);
+        kw_pdf_forget_copies(ctx, page->doc, page->obj);
         kw_pdf_set_redacted(page->doc);
     }
     fz_always(ctx) fz_drop_display_list(ctx, list);

@@ -281,13 +281,50 @@ void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
         if (isField(ctx, pdf_array_get(ctx, annots, i)))
             kw_pdf_remove_field(ctx, pdf, pdf_array_get(ctx, annots, i));
     }
-    kw_pdf_forget_words(ctx, pdf, page);
+    kw_pdf_forget_copies(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
-    pdf_dict_dels(ctx, page, "Thumb");
 }
 
-void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<const pdf_obj *> *pages)
+using PageSet = std::unordered_set<const pdf_obj *>;
+
+bool leadsNowhere(fz_context *ctx, pdf_document *pdf, const PageSet &pages, pdf_obj *dest)
+{
+    pdf_obj *page = kw_pdf_dest_page(ctx, pdf, dest);
+    return page && !pages.count(pdf_resolve_indirect(ctx, page));
+}
+
+// Names of places, which say what stood there: of a tree those in its leaves, and the limits of its branches.
+// Answers whether any is left.
+bool removeDeadNames(fz_context *ctx, pdf_document *pdf, pdf_obj *node, const PageSet &pages, int depth = 0)
+{
+    pdf_obj *names = pdf_dict_get(ctx, node, PDF_NAME(Names)),
+            *kids = pdf_dict_get(ctx, node, PDF_NAME(Kids));
+    const int before = pdf_array_len(ctx, names) + pdf_array_len(ctx, kids);
+    for (int i = pdf_array_len(ctx, names) - 2; i >= 0; i -= 2)
+        if (leadsNowhere(ctx, pdf, pages, pdf_array_get(ctx, names, i + 1))) {
+            pdf_array_delete(ctx, names, i + 1);
+            pdf_array_delete(ctx, names, i);
+        }
+    for (int i = pdf_array_len(ctx, kids) - 1; i >= 0 && depth < 64; --i)
+        if (!removeDeadNames(ctx, pdf, pdf_array_get(ctx, kids, i), pages, depth + 1))
+            pdf_array_delete(ctx, kids, i);
+    const int ownNames = pdf_array_len(ctx, names), branches = pdf_array_len(ctx, kids);
+    pdf_obj *limits = pdf_dict_get(ctx, node, PDF_NAME(Limits));
+    if (!limits || ownNames + branches == 0)
+        return before == 0 || ownNames + branches > 0;
+    const auto limitOf = [&](int kid, int end) {
+        return pdf_array_get(ctx, pdf_dict_get(ctx, pdf_array_get(ctx, kids, kid), PDF_NAME(Limits)), end);
+    };
+    pdf_obj *const ends[] = { ownNames ? pdf_array_get(ctx, names, 0) : limitOf(0, 0),
+        ownNames ? pdf_array_get(ctx, names, ownNames - 2) : limitOf(branches - 1, 1) };
+    for (int end = 0; end < 2; ++end)
+        if (ends[end] && pdf_objcmp(ctx, ends[end], pdf_array_get(ctx, limits, end)))
+            pdf_array_put(ctx, limits, end, ends[end]);
+    return true;
+}
+
+void removeDeadLinks(fz_context *ctx, pdf_document *pdf, PageSet *pages)
 {
     const int count = pdf_count_pages(ctx, pdf);
     for (int i = 0; i < count; ++i)
@@ -296,13 +333,17 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<cons
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, i), PDF_NAME(Annots));
         for (int at = pdf_array_len(ctx, annots) - 1; at >= 0; --at) {
             pdf_obj *annot = pdf_array_get(ctx, annots, at);
-            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link)))
-                continue;
-            pdf_obj *page = kw_pdf_dest_page(ctx, pdf, kw_pdf_held_dest(ctx, annot));
-            if (page && !pages->count(pdf_resolve_indirect(ctx, page)))
+            if (pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link))
+                && leadsNowhere(ctx, pdf, *pages, kw_pdf_held_dest(ctx, annot)))
                 pdf_array_delete(ctx, annots, at);
         }
     }
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    removeDeadNames(ctx, pdf, pdf_dict_getp(ctx, root, "Names/Dests"), *pages);
+    pdf_obj *older = pdf_dict_get(ctx, root, PDF_NAME(Dests)); // of files from before there was a tree
+    for (int i = pdf_dict_len(ctx, older) - 1; i >= 0; --i)
+        if (leadsNowhere(ctx, pdf, *pages, pdf_dict_get_val(ctx, older, i)))
+            pdf_dict_del(ctx, older, pdf_dict_get_key(ctx, older, i));
 }
 
 void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_document *source, int from)
@@ -384,7 +425,7 @@ void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
     }
 }
 
-void kw_pdf_forget_words(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+void kw_pdf_forget_copies(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
     pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
     for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
@@ -397,6 +438,8 @@ void kw_pdf_forget_words(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
             if (!isShared && pdf_dict_get(ctx, tag, key))
                 pdf_dict_del(ctx, tag, key);
     }
+    for (const char *key : { "Thumb", "PieceInfo", "Metadata" })
+        pdf_dict_dels(ctx, page, key);
 }
 
 bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
@@ -445,7 +488,7 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
 
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
 {
-    const auto pages = new std::unordered_set<const pdf_obj *>;
+    const auto pages = new PageSet;
     fz_try(ctx) removeDeadLinks(ctx, pdf, pages);
     fz_always(ctx) delete pages;
     fz_catch(ctx) fz_rethrow(ctx);

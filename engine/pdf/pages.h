@@ -19,8 +19,9 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
 void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot);
 // Takes a field out of the form, with the groups that held only it. Its page keeps it.
 void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
-// Tags repeat in words what stands on a page. Those that other pages share stay.
-void kw_pdf_forget_words(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
+// What repeats the content of a page: words of its tags, unless other pages share them, its small picture,
+// and what other programs keep with it for themselves.
+void kw_pdf_forget_copies(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf);
 void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // The copy has annotations of its own. Form fields stay with the first page, and the copy shows what stands

@@ -4,6 +4,7 @@
 #include "engine/convert/join.h"
 #include "engine/convert/package_copy.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/write/version_files.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/table/handle_life.h"
@@ -59,13 +60,17 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
 
-// Chosen pages leave their document, and what masks cover stays behind. They are made anew then. A copy of
-// the whole document is still its own, with masks that can be taken off.
-bool leavesMasked(kwpw_document *doc, const char *pages)
+// Chosen pages leave their document, and what masks cover stays behind. So do the package's other documents
+// and versions, unless it is copied with all pages. Such pages are made anew. A copy of the whole document is
+// still its own, with masks that can be taken off.
+bool mustBeMade(kwpw_document *doc, const char *pages)
 {
     if (isAll(pages) || kwpw_document_encrypt_type(doc) > 0)
         return false;
     const std::vector<int> chosen = choose(doc, pages);
+    if (isPackage(doc) && int(chosen.size()) < kwpw_count_pages(doc)
+        && (doc->ofd->bodies.size() > 1 || ofd_has_other_versions(doc->ofd)))
+        return true;
     bool masked = false;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { masked = kw_any_masked(ctx, doc->doc, chosen); });
     return masked;
@@ -151,7 +156,7 @@ kwpw_result kwpw_document_convert_range(
 {
     if (!doc || !doc->doc || !dst || !*dst || !format)
         return KWPW_BAD_ARGUMENT;
-    if (isPackage(doc) && !strcasecmp(kw_suffix(format), "ofd") && !leavesMasked(doc, pages))
+    if (isPackage(doc) && !strcasecmp(kw_suffix(format), "ofd") && !mustBeMade(doc, pages))
         return copyPackage(doc, dst, pages, embed == 1);
     const kw_format *target = kw_find_format(format);
     if (!target)
@@ -267,7 +272,7 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
         const std::vector<int> kept = choose(doc, pages);
         if (kept.empty())
             return KWPW_BAD_ARGUMENT;
-        if (leavesMasked(doc, pages))
+        if (mustBeMade(doc, pages))
             return kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", 1, pages, 0);
         if (kwpw_has(doc, &kwpw_kind::give_up_signatures))
             kwpw_judge_seals(doc, true); // while the document is as it was signed
