@@ -73,7 +73,14 @@ protected:
         ops->close_document(file);
         return result;
     }
-    // Dark pixels of a page between these heights.
+    // Dark pixels between these heights.
+    bool showsInk(kwpw_pixmap *pixmap, int top, int bottom)
+    {
+        const int width = ops->pixmap_get_width(pixmap) * 4;
+        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
+        return std::any_of(samples + int(float(top) * px) * width, samples + int(float(bottom) * px) * width,
+            [](unsigned char value) { return value < 99; });
+    }
     bool showsInk(const std::string &name, int top, int bottom, int number = 1)
     {
         kwpw_document *file = nullptr;
@@ -81,10 +88,7 @@ protected:
         kwpw_page *page = ops->load_page(file, number);
         kwpw_pixmap *pixmap = nullptr;
         EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
-        const int width = ops->pixmap_get_width(pixmap) * 4;
-        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
-        const bool ink = std::any_of(samples + int(float(top) * px) * width,
-            samples + int(float(bottom) * px) * width, [](unsigned char value) { return value < 99; });
+        const bool ink = showsInk(pixmap, top, bottom);
         ops->drop_pixmap(file, pixmap);
         ops->drop_page(page);
         ops->close_document(file);
@@ -131,6 +135,20 @@ TEST_F(Masks, CoverTheTextInTheWindowAndInEveryFile)
                     EXPECT_TRUE(showsInk(target, 25, 35)) << source;
                 }
             }
+        }
+}
+
+// On paper one for the screen covers nothing; in a picture that is made as for paper it does.
+TEST_F(Masks, CoverWhatIsExportedAsPicture)
+{
+    for (const std::string &source : { plainPackage(), plainPdf() })
+        for (const bool exported : { false, true }) {
+            openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+            kwpw_pixmap *picture = ops->get_page_print_pixmap(
+                doc, 1, 0, nullptr, exported ? 0x112f : 0x12f, 96, 96, 100, nullptr, 0);
+            EXPECT_EQ(showsInk(picture, 5, 14), !exported) << source;
+            EXPECT_TRUE(showsInk(picture, 25, 35)) << source;
+            ops->drop_pixmap(doc, picture);
         }
 }
 
