@@ -4,6 +4,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
@@ -492,6 +493,21 @@ void removeLinks(fz_context *ctx, pdf_page *page, const Masks *masks)
     }
 }
 
+void removeAnnot(fz_context *ctx, pdf_page *page, pdf_annot *annot)
+{
+    pdf_obj *dict = pdf_keep_obj(ctx, pdf_annot_obj(ctx, annot));
+    fz_try(ctx)
+    {
+        kw_pdf_untag_annot(ctx, page->doc, dict);
+        if (pdf_annot_type(ctx, annot) == PDF_ANNOT_WIDGET)
+            kw_pdf_remove_field(ctx, page->doc, dict);
+        pdf_delete_annot(ctx, page, annot);
+        kw_pdf_empty_annot(ctx, page, dict);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, dict);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // The masks themselves, and what lies below them; of a picture all that it shows.
 void removeAnnots(fz_context *ctx, pdf_page *page, const Masks *masks, bool picture)
 {
@@ -506,12 +522,8 @@ void removeAnnots(fz_context *ctx, pdf_page *page, const Masks *masks, bool pict
         for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field))
             if (kw_pdf_is_below_mask(ctx, field))
                 gone->push_back(field);
-        for (pdf_annot *annot : *gone) {
-            kw_pdf_untag_annot(ctx, page->doc, pdf_annot_obj(ctx, annot));
-            if (pdf_annot_type(ctx, annot) == PDF_ANNOT_WIDGET)
-                kw_pdf_remove_field(ctx, page->doc, pdf_annot_obj(ctx, annot));
-            pdf_delete_annot(ctx, page, annot);
-        }
+        for (pdf_annot *annot : *gone)
+            removeAnnot(ctx, page, annot);
         removeLinks(ctx, page, masks);
     }
     fz_always(ctx) delete gone;

@@ -246,7 +246,7 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
         "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]>>>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
-            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R]/Thumb 7 0 R>>",
+            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
         "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
         stream("",
             "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td /Span<</ActualText(secret)>>BDC (secret) Tj EMC "
@@ -256,16 +256,18 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
             "BT /F 10 Tf 9 110 Td (secret) Tj ET"),
         stream("/Type/XObject/Subtype/Image/Width 20/Height 30/BitsPerComponent 8/ColorSpace/DeviceGray",
             pixels),
-        "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(secret)/F 4>>",
+        "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(secret)/F 4/Popup 13 0 R>>",
         "<</Type/Annot/Subtype/Link/Rect[9 110 30 120]/A<</S/URI/URI(http://secret)>>>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[40 110 58 120]>>",
         stream("", "BT /F 10 Tf 9 120 Td (second) Tj ET"),
+        "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/F 4/IRT 8 0 R>>",
+        "<</Type/Annot/Subtype/Popup/Rect[20 20 50 50]/Contents(secret)/Parent 8 0 R>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
     return writeFile(
-        more.empty() ? "secret.pdf" : "drawn.pdf", text + "trailer<</Root 1 0 R/Size 12>>\n%%EOF\n");
+        more.empty() ? "secret.pdf" : "drawn.pdf", text + "trailer<</Root 1 0 R/Size 14>>\n%%EOF\n");
 }
 
 // The same with a text, a picture and a comment.
