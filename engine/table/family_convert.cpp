@@ -272,8 +272,9 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
         const std::vector<int> kept = choose(doc, pages);
         if (kept.empty())
             return KWPW_BAD_ARGUMENT;
-        if (mustBeMade(doc, pages))
-            return kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", 1, pages, 0);
+        const bool made = mustBeMade(doc, pages);
+        if (made || (isPackage(doc) && !isAll(pages)))
+            return kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", made, pages, 0);
         if (kwpw_has(doc, &kwpw_kind::give_up_signatures))
             kwpw_judge_seals(doc, true); // while the document is as it was signed
         bool whole = true;

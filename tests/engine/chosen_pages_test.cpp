@@ -33,6 +33,14 @@ PackageBuilder twoPages()
     return package;
 }
 
+// Its cover is a picture of the first page.
+std::string withCover()
+{
+    PackageParts parts = twoPages().part("Doc_0/cover.png", "hidden").parts();
+    parts[0].second.insert(parts[0].second.find("</ofd:DocInfo>"), "<ofd:Cover>Doc_0/cover.png</ofd:Cover>");
+    return writeFile("cover.ofd", zipOf(parts));
+}
+
 // The same with a second document, or with an older version that has the first page, too.
 std::string withDocument()
 {
@@ -95,7 +103,7 @@ using ChosenPages = TableTest;
 
 TEST_F(ChosenPages, LeaveTheOthersBehind)
 {
-    for (const std::string &source : { twoPages().file("plain.ofd"), withDocument(), withVersion(), pdf() })
+    for (const std::string &source : { withCover(), withDocument(), withVersion(), pdf() })
         for (const std::string kind : { "ofd", "pdf" })
             for (const bool split : { false, true }) {
                 SCOPED_TRACE(source + " " + kind + (split ? " split" : ""));
