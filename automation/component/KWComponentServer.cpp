@@ -119,6 +119,8 @@ static int serveUser(int &argc, char **argv, const KWComponentFactory &factory)
     char first;
     if (recv(Connection, &first, 1, MSG_PEEK) <= 0) // only looked whether a server runs
         return 0;
+    fcntl(
+        Connection, F_SETFD, FD_CLOEXEC); // else what this one starts would keep the user waiting for its end
     preferX11();
     QApplication app(argc, argv);
     app.setQuitOnLastWindowClosed(false);
