@@ -36,7 +36,7 @@ template <class Draw> void drawOn(fz_context *ctx, fz_pixmap *pixels, const Draw
 
 // Calls `look(page, widget)` for what the signature shows, until that answers false. It may raise.
 template <class Look>
-void forEachWidget(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const Look &look)
+void lookAtWidgets(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const Look &look)
 {
     for (size_t i = 0; i < signature->stamps.size(); ++i) {
         if (i && signature->stamps[i].page_id == signature->stamps[i - 1].page_id)
@@ -59,6 +59,21 @@ void forEachWidget(fz_context *ctx, pdf_document *pdf, const ofd_signature *sign
         if (!go)
             return;
     }
+}
+
+// The same, as the file has them: without the mark of an earlier check.
+template <class Look>
+void forEachWidget(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const Look &look)
+{
+    const bool crossed = signature->crossed, doubtful = signature->doubtful;
+    signature->crossed = signature->doubtful = false;
+    fz_try(ctx) lookAtWidgets(ctx, pdf, signature, look);
+    fz_always(ctx)
+    {
+        signature->crossed = crossed;
+        signature->doubtful = doubtful;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // From the page to pixels, with the widget's corner at 0, 0.
@@ -153,6 +168,96 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
     return alike;
 }
 
+// Notes where the largest picture is painted.
+struct picture_finder {
+    fz_device super;
+    fz_matrix place;
+    float area;
+};
+
+float areaOf(const fz_matrix &place) { return std::fabs(place.a * place.d - place.b * place.c); }
+
+void notePicture(fz_context *, fz_device *device, fz_image *, fz_matrix place, float, fz_color_params)
+{
+    auto *finder = reinterpret_cast<picture_finder *>(device);
+    if (areaOf(place) <= finder->area)
+        return;
+    finder->place = place;
+    finder->area = areaOf(place);
+}
+
+fz_matrix findPicture(fz_context *ctx, pdf_annot *widget, fz_matrix matrix)
+{
+    auto *finder = fz_new_derived_device(ctx, picture_finder);
+    fz_matrix place = fz_identity;
+    fz_var(place);
+    finder->super.fill_image = notePicture;
+    finder->place = fz_make_matrix(0, 0, 0, 0, 0, 0);
+    fz_try(ctx)
+    {
+        pdf_run_annot(ctx, widget, &finder->super, matrix, nullptr);
+        fz_close_device(ctx, &finder->super);
+        place = finder->place;
+    }
+    fz_always(ctx) fz_drop_device(ctx, &finder->super);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return place;
+}
+
+// Whether nothing is seen beside the picture, however pale.
+bool isBlankBeside(const fz_pixmap *shown, fz_irect picture)
+{
+    const int blank = 245;
+    for (int y = 0; y < shown->h; ++y)
+        for (int x = 0; x < shown->w; ++x) {
+            const unsigned char *pixel = shown->samples + y * shown->stride + x * shown->n;
+            if ((x < picture.x0 || x >= picture.x1 || y < picture.y0 || y >= picture.y1)
+                && std::min({ pixel[0], pixel[1], pixel[2] }) < blank)
+                return false;
+        }
+    return true;
+}
+
+// Other programs put the whole seal anywhere into the field, turned as they like. Where it fills a small part
+// only, what lies below the field would pass for the seal.
+bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
+{
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    const float least = 0.25f, most = 4 * longestSide, edge = 2;
+    int width = 0, height = 0;
+    fz_matrix matrix = toPixels(box, longestSide, &width, &height), place = findPicture(ctx, widget, matrix);
+    if (areaOf(place) < least * float(width) * float(height))
+        return false;
+    const float side = std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d));
+    matrix = toPixels(box, std::min(most, longestSide * longestSide / side), &width, &height);
+    place = findPicture(ctx, widget, matrix);
+    const fz_rect covered = fz_transform_rect(fz_unit_rect, place);
+    if (covered.x0 < -edge || covered.y0 < -edge || covered.x1 > float(width) + edge
+        || covered.y1 > float(height) + edge)
+        return false;
+    fz_pixmap *shown = newPaper(ctx, width, height), *seal = nullptr;
+    bool alike = false;
+    fz_var(seal);
+    fz_var(alike);
+    fz_try(ctx)
+    {
+        seal = newPaper(ctx, width, height);
+        drawOn(ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        drawOn(ctx, seal, [&](fz_device *device) {
+            fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
+        });
+        alike = isAlike(shown, seal)
+            && isBlankBeside(shown, fz_irect_from_rect(fz_expand_rect(covered, edge)));
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, seal);
+        fz_drop_pixmap(ctx, shown);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return alike;
+}
+
 bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
@@ -168,7 +273,7 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
+    return alike || showsWithMargins(ctx, widget, picture);
 }
 
 // Dark parts of the page that are light below the picture.
@@ -254,8 +359,7 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 
 } // namespace
 
-bool kw_pdf_shows_seal(
-    fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const std::string &seal)
+bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal)
 {
     ses_seal read;
     if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
@@ -279,7 +383,7 @@ bool kw_pdf_shows_seal(
     return shows;
 }
 
-int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature)
+int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)
 {
     int found = 0;
     fz_var(found);

@@ -136,7 +136,7 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
 int findHiddenPage(
     fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
 {
-    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+    for (ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         const auto known = checked->by_id.find(signature->id);
         if (known == checked->by_id.end()
             || std::find(later.begin(), later.end(), signature->id) == later.end())
@@ -167,7 +167,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
+            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
         signed_end = std::max(signed_end, value.end());
         later->push_back(other);
         return value.end();
@@ -195,10 +195,11 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
 }
 
 // All else is as it was signed, or in doubt: that must not hide a fault.
-int checkSigner(ofd_provider *provider, int64_t when, int doubt, ofd_signature *signature)
+int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t when, int doubt,
+    ofd_signature *signature)
 {
     std::string words;
-    const int code = provider->check_certificate(signature->signer, when, &words);
+    const int code = provider->check_certificate(signature->signer, carried, when, &words);
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
     if (!ofd_is_wrong(code) && (signature->open_parts & KWPW_OPEN_LATER_STATE))
@@ -251,7 +252,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
     const std::string against = provider->message;
     if (signature->timestamp_state == 0
-        && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
+        && !provider->trusts(info.timestamp.authority, info.timestamp.carried, info.timestamp.time))
         signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
     if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, value)) { // what was added since shows all the same
         std::vector<int> later;
@@ -275,31 +276,30 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
                 + " 页的内容。";
         }
     }
-    if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
+    // A change of the document counts for more, whoever sealed it, and so does what may hide one.
+    if (maker && !ofd_is_wrong(code) && (!code || maker != SIGN_UNKNOWN_SIGNER)) {
         code = maker;
         signature->verdict = against;
     }
-    if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
+    if ((code == 0 || code == PARTLY_COVERED || code == SIGN_UNKNOWN_SIGNER) && info.weak_digest) {
         code = WEAK_DIGEST;
         signature->verdict = ofd_verify_text(code);
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
         when = time(nullptr);
-    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(provider, when, code, signature);
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST || code == SIGN_UNKNOWN_SIGNER)
+        code = checkSigner(provider, info.carried, when, code, signature);
     if (code && signature->verdict.empty())
         signature->verdict = code == SES_UNSUPPORTED
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
             : ofd_verify_text(code);
-    signature->crossed = false; // so that its picture is seen as it is
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
         code = PARTLY_COVERED;
         signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
     }
-    signature->crossed = ofd_is_wrong(code);
-    signature->judged = code != SIGN_NO_ANSWER;
+    ofd_keep_answer(signature, code);
     readSeal(provider, files, signature);
     return code;
 }

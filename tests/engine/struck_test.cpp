@@ -141,3 +141,42 @@ TEST(StruckSeals, StayStruckOutInGray)
     ASSERT_EQ(kwpw_save_as_gray_seal(Signed(source), out.c_str()), KWPW_OK);
     EXPECT_EQ(middle(out), "900");
 }
+
+// Nobody here knows the signer: that is no fault, but paper must not look better than the window.
+TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
+{
+    static TestProvider *known;
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const auto judge = [](kwpw_document *document, kwpw_sign *sign) {
+        kwpw_verify_signature(document, *known, sign, 0);
+    };
+    const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
+    for (const std::string kind : { "ofd", "pdf" }) {
+        Signed document(kind == "ofd" ? threePages().file() : pdf.name);
+        ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+        const std::string source = document.save("unknown." + kind), out = testFolder() + "/doubt.";
+        for (const bool isKnown : { false, true }) {
+            known = &provider;
+            kwpw_set_seal_judge(isKnown ? +judge : nullptr);
+            const std::string corner = isKnown ? "090" : "640";
+            for (const std::string to : { "ofd", "pdf", "png" }) {
+                if (to == kind)
+                    continue;
+                EXPECT_EQ(
+                    kwpw_document_convert_file(source.c_str(), (out + to).c_str(), "", to.c_str(), 1, "1", 0),
+                    KWPW_OK);
+                EXPECT_EQ(middle(out + to), "090") << kind << to;
+                EXPECT_EQ(colorAt(Signed(out + to), 1, 144, 125), corner) << kind << to;
+            }
+            Signed printed(source);
+            EXPECT_EQ(kwpw_judge_seals(printed, true), KWPW_OK);
+            EXPECT_EQ(printedColorAt(printed, 1, 144, 125), corner) << kind;
+        }
+        kwpw_set_seal_judge(nullptr);
+        if (kind == "ofd") {
+            ASSERT_EQ(kwpw_convert_to_gray_seal(source.c_str(), (out + kind).c_str()), KWPW_OK);
+            EXPECT_EQ(colorAt(Signed(out + kind), 1, 144, 125), "640");
+        }
+    }
+}

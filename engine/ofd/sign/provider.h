@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_PROVIDER_H
 #define ENGINE_OFD_SIGN_PROVIDER_H
 
+#include "crypto/certificate.h"
 #include "engine/table/oes_entries.h"
 
 #include <cstdint>
@@ -11,7 +12,7 @@ enum {
     SIGN_CANCELLED = 14,        // the user broke off at the provider
     SIGN_PROVIDER_FAILED = 106, // its words are in message
     SIGN_NO_ANSWER = 107,       // the provider hangs; this says nothing about a signature
-    SIGN_UNKNOWN_SIGNER = 108,  // the certificate may be good or not
+    SIGN_UNKNOWN_SIGNER = 108,  // his certificate may be good or not, or his seal's maker
 };
 
 struct ofd_provider_info {
@@ -31,7 +32,7 @@ struct ofd_provider {
     const ofd_sign_interface *table; // may be null: every function fails then
     std::string message;             // why the last operation failed, for the user
 
-    // These answer 0 or one of the codes above.
+    // These answer 0 or one of the codes above. What they call SIGN_UNKNOWN_SIGNER may still be wrong.
     int info(ofd_provider_info *info);
     int seal_info(const std::string &seal, ofd_seal_info *info);
     int digest_method(std::string *oid);
@@ -46,18 +47,22 @@ struct ofd_provider {
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
     int cancel(const std::string &signed_value);
-    // Of a signer, at that time; also SIGN_UNKNOWN_SIGNER. The words are for the user, also when all is well.
-    int check_certificate(const std::string &certificate, int64_t seconds, std::string *words);
-    bool trusts(const std::string &certificate, int64_t seconds)
+    // Of a signer, at that time; also SIGN_UNKNOWN_SIGNER. Authorities between him and those that the
+    // provider knows may have come along. The words are for the user, also when all is well.
+    int check_certificate(
+        const std::string &certificate, const certificate_list &carried, int64_t seconds, std::string *words);
+    bool trusts(const std::string &certificate, const certificate_list &carried, int64_t seconds)
     {
         std::string words;
-        return check_certificate(certificate, seconds, &words) == 0;
+        return check_certificate(certificate, carried, seconds, &words) == 0;
     }
 
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
+    long ask_status(der_bytes certificate, int64_t seconds, std::string *words);
     std::string text_of(int code); // the provider's; "" without one
     int failed(int code);          // fetches its words
+    int refused(int code);         // a signature: SIGN_UNKNOWN_SIGNER when it only cannot say whom to trust
     int missing();                 // it has no such entry
 };
 

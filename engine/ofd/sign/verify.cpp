@@ -53,6 +53,13 @@ bool ofd_is_wrong(int code)
         && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER;
 }
 
+void ofd_keep_answer(ofd_signature *signature, int code)
+{
+    signature->judged = code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER;
+    signature->crossed = ofd_is_wrong(code);
+    signature->doubtful = code && signature->judged && !signature->crossed;
+}
+
 static std::string openPartsText(int open)
 {
     const bool annotations = open & KWPW_OPEN_ANNOTATIONS, attachments = open & KWPW_OPEN_ATTACHMENTS;
@@ -95,14 +102,16 @@ ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::str
     }
 }
 
-// A provider that overlooks the digest would let a signature pass for every document.
+// A provider that overlooks the digest would let a signature pass for every document. One that doesn't know
+// the signer may have looked at nothing else.
 static int verifyPlainValue(ofd_provider *provider, const std::string &digest, const std::string &value)
 {
     signed_message message;
     const int code = provider->verify_plain(digest, value);
-    const bool other = !code && signed_message_read(der_from(value), &message)
-        && signed_message_denies(message, der_from(digest));
-    return other ? int(SES_OTHER_DATA) : code;
+    const bool readable = signed_message_read(der_from(value), &message);
+    if (code == SIGN_UNKNOWN_SIGNER)
+        return readable && signed_message_fits(message, der_from(digest)) ? code : int(SES_BAD_SIGNATURE);
+    return !code && readable && signed_message_denies(message, der_from(digest)) ? int(SES_OTHER_DATA) : code;
 }
 
 static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
@@ -121,16 +130,19 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         ctx, doc, provider, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
     if (code)
         return code;
-    if (!provider->table) // whom to trust, nobody says
-        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE) : 0;
-    if (signature.plain)
+    if (signature.plain && provider->table)
         return verifyPlainValue(provider, digest, files.signed_value);
 
     const char *methodText = kw_xml_get_text(method);
     ses_signature value;
     ses_read_signature(der_from(files.signed_value), &value);
-    code = provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
-        ofd_text(kw_xml_get_text(time)), files.signed_value, online);
+    code = !provider->table
+        ? int(SIGN_UNKNOWN_SIGNER)
+        : provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
+            ofd_text(kw_xml_get_text(time)), files.signed_value, online);
+    if (code == SIGN_UNKNOWN_SIGNER) // nobody says whom to trust, but anybody can tell whether he signed this
+        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE)
+                                                                                 : code;
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
     code = code ? code : ofd_match_signed_value(files, digest);
@@ -156,10 +168,15 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const int parts = ofd_check_references(
         ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
-    if (parts)
+    const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
+    int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
+    if (isOpen && value)
+        signature->coverage_known = false; // a stranger protects nothing
+    if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
+        code = WEAK_DIGEST;
+    if (code)
         provider->message.clear(); // it speaks of the value
-    const int code = parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, signature);
-    return (!code || code == PARTLY_COVERED) && isWeak(files, covered) ? int(WEAK_DIGEST) : code;
+    return code ? code : value;
 }
 
 // ---- what the value says ----
@@ -169,7 +186,7 @@ static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes sig
 {
     timestamp_info stamp;
     int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
-    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.time))
+    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.carried, stamp.time))
         state = SES_UNTRUSTED; // anybody can make one
     signature->timestamp_state = state;
     signature->timestamp_authority = stamp.authority;
@@ -228,8 +245,7 @@ int ofd_verify_signature(
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
     provider->message = reason;
-    signature->crossed = ofd_is_wrong(code);
-    signature->judged = code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER;
+    ofd_keep_answer(signature, code);
     signature->verdict = !reason.empty() ? reason
         : code                           ? ofd_verify_text(code)
                                          : openPartsText(signature->open_parts);
