@@ -290,6 +290,50 @@ int countHidden(const fz_pixmap *before, const fz_pixmap *after)
     return count;
 }
 
+float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
+
+// Other fields may lie over the seal, with another picture.
+bool isCovered(fz_context *ctx, pdf_annot *widget)
+{
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    int width = 0, height = 0;
+    const fz_matrix matrix = toPixels(box, longestSide, &width, &height);
+    bool any = false, mostOfIt = false;
+    for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above)) {
+        const fz_rect both = fz_intersect_rect(box, pdf_bound_widget(ctx, above));
+        any = any || !fz_is_empty_rect(both);
+        mostOfIt = mostOfIt || sizeOf(both) > 0.5f * sizeOf(box);
+    }
+    if (!any)
+        return false;
+    fz_pixmap *pixels = newPaper(ctx, width, height), *paper = nullptr, *seal = nullptr;
+    bool covered = false;
+    fz_var(paper);
+    fz_var(seal);
+    fz_var(covered);
+    fz_try(ctx)
+    {
+        paper = fz_clone_pixmap(ctx, pixels);
+        drawOn(ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        seal = fz_clone_pixmap(ctx, pixels);
+        for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above))
+            drawOn(
+                ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, above, device, matrix, nullptr); });
+        // Seals may touch each other. But they look much alike: one that lies over another hides a few
+        // strokes.
+        const int hidden = countHidden(seal, pixels), ink = countHidden(seal, paper);
+        covered = hidden * 4 > ink || (mostOfIt && hidden * 100 > ink);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, seal);
+        fz_drop_pixmap(ctx, paper);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return covered;
+}
+
 bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
 {
     const float fine = 4, most = 1600; // pixels a point, and of a side: a decimal point changes a sum
@@ -375,7 +419,7 @@ bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signat
         const float ratio = known->width > 0 && known->height > 0 ? float(known->width) / float(known->height)
                                                                   : float(picture->w) / float(picture->h);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
-            return shows = showsPicture(ctx, widget, picture, ratio);
+            return shows = showsPicture(ctx, widget, picture, ratio) && !isCovered(ctx, widget);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);
