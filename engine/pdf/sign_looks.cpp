@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include "crypto/ses.h"
+#include "engine/fitz/paper.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 
@@ -13,26 +14,6 @@ namespace {
 // Pixels of what is compared: enough to tell one letter from another.
 const float longestSide = 288;
 const int pieceSide = 36, lineStep = 8;
-
-fz_pixmap *newPaper(fz_context *ctx, int width, int height)
-{
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 0);
-    fz_clear_pixmap_with_value(ctx, pixels, 0xff);
-    return pixels;
-}
-
-// Runs `draw(device)` on the pixmap.
-template <class Draw> void drawOn(fz_context *ctx, fz_pixmap *pixels, const Draw &draw)
-{
-    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
-    fz_try(ctx)
-    {
-        draw(device);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
 
 // Calls `look(page, widget)` for what the signature shows, until that answers false. It may raise.
 template <class Look>
@@ -74,15 +55,6 @@ void forEachWidget(fz_context *ctx, pdf_document *pdf, ofd_signature *signature,
         signature->doubtful = doubtful;
     }
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// From the page to pixels, with the widget's corner at 0, 0.
-fz_matrix toPixels(fz_rect box, float side, int *width, int *height)
-{
-    const float w = box.x1 - box.x0, h = box.y1 - box.y0, scale = side / std::max(w, h);
-    *width = std::max(1, int(std::lround(w * scale)));
-    *height = std::max(1, int(std::lround(h * scale)));
-    return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
 }
 
 // The part of the seal's picture that begins there, in the size of what is shown.
@@ -140,7 +112,7 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
     const bool lies = turn % 180;
     const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
     const int whole = std::max(width, int(std::lround(float(height) * ratio)));
-    fz_pixmap *seal = newPaper(ctx, lies ? height : whole, lies ? whole : height);
+    fz_pixmap *seal = kw_new_paper(ctx, lies ? height : whole, lies ? whole : height);
     bool alike = false;
     fz_var(alike);
     fz_try(ctx)
@@ -148,7 +120,7 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
         const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
         const fz_matrix place = fz_concat(
             fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(seal->w), float(seal->h)));
-        drawOn(ctx, seal, [&](fz_device *device) {
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
             fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
         });
         fz_pixmap nearest = partOf(seal, shown, lies, 0);
@@ -225,25 +197,27 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
     const fz_rect box = pdf_bound_widget(ctx, widget);
     const float least = 0.25f, most = 4 * longestSide, edge = 2;
     int width = 0, height = 0;
-    fz_matrix matrix = toPixels(box, longestSide, &width, &height), place = findPicture(ctx, widget, matrix);
+    fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height),
+              place = findPicture(ctx, widget, matrix);
     if (areaOf(place) < least * float(width) * float(height))
         return false;
     const float side = std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d));
-    matrix = toPixels(box, std::min(most, longestSide * longestSide / side), &width, &height);
+    matrix = kw_paper_matrix(box, std::min(most, longestSide * longestSide / side), &width, &height);
     place = findPicture(ctx, widget, matrix);
     const fz_rect covered = fz_transform_rect(fz_unit_rect, place);
     if (covered.x0 < -edge || covered.y0 < -edge || covered.x1 > float(width) + edge
         || covered.y1 > float(height) + edge)
         return false;
-    fz_pixmap *shown = newPaper(ctx, width, height), *seal = nullptr;
+    fz_pixmap *shown = kw_new_paper(ctx, width, height), *seal = nullptr;
     bool alike = false;
     fz_var(seal);
     fz_var(alike);
     fz_try(ctx)
     {
-        seal = newPaper(ctx, width, height);
-        drawOn(ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-        drawOn(ctx, seal, [&](fz_device *device) {
+        seal = kw_new_paper(ctx, width, height);
+        kw_draw_on(
+            ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
             fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
         });
         alike = isAlike(shown, seal)
@@ -261,33 +235,20 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
 bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
-    const fz_matrix matrix = toPixels(pdf_bound_widget(ctx, widget), longestSide, &width, &height);
-    fz_pixmap *shown = newPaper(ctx, width, height);
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), longestSide, &width, &height);
+    fz_pixmap *shown = kw_new_paper(ctx, width, height);
     bool alike = false;
     fz_var(alike);
     fz_try(ctx)
     {
-        drawOn(ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        kw_draw_on(
+            ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
             alike = showsPart(ctx, shown, picture, ratio, turn);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
     return alike || showsWithMargins(ctx, widget, picture);
-}
-
-// Dark parts of the page that are light below the picture.
-int countHidden(const fz_pixmap *before, const fz_pixmap *after)
-{
-    int count = 0;
-    for (int y = 0; y < before->h; ++y)
-        for (int x = 0; x < before->w; ++x) {
-            const unsigned char *a = before->samples + y * before->stride + x * 3,
-                                *b = after->samples + y * after->stride + x * 3;
-            const int dark = a[0] + a[1] + a[2], now = b[0] + b[1] + b[2];
-            count += dark < 3 * 128 && now - dark > 3 * 64;
-        }
-    return count;
 }
 
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
@@ -297,7 +258,7 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
 {
     const fz_rect box = pdf_bound_widget(ctx, widget);
     int width = 0, height = 0;
-    const fz_matrix matrix = toPixels(box, longestSide, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height);
     bool any = false, mostOfIt = false;
     for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above)) {
         const fz_rect both = fz_intersect_rect(box, pdf_bound_widget(ctx, above));
@@ -306,7 +267,7 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
     }
     if (!any)
         return false;
-    fz_pixmap *pixels = newPaper(ctx, width, height), *paper = nullptr, *seal = nullptr;
+    fz_pixmap *pixels = kw_new_paper(ctx, width, height), *paper = nullptr, *seal = nullptr;
     bool covered = false;
     fz_var(paper);
     fz_var(seal);
@@ -314,14 +275,15 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
     fz_try(ctx)
     {
         paper = fz_clone_pixmap(ctx, pixels);
-        drawOn(ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        kw_draw_on(
+            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         seal = fz_clone_pixmap(ctx, pixels);
         for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above))
-            drawOn(
+            kw_draw_on(
                 ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, above, device, matrix, nullptr); });
         // Seals may touch each other. But they look much alike: one that lies over another hides a few
         // strokes.
-        const int hidden = countHidden(seal, pixels), ink = countHidden(seal, paper);
+        const int hidden = kw_count_hidden(seal, pixels), ink = kw_count_hidden(seal, paper);
         covered = hidden * 4 > ink || (mostOfIt && hidden * 100 > ink);
     }
     fz_always(ctx)
@@ -340,19 +302,20 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
     const int fewest = 4;
     int width = 0, height = 0;
     const fz_rect box = pdf_bound_widget(ctx, widget);
-    const fz_matrix matrix = toPixels(
+    const fz_matrix matrix = kw_paper_matrix(
         box, std::min(most, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
-    fz_pixmap *pixels = newPaper(ctx, width, height), *before = nullptr;
+    fz_pixmap *pixels = kw_new_paper(ctx, width, height), *before = nullptr;
     bool hides = false;
     fz_var(before);
     fz_var(hides);
     fz_try(ctx)
     {
-        drawOn(ctx, pixels,
+        kw_draw_on(ctx, pixels,
             [&](fz_device *device) { pdf_run_page_contents(ctx, page, device, matrix, nullptr); });
         before = fz_clone_pixmap(ctx, pixels);
-        drawOn(ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-        hides = countHidden(before, pixels) >= fewest;
+        kw_draw_on(
+            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        hides = kw_count_hidden(before, pixels) >= fewest;
     }
     fz_always(ctx)
     {

@@ -149,10 +149,11 @@ int findHiddenPage(
     return 0;
 }
 
-// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have signed since, or in a way that is not
-// understood here: what they show on the pages could be anything. -1 when it cannot be told.
+// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have commented or signed since, or in a way that is
+// not understood here: what they show on the pages could be anything. -1 when it cannot be told. The verdict
+// has the words for doubts.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts, std::vector<int> *later)
+    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end, std::vector<int> *later)
 {
     bool strangers = false;
     int64_t signed_end = end;
@@ -172,14 +173,22 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         later->push_back(other);
         return value.end();
     };
-    int code = -1;
-    fz_var(code);
-    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(KWPW_PAGES_CHANGED)
-        : strangers                                                             ? int(PARTLY_COVERED)
-                                                                                : 0;
+    int change = -1;
+    fz_var(change);
+    fz_try(ctx) change = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
-    *open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
-    return code;
+    signature->open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
+    if (change < 0) {
+        signature->verdict = "无法确定签章之后文档是否被修改";
+        return -1;
+    }
+    if (change == PDF_CHANGED)
+        return KWPW_PAGES_CHANGED;
+    if (strangers)
+        signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+    else if (change == PDF_COMMENTED)
+        signature->verdict = "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。";
+    return strangers || change == PDF_COMMENTED ? int(PARTLY_COVERED) : 0;
 }
 
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
@@ -202,7 +211,7 @@ int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t
     const int code = provider->check_certificate(signature->signer, carried, when, &words);
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
-    if (!ofd_is_wrong(code) && (signature->open_parts & KWPW_OPEN_LATER_STATE))
+    if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED && (signature->open_parts & KWPW_OPEN_LATER_STATE))
         signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
     return doubt && !ofd_is_wrong(code) ? doubt : code;
 }
@@ -256,20 +265,16 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
     if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, value)) { // what was added since shows all the same
         std::vector<int> later;
-        const int changed = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id,
-            value.end(), &signature->open_parts, &later);
+        const int changed = changesSince(
+            ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
         code = changed == KWPW_PAGES_CHANGED ? changed : code;
+        signature->verdict.clear();
     }
     if (code == 0) {
         std::vector<int> later;
-        code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id, value.end(),
-            &signature->open_parts, &later);
+        code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
         const int hidden = code == 0 ? findHiddenPage(ctx, pdf, *checked, later) : 0;
-        if (code < 0) {
-            code = SES_BAD_SIGNATURE;
-            signature->verdict = "无法确定签章之后文档是否被修改";
-        } else if (code == PARTLY_COVERED)
-            signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+        code = code < 0 ? int(SES_BAD_SIGNATURE) : code;
         if (hidden) {
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)

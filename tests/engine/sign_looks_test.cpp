@@ -65,12 +65,6 @@ std::string letters(const std::string &name)
     return textOf(ctx, png);
 }
 
-std::string stream(const std::string &entries, const std::string &content)
-{
-    return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
-        + "\nendstream";
-}
-
 // A page with a signature field of that form; more objects come behind, from number 8 on.
 std::string signedForm(
     const std::string &page, const std::string &form, const std::vector<std::string> &more = {})
@@ -79,7 +73,7 @@ std::string signedForm(
         "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 100 100]>>",
         "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 6 0 R/Annots[4 0 R]>>",
         "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[10 10 50 50]/V 5 0 R/AP<</N 7 0 R>>>>",
-        "<</Type/Sig/SubFilter/any/Contents<00>>>", stream("", page), form };
+        "<</Type/Sig/SubFilter/any/Contents<00>>>", pdfStream("", page), form };
     objects.insert(objects.end(), more.begin(), more.end());
     std::string bytes = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
@@ -150,18 +144,18 @@ TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
     const TestProvider provider;
     const std::string seal = sealOf(provider, 200, 2), box = "/BBox[0 0 40 40]";
     const auto picture = [](int red, int lean) {
-        return stream(
+        return pdfStream(
             "/Type/XObject/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceRGB",
             ringPixels(red, lean));
     };
     const auto shows = [&](const std::string &entries, const std::string &drawing,
                            const std::string &place = "") {
         const std::string form = "/Type/XObject/Subtype/Form/Resources<</XObject<</Own 8 0 R/Other 9 0 R>>>>",
-                          path = signedForm("", stream(form + entries, drawing),
+                          path = signedForm("", pdfStream(form + entries, drawing),
                               { picture(200, 2), picture(200, -2),
                                   "<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/F 4/Rect[" + place
                                       + "]/AP<</N 11 0 R>>>>",
-                                  stream(form + "/BBox[0 0 1 1]", "/Other Do") });
+                                  pdfStream(form + "/BBox[0 0 1 1]", "/Other Do") });
         Signed document(place.empty()
                 ? path
                 : writeFile(
@@ -205,7 +199,7 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
     const std::string text = "0 g 20 30 60 4 re f 30 20 1 1 re f"; // with a decimal point
     const auto file = [&](const std::string &mode, const std::string &drawing) {
         return signedForm(text,
-            stream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</G<</BM/" + mode
+            pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</G<</BM/" + mode
                     + ">>>>>>",
                 "/G gs " + drawing));
     };

@@ -1,6 +1,7 @@
 #include "crypto/base64.h"
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
@@ -213,12 +214,17 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
-    for (const int permission : { 1, 2 }) {
+    for (const int permission : { 1, 2, 3 }) {
         const std::string filter = "adbe.pkcs7.detached/Reference[<</TransformMethod/DocMDP/"
                                    "TransformParams<</P "
             + std::to_string(permission) + ">>>>]";
-        Signed document(writeFile(
-            "certified.pdf", signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr))));
+        const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr));
+        const std::string comment = "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 60 40 90]>>";
+        Signed commented(writeFile("commented.pdf",
+            revisedPdf(
+                file, { { 3, replaced(pdfObject(file, 3), "4 0 R", "4 0 R 90 0 R") }, { 90, comment } })));
+        EXPECT_EQ(commented.verify(provider), permission == 3 ? "partly" : "2");
+        Signed document(writeFile("certified.pdf", file));
         EXPECT_EQ(document.verify(provider), "0");
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");

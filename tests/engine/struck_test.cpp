@@ -20,15 +20,7 @@ std::string bytesOf(const std::string &path)
 // The same file with a later revision, in which the first page has another colour.
 std::string repainted(const std::string &file)
 {
-    const size_t before = file.rfind("startxref\n") + 10;
-    const std::string content = "0 1 1 rg 0 0 9999 100 re f";
-    const std::string body = file + "4 0 obj\n<</Length " + std::to_string(content.size()) + ">>stream\n"
-        + content + "\nendstream\nendobj\n";
-    char place[24];
-    snprintf(place, sizeof place, "%010zu 00000 n \n", file.size());
-    return body + "xref\n4 1\n" + place + "trailer<</Root 1 0 R/Size 99/Prev "
-        + file.substr(before, file.find('\n', before) - before) + ">>\nstartxref\n"
-        + std::to_string(body.size()) + "\n%%EOF\n";
+    return revisedPdf(file, { { 4, pdfStream("", "0 1 1 rg 0 0 9999 100 re f") } });
 }
 
 // Sealed on its first page, with the middle at 125, 109 mm.

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/covered_text.h"
 #include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/table/kwpw_ops.h"
@@ -27,6 +28,7 @@ const char *ofd_verify_text(int code)
         { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
         { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
         { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
+        { TEXT_COVERED, "签章有效，但不受该签章保护的批注遮盖了文档内容。" },
         { WEAK_DIGEST,
             "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -49,8 +51,9 @@ const char *ofd_verify_text(int code)
 
 bool ofd_is_wrong(int code)
 {
-    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != OFD_ERROR_TRY_LATER
-        && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER;
+    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
+        && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED
+        && code != SIGN_UNKNOWN_SIGNER;
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -170,6 +173,8 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
+    if (isOpen && !code && ofd_find_covered_page(ctx, doc, signature))
+        code = TEXT_COVERED;
     if (isOpen && value)
         signature->coverage_known = false; // a stranger protects nothing
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
