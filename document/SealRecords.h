@@ -96,6 +96,7 @@ enum SignatureStatus {
 
 struct stSignInfo { // one signature, as listed
     int status = NotVerified;
+    QString message; // of the last check, as in stSignVerifyInfo
     QString sealName, providerName, sealVersion, sealId;
     QString signKind; // "Seal" or "Sign"
     QString signerName;

@@ -127,12 +127,13 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     return reports;
 }
 
-void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status)
+void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status, const QString &message)
 {
     for (int i = 0; i < m_records.size(); ++i) {
         if (m_records[i].signature != signature)
             continue;
         m_records[i].status = status;
+        m_records[i].message = message;
         emit recordStatusChanged(i);
         return;
     }
@@ -151,7 +152,7 @@ bool KWDocSignatureManager::verifySignatureEx(
         return false;
     if (report)
         *report = result;
-    setRecordStatus(signature, result.status);
+    setRecordStatus(signature, result.status, result.message);
     if (result.status == SignatureValid)
         emit signatureVerified(result.sealName, true);
     return true;
@@ -191,10 +192,10 @@ void KWDocSignatureManager::batchVerifySign(
     m_reports = reports;
     m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
     connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
-        [this](int done, kwpw_sign *signature, int status) {
+        [this](int done, kwpw_sign *signature, int status, const QString &message) {
             if (!m_batch)
                 return; // broken off
-            setRecordStatus(signature, status);
+            setRecordStatus(signature, status, message);
             emit updateProgress(done);
         });
     connect(m_batch.get(), &KWDocBatchVerifyThread::finished, this, &KWDocSignatureManager::endBatch);

@@ -1,6 +1,7 @@
 // What was changed in a PDF document after a signature. Revisions of a file are compared by what they show,
 // never by where it stands in the file: programs write objects anew without changing them.
 #include "engine/fitz/errors.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_verify.h"
 
 #include <map>
@@ -88,7 +89,9 @@ struct comparison {
     std::set<std::tuple<int, int, bool>> seen; // numbers of objects that were compared, or are being
     std::vector<object_pair> open;             // still to be compared
     bool closed = false;                       // its author lets nobody add anything, not even a signature
-    bool takes_comments = false, commented = false;
+    bool takes_comments = false;
+    std::vector<int> comments = {}; // object numbers, on the page that is compared
+    bool commented = false;
 };
 
 // Outside of drawings these lead back to pages, fields and the whole document, which are compared for
@@ -298,6 +301,8 @@ int permissionOf(fz_context *ctx, pdf_document *pdf, int id)
 
 bool isComment(fz_context *ctx, pdf_obj *annot)
 {
+    if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT)))
+        return false;
     switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
     case PDF_ANNOT_TEXT:
     case PDF_ANNOT_FREE_TEXT:
@@ -324,8 +329,10 @@ bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->closed && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
         return false;
-    if (all->takes_comments && isComment(ctx, annot))
-        return all->commented = true;
+    if (all->takes_comments && isComment(ctx, annot)) {
+        all->comments.push_back(pdf_to_num(ctx, annot));
+        return true;
+    }
     if (isSigned(ctx, annot))
         return isLaterSignature(ctx, all, annot);
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
@@ -354,10 +361,12 @@ bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
     const bool drawn = pdf_to_bool(ctx, pdf_dict_gets(ctx, now, "NeedAppearances"));
     if (pdf_to_bool(ctx, pdf_dict_gets(ctx, old, "NeedAppearances")) != drawn)
         return false;
-    for (pdf_obj *key : { PDF_NAME(DA), PDF_NAME(Q) })
-        if (!pdf_dict_get_inheritable(ctx, field, key)
-            && !same(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), false))
-            return false;
+    if (pdf_to_int(ctx, pdf_dict_get(ctx, old, PDF_NAME(Q)))
+            != pdf_to_int(ctx, pdf_dict_get(ctx, now, PDF_NAME(Q)))
+        || (!pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA))
+            && !same(
+                ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DA)), pdf_dict_get(ctx, now, PDF_NAME(DA)), false)))
+        return false;
     return (!drawn && pdf_dict_getp(ctx, field, "AP/N"))
         || keepsResources(
             ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)), pdf_dict_get(ctx, now, PDF_NAME(DR)));
@@ -385,6 +394,7 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     const int count = pdf_array_len(ctx, old);
     int place = 0;
+    all->comments.clear();
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
@@ -392,6 +402,10 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             return false;
         place += known;
     }
+    for (int i = 0; i < count; ++i) // one that was there and comes once more is no new comment
+        if (std::count(
+                all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i))))
+            return false;
     return place == count;
 }
 
@@ -432,9 +446,12 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
     if (!same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
             pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), true))
         return false;
-    for (int i = 0; i < count; ++i)
-        if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i)))
+    for (int i = 0; i < count; ++i) {
+        if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i))
+            || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, i, all->comments)))
             return false;
+        all->commented = all->commented || !all->comments.empty();
+    }
     return true;
 }
 

@@ -1,7 +1,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include "crypto/ses.h"
-#include "engine/fitz/paper.h"
+#include "engine/fitz/covered.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 
@@ -400,6 +400,31 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *sign
     });
     fz_catch(ctx) fz_warn(ctx, "cannot see what a signature hides: %s", fz_caught_message(ctx));
     return found;
+}
+
+bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots)
+{
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    bool covered = false;
+    fz_var(covered);
+    fz_try(ctx)
+    {
+        pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
+        covered = kw_is_covered(
+            ctx, fz_bound_page(ctx, loaded),
+            [&](fz_device *device, fz_matrix matrix) {
+                pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
+                pdf_run_page_widgets(ctx, shown, device, matrix, nullptr);
+            },
+            [&](fz_device *device, fz_matrix matrix) {
+                for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
+                    if (std::count(annots.begin(), annots.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, one))))
+                        pdf_run_annot(ctx, one, device, matrix, nullptr);
+            });
+    }
+    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return covered;
 }
 
 bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)

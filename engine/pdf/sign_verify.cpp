@@ -281,19 +281,18 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
                 + " 页的内容。";
         }
     }
-    // A change of the document counts for more, whoever sealed it, and so does what may hide one.
-    if (maker && !ofd_is_wrong(code) && (!code || maker != SIGN_UNKNOWN_SIGNER)) {
+    if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
         code = maker;
         signature->verdict = against;
     }
-    if ((code == 0 || code == PARTLY_COVERED || code == SIGN_UNKNOWN_SIGNER) && info.weak_digest) {
+    if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
         code = WEAK_DIGEST;
         signature->verdict = ofd_verify_text(code);
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
         when = time(nullptr);
-    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST || code == SIGN_UNKNOWN_SIGNER)
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
         code = checkSigner(provider, info.carried, when, code, signature);
     if (code && signature->verdict.empty())
         signature->verdict = code == SES_UNSUPPORTED

@@ -93,8 +93,7 @@ TEST(Verdicts, OneForEachSignature)
     changed.sealName = "合同章";
     changed.message = "内容被改过";
     unreadable.message = "12052_证书过期";
-    unknown.status = 2;
-    unknown.message = "无法确认印章的真伪"; // nothing speaks against it
+    unknown.message = "12051_无法确认印章的真伪"; // nothing speaks against it
     twice.message = "签章无效，原文已被修改";
     KWSignVerifyResultDlg dialog(true, nullptr);
     dialog.setAttribute(Qt::WA_DeleteOnClose, false);

@@ -101,7 +101,7 @@ bool KWSignVerifyResultDlg::setSignatures(const QVector<stSignVerifyInfo> &repor
         QString name = report.sealName.isEmpty() ? signerOf(report) : report.sealName;
         if (name.isEmpty())
             name = QStringLiteral("未知印章");
-        const QPixmap state = signatureState(report.status).pixmap(dpiScaled(16));
+        const QPixmap state = signatureState(report.status, report.message).pixmap(dpiScaled(16));
         QIcon icon(state);
         icon.addPixmap(state, QIcon::Selected); // not tinted
         auto *item = new QListWidgetItem(icon, name);
@@ -141,7 +141,7 @@ void KWSignVerifyResultDlg::showEntry(int index)
         return;
     m_current = index;
     const stSignVerifyInfo &report = m_reports[index];
-    const SignatureState &state = signatureState(report.status);
+    const SignatureState &state = signatureState(report.status, report.message);
     m_icon->setPixmap(state.pixmap(dpiScaled(20), true));
     m_verdict->setText(verdictText(report));
     m_band->setStyleSheet(QStringLiteral("#ResultWidget{background:%1;border-radius:3px;} QLabel{color:%2;}")

@@ -17,7 +17,9 @@ struct SignatureState {
     QString name() const { return QString::fromUtf8(text); }
 };
 
-const SignatureState &signatureState(int status); // of SignatureStatus
+// A SignatureStatus, with the message of the check: it tells whether what is called invalid only could not be
+// checked here.
+const SignatureState &signatureState(int status, const QString &message = QString());
 QString verdictText(const stSignVerifyInfo &report); // for everybody
 QString reasonText(const stSignVerifyInfo &report);  // in the words of whoever checked
 inline bool isWrong(int status) { return status == SignatureInvalid || status == SignedContentChanged; }

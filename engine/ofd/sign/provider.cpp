@@ -22,7 +22,7 @@ static const unsigned cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 enum { STATUS_UNKNOWN = 0, STATUS_GOOD = 12050, STATUS_NO_AUTHORITY = 12051, STATUS_NOT_ASKED = 12053 };
 
 // Takes the number off; -1 without one.
-static long take_status(std::string *words)
+static long takeStatus(std::string *words)
 {
     const size_t line = words->find('_');
     const long number = line == std::string::npos ? -1 : strtol(words->c_str(), nullptr, 10);
@@ -32,7 +32,7 @@ static long take_status(std::string *words)
 }
 
 // Nothing speaks against the certificate, but nobody here can vouch for it.
-static bool is_open(long status)
+static bool isOpenStatus(long status)
 {
     return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_NOT_ASKED;
 }
@@ -76,17 +76,6 @@ int ofd_provider::failed(int code)
     if (message.empty())
         message = "签章组件操作失败！";
     return SIGN_PROVIDER_FAILED;
-}
-
-int ofd_provider::refused(int code)
-{
-    const int result = failed(code);
-    std::string words = message;
-    const long status = result == SIGN_PROVIDER_FAILED ? take_status(&words) : -1;
-    if (status != STATUS_GOOD && status != STATUS_NO_AUTHORITY && status != STATUS_NOT_ASKED)
-        return result;
-    message = words;
-    return SIGN_UNKNOWN_SIGNER;
 }
 
 int ofd_provider::missing()
@@ -224,7 +213,7 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
         ? table->OES_Verify(
             IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
         : table->OESV4_Verify(table->session, IN(digest), IN(signed_value), online);
-    return code ? refused(code) : 0;
+    return code ? failed(code) : 0;
 }
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
@@ -232,7 +221,7 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
     if (!ENTRY(OESV4_Verify))
         return missing();
     const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
-    return code ? refused(code) : 0;
+    return code ? failed(code) : 0;
 }
 
 int ofd_provider::cancel(const std::string &signed_value)
@@ -260,7 +249,7 @@ long ofd_provider::ask_status(der_bytes certificate, int64_t seconds, std::strin
     *words = code != OES_NO_ANSWER ? text_of(code) : std::string();
     if (words->empty())
         return STATUS_UNKNOWN;
-    const long number = take_status(words);
+    const long number = takeStatus(words);
     return number >= 0 ? number : long(unsigned(code) & 0x0fffffff);
 }
 
@@ -282,7 +271,7 @@ int ofd_provider::check_certificate(
         *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
         return 0;
     }
-    if (is_open(status) || status == untrusted)
+    if (isOpenStatus(status) || status == untrusted)
         return SIGN_UNKNOWN_SIGNER;
     *words = said;
     return SIGN_PROVIDER_FAILED;

@@ -12,7 +12,7 @@ enum {
     SIGN_CANCELLED = 14,        // the user broke off at the provider
     SIGN_PROVIDER_FAILED = 106, // its words are in message
     SIGN_NO_ANSWER = 107,       // the provider hangs; this says nothing about a signature
-    SIGN_UNKNOWN_SIGNER = 108,  // his certificate may be good or not, or his seal's maker
+    SIGN_UNKNOWN_SIGNER = 108,  // the certificate may be good or not
 };
 
 struct ofd_provider_info {
@@ -32,7 +32,7 @@ struct ofd_provider {
     const ofd_sign_interface *table; // may be null: every function fails then
     std::string message;             // why the last operation failed, for the user
 
-    // These answer 0 or one of the codes above. What they call SIGN_UNKNOWN_SIGNER may still be wrong.
+    // These answer 0 or one of the codes above.
     int info(ofd_provider_info *info);
     int seal_info(const std::string &seal, ofd_seal_info *info);
     int digest_method(std::string *oid);
@@ -62,7 +62,6 @@ private:
     long ask_status(der_bytes certificate, int64_t seconds, std::string *words);
     std::string text_of(int code); // the provider's; "" without one
     int failed(int code);          // fetches its words
-    int refused(int code);         // a signature: SIGN_UNKNOWN_SIGNER when it only cannot say whom to trust
     int missing();                 // it has no such entry
 };
 

@@ -105,16 +105,14 @@ ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::str
     }
 }
 
-// A provider that overlooks the digest would let a signature pass for every document. One that doesn't know
-// the signer may have looked at nothing else.
+// A provider that overlooks the digest would let a signature pass for every document.
 static int verifyPlainValue(ofd_provider *provider, const std::string &digest, const std::string &value)
 {
     signed_message message;
     const int code = provider->verify_plain(digest, value);
-    const bool readable = signed_message_read(der_from(value), &message);
-    if (code == SIGN_UNKNOWN_SIGNER)
-        return readable && signed_message_fits(message, der_from(digest)) ? code : int(SES_BAD_SIGNATURE);
-    return !code && readable && signed_message_denies(message, der_from(digest)) ? int(SES_OTHER_DATA) : code;
+    const bool other = !code && signed_message_read(der_from(value), &message)
+        && signed_message_denies(message, der_from(digest));
+    return other ? int(SES_OTHER_DATA) : code;
 }
 
 static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
@@ -133,19 +131,17 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         ctx, doc, provider, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
     if (code)
         return code;
-    if (signature.plain && provider->table)
+    if (!provider->table) // whom to trust, nobody says
+        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE)
+                                                                                 : int(SIGN_UNKNOWN_SIGNER);
+    if (signature.plain)
         return verifyPlainValue(provider, digest, files.signed_value);
 
     const char *methodText = kw_xml_get_text(method);
     ses_signature value;
     ses_read_signature(der_from(files.signed_value), &value);
-    code = !provider->table
-        ? int(SIGN_UNKNOWN_SIGNER)
-        : provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
-            ofd_text(kw_xml_get_text(time)), files.signed_value, online);
-    if (code == SIGN_UNKNOWN_SIGNER) // nobody says whom to trust, but anybody can tell whether he signed this
-        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE)
-                                                                                 : code;
+    code = provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
+        ofd_text(kw_xml_get_text(time)), files.signed_value, online);
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
     code = code ? code : ofd_match_signed_value(files, digest);
