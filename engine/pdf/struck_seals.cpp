@@ -13,16 +13,17 @@ const ofd_signature *signatureOf(fz_context *ctx, pdf_document *pdf, pdf_obj *fi
     return nullptr;
 }
 
+const float mm = 25.4f / 72;
+
 // What the field shows, with the mark over it. The box is that of the looks, which fill the field's place.
-fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks, bool wrong)
+fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks, const kw_seal_mark &mark)
 {
-    const float mm = 25.4f / 72, width = (place.x1 - place.x0) * mm, height = (place.y1 - place.y0) * mm;
-    const float across = (box.x1 - box.x0) / width, up = (box.y1 - box.y0) / height;
-    const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(width, height);
+    const float across = (box.x1 - box.x0) / (place.x1 - place.x0) / mm,
+                up = (box.y1 - box.y0) / (place.y1 - place.y0) / mm;
     fz_buffer *content = fz_new_buffer(ctx, 512);
     fz_try(ctx)
     {
-        fz_append_printf(ctx, content, "%s %g %g %g rg 0.25 G %g w\n", looks ? "q /Seal Do Q" : "",
+        fz_append_printf(ctx, content, "%s /Ink gs %g %g %g rg 0.25 G %g w\n", looks ? "q /Seal Do Q" : "",
             float(mark.red) / 255, float(mark.green) / 255, float(mark.blue) / 255, 0.01f * across);
         for (int i = 0; i < mark.count; ++i) {
             const kw_seal_mark::corner &corner = mark.corners[i];
@@ -53,7 +54,9 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, bool wrong)
         looks = nullptr;
     if (fz_is_empty_rect(box) || (!looks && !wrong)) // nothing is in doubt where nothing shows
         return;
-    pdf_obj *resources = pdf_new_dict(ctx, pdf, 1), *struck = nullptr;
+    const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(
+        (place.x1 - place.x0) * mm, (place.y1 - place.y0) * mm);
+    pdf_obj *resources = pdf_new_dict(ctx, pdf, 2), *struck = nullptr;
     fz_buffer *content = nullptr;
     fz_var(struck);
     fz_var(content);
@@ -61,7 +64,12 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, bool wrong)
     {
         if (looks)
             pdf_dict_puts(ctx, pdf_dict_put_dict(ctx, resources, PDF_NAME(XObject), 1), "Seal", looks);
-        content = newContent(ctx, box, place, looks, wrong);
+        pdf_obj *states = pdf_dict_put_dict(ctx, resources, PDF_NAME(ExtGState), 1),
+                *ink = pdf_new_dict(ctx, pdf, 2);
+        pdf_dict_puts_drop(ctx, states, "Ink", ink);
+        pdf_dict_put_real(ctx, ink, PDF_NAME(ca), double(mark.alpha) / 255);
+        pdf_dict_put_real(ctx, ink, PDF_NAME(CA), double(mark.alpha) / 255);
+        content = newContent(ctx, box, place, looks, mark);
         struck = pdf_new_xobject(ctx, pdf, box, fz_identity, resources, content);
         pdf_dict_put(ctx, pdf_dict_put_dict(ctx, field, PDF_NAME(AP), 1), PDF_NAME(N), struck);
     }

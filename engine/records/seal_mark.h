@@ -15,7 +15,7 @@ struct kw_seal_mark {
     };
     int count = 0;
     corner corners[22] = {};
-    int red = 0, green = 0, blue = 0;
+    int red = 0, green = 0, blue = 0, alpha = 255;
 };
 
 // In the middle of a box of that size.
@@ -33,7 +33,7 @@ inline kw_seal_mark kw_seal_cross(float width, float height)
     return mark;
 }
 
-// In the lower right corner, which round seals leave free.
+// In the lower right corner, which round seals leave free. The text below stays readable.
 inline kw_seal_mark kw_seal_question(float width, float height)
 {
     const fz_point hook[] = { { 0, 3.2f }, { 0, 2 }, { 1.6f, 0 }, { 4.4f, 0 }, { 6, 1.7f }, { 6, 3.6f },
@@ -45,6 +45,7 @@ inline kw_seal_mark kw_seal_question(float width, float height)
     kw_seal_mark mark;
     mark.red = 178;
     mark.green = 106;
+    mark.alpha = 128;
     for (const fz_point &corner : hook)
         mark.corners[mark.count++] = { { x + corner.x * size, y + corner.y * size }, &corner == hook };
     for (const fz_point &corner : dot)

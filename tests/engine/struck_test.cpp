@@ -140,6 +140,9 @@ TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
     static TestProvider *known;
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const auto isMarked = [](kwpw_document *document) { // in one of its lower corners
+        return printedColorAt(document, 1, 144, 125) != printedColorAt(document, 1, 106, 125);
+    };
     const auto judge = [](kwpw_document *document, kwpw_sign *sign) {
         kwpw_verify_signature(document, *known, sign, 0);
     };
@@ -151,7 +154,6 @@ TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
         for (const bool isKnown : { false, true }) {
             known = &provider;
             kwpw_set_seal_judge(isKnown ? +judge : nullptr);
-            const std::string corner = isKnown ? "090" : "640";
             for (const std::string to : { "ofd", "pdf", "png" }) {
                 if (to == kind)
                     continue;
@@ -159,16 +161,16 @@ TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
                     kwpw_document_convert_file(source.c_str(), (out + to).c_str(), "", to.c_str(), 1, "1", 0),
                     KWPW_OK);
                 EXPECT_EQ(middle(out + to), "090") << kind << to;
-                EXPECT_EQ(colorAt(Signed(out + to), 1, 144, 125), corner) << kind << to;
+                EXPECT_EQ(isMarked(Signed(out + to)), !isKnown) << kind << to;
             }
             Signed printed(source);
             EXPECT_EQ(kwpw_judge_seals(printed, true), KWPW_OK);
-            EXPECT_EQ(printedColorAt(printed, 1, 144, 125), corner) << kind;
+            EXPECT_EQ(isMarked(printed), !isKnown) << kind;
         }
         kwpw_set_seal_judge(nullptr);
         if (kind == "ofd") {
             ASSERT_EQ(kwpw_convert_to_gray_seal(source.c_str(), (out + kind).c_str()), KWPW_OK);
-            EXPECT_EQ(colorAt(Signed(out + kind), 1, 144, 125), "640");
+            EXPECT_TRUE(isMarked(Signed(out + kind)));
         }
     }
 }

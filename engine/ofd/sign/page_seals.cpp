@@ -59,8 +59,9 @@ static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool w
             + ofd_numbers_text({ mark.corners[i].at.x, mark.corners[i].at.y });
     const std::string color = ofd_numbers_text({ float(mark.red), float(mark.green), float(mark.blue) });
     ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
-        kw_xml_new_attribute_list(ctx, 4, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
-            "Stroke", "true", "Fill", "true", "LineWidth", "0.01"));
+        kw_xml_new_attribute_list(ctx, 5, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
+            "Stroke", "true", "Fill", "true", "LineWidth", "0.01", "Alpha",
+            std::to_string(mark.alpha).c_str()));
     kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", color.c_str()));
     kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "64 64 64"));
     kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
