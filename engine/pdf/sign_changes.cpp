@@ -299,9 +299,12 @@ int permissionOf(fz_context *ctx, pdf_document *pdf, int id)
     return permission;
 }
 
+// One that everybody sees: not on paper alone, nor with a layer.
 bool isComment(fz_context *ctx, pdf_obj *annot)
 {
-    if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT)))
+    const int unseen = PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW | PDF_ANNOT_IS_HIDDEN;
+    if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT))
+        || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen))
         return false;
     switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
     case PDF_ANNOT_TEXT:
