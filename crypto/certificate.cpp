@@ -59,11 +59,12 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds)
     return from != -2 && from <= 0 && to >= 0; // -2: no time at all
 }
 
-// One that tells nothing of what it is for may issue certificates.
+// Old roots tell nothing of what they are for. Others have to: people's certificates may lie among the
+// trusted ones.
 static bool mayIssue(X509 *authority)
 {
     const uint32_t flags = X509_get_extension_flags(authority);
-    return (!(flags & EXFLAG_BCONS) || (flags & EXFLAG_CA))
+    return (flags & EXFLAG_BCONS ? flags & EXFLAG_CA : flags & EXFLAG_SI)
         && (X509_get_key_usage(authority) & KU_KEY_CERT_SIGN);
 }
 

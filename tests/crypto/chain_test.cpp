@@ -119,6 +119,8 @@ TEST(Chain, LeadsToATrustedAuthorityOrNowhere)
             EXPECT_EQ(isTrusted(signer, { signer.certificate, between.certificate }, root), each.good)
                 << kind << ": " << each.what;
             EXPECT_FALSE(isTrusted(signer, {}, root));
+            const bool ended = each.wish.toDay < 0; // what it issued before counts where it is trusted itself
+            EXPECT_EQ(isTrusted(signer, {}, between), each.good || ended) << kind << ": " << each.what;
             EXPECT_FALSE(isTrusted(signer, { between.certificate, stranger.certificate }, stranger));
             // Somebody else of the same name.
             const Entity other = certify(kind, "between", &root);
