@@ -18,8 +18,21 @@ ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path)
     return { unchanged ? "" : path, unchanged };
 }
 
+void ofd_settle_part_names(fz_context *ctx, ofd_document *doc)
+{
+    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
+    for (int i = 0; i < count; ++i) {
+        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
+        if (archived && !archived->stored_name.empty()) {
+            ofd_list_shown_parts(ctx, doc);
+            return;
+        }
+    }
+}
+
 std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc)
 {
+    ofd_settle_part_names(ctx, doc);
     std::vector<ofd_saved_part> parts;
     for (const ofd_entry *entry : doc->entries)
         if (entry->state != ENTRY_DELETED && entry->state != ENTRY_DECRYPTED)

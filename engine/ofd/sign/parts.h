@@ -10,9 +10,14 @@ struct ofd_saved_part {
     std::string changed;            // its path, unless
     const ofd_zip_entry *unchanged; // it would be copied from there
 
-    std::string path() const { return unchanged ? "/" + unchanged->name : changed; } // as in ofd_entry
+    std::string path() const // as in ofd_entry
+    {
+        return unchanged ? std::string("/") + ofd_zip_entry_name(unchanged) : changed;
+    }
 };
 ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path);
+// Of two names that a part may have, saving writes the one that the document uses. This looks them all up.
+void ofd_settle_part_names(fz_context *ctx, ofd_document *doc);
 // All of them, those in the cache first.
 std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc);
 // The archive's own name for a part, whichever of its names is given.

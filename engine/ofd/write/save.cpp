@@ -6,6 +6,7 @@
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/shared_file.h"
 
 #include <algorithm>
@@ -129,6 +130,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
 fz_buffer *write(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
 {
     ofd_delete_unused_parts(ctx, doc);
+    ofd_settle_part_names(ctx, doc);
     const int code = ofd_encrypt_parts(ctx, doc);
     if (code)
         ofd_throw(ctx, code, "cannot encrypt the package");
