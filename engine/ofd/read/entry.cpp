@@ -1,5 +1,6 @@
 #include "engine/ofd/read/entry.h"
 
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 
 #include <algorithm>

@@ -6,8 +6,9 @@
 #ifndef ENGINE_OFD_READ_ENTRY_H
 #define ENGINE_OFD_READ_ENTRY_H
 
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/package.h"
+
+struct ofd_zip_entry;
 
 bool ofd_is_xml_name(const char *path); // by its extension; null is none
 // Null when the package has no such part, or when a part named .xml is no XML.
