@@ -2,7 +2,9 @@
 
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/run/page_run.h"
+#include "engine/ofd/run/path.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -52,6 +54,29 @@ fz_matrix kw_pdf_to_document(fz_context *ctx, pdf_page *page)
 fz_rect kw_pdf_annot_area(const ofd_annot *annot)
 {
     return fz_transform_rect(ofd_annot_drawn_area(annot), ofd_page_to_device(annot->page, fz_identity));
+}
+
+fz_rect kw_pdf_annot_area_with_lines(fz_context *ctx, const ofd_annot *annot)
+{
+    const fz_rect own = ofd_annot_drawn_area(annot);
+    fz_rect all = own;
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
+        if (!fz_xml_is_tag(object, "PathObject") || !ofd_is_stroked(object, true))
+            continue;
+        const fz_rect path = fz_translate_rect(
+            ofd_path_object_bbox(ctx, annot->page->doc, annot->page, object), own.x0, own.y0);
+        // What lies outside by more than its line is cut off.
+        const float line = ofd_float_attribute(object, "LineWidth", 0.353f) / 2;
+        if (fz_contains_rect(fz_expand_rect(own, line + 0.1f), path))
+            all = fz_union_rect(all, path);
+    }
+    return fz_transform_rect(all, ofd_page_to_device(annot->page, fz_identity));
+}
+
+fz_rect kw_pdf_annot_place(fz_context *ctx, const ofd_annot *annot)
+{
+    return fz_xml_att(annot->element, room_for_lines_mark) ? kw_pdf_annot_area_with_lines(ctx, annot)
+                                                           : kw_pdf_annot_area(annot);
 }
 
 // A picture that only the document has cannot be drawn again. What others drew is stretched as it is, for the
@@ -115,16 +140,37 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
     return sheet;
 }
 
+void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
+{
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
+        pdf_obj *answer = pdf_array_get(ctx, all, i), *to = pdf_dict_get(ctx, answer, PDF_NAME(IRT));
+        if (!to || pdf_objcmp_resolve(ctx, to, gone))
+            continue;
+        pdf_dict_del(ctx, answer, PDF_NAME(IRT));
+        pdf_dict_dels(ctx, answer, "RT"); // in which way it answers
+    }
+    pdf_obj *popup = pdf_dict_get(ctx, gone, PDF_NAME(Popup));
+    while (pdf_dict_len(ctx, popup) > 0)
+        pdf_dict_del(ctx, popup, pdf_dict_get_key(ctx, popup, 0));
+    while (pdf_dict_len(ctx, gone) > 0)
+        pdf_dict_del(ctx, gone, pdf_dict_get_key(ctx, gone, 0));
+}
+
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
-    if (kw_pdf_delete_for_good(ctx, page->doc))
-        kw_pdf_untag_annot(ctx, page->doc, annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link);
+    pdf_obj *const dict = annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link;
+    const bool forGood = kw_pdf_delete_for_good(ctx, page->doc);
+    if (forGood)
+        kw_pdf_untag_annot(ctx, page->doc, dict);
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     const int place = annot->link ? pdf_array_find(ctx, all, annot->link) : -1;
     if (place >= 0)
         pdf_array_delete(ctx, all, place);
+    if (forGood)
+        kw_pdf_empty_annot(ctx, page, dict);
 }
 
 void kw_pdf_run_shown_annots(
