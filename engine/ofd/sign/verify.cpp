@@ -128,7 +128,7 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         return OFD_ERROR_NO_PART;
     std::string digest;
     int code = ofd_digest_part(
-        ctx, doc, provider, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
+        ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code)
         return code;
     if (!provider->table) // whom to trust, nobody says
