@@ -122,7 +122,9 @@ bool KWDocAnnotManager::setLines(kwpw_annot *annot, const std::function<void(KWA
     if (text.lines.isEmpty())
         return false; // it is no box with text
     change(&text);
-    return text.rewrite(annot);
+    int page = 0;
+    kwEngine()->annot_get_page_no(annot, &page);
+    return text.rewrite(annot, m_document->pageSize(page));
 }
 
 bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const QVariant &value)

@@ -359,6 +359,21 @@ TEST_P(Annotations, WithTextKeepItWhenItChanges)
     EXPECT_GT(inked({ 100, box.bottom() - 35, 30, 30 }), 0.01) << "the last line is inside";
 }
 
+// What hangs over the edge of its page nobody reads.
+TEST_P(Annotations, WithMoreTextThanThereIsRoomMoveUp)
+{
+    const QSize page = document->pageSize(1);
+    const QRectF sheet({}, QSizeF(page));
+    const QPoint corner(page.width() - 60, page.height() - 20);
+    style.contents = QStringList{ "one line that is longer than that", "two", "three", "four", "five" };
+    ASSERT_TRUE(add(AnnotTextBox, { corner, corner + QPoint(50, 15) }));
+    EXPECT_TRUE(sheet.contains(annots->getAnnotProperty(first(), 10).toRectF()));
+    EXPECT_TRUE(annots->setAnnotProperty(first(), 13, QString("more\n").repeated(12)));
+    const QRectF box = annots->getAnnotProperty(first(), 10).toRectF();
+    EXPECT_TRUE(sheet.contains(box));
+    EXPECT_GT(inked({ box.left(), box.top(), 40, 30 }), 0.01) << "the first line is there, too";
+}
+
 TEST_P(Annotations, OfOthersStayWhenAllAreDeleted)
 {
     ASSERT_TRUE(add(AnnotRectangle, { { 100, 300 }, { 200, 360 } }));

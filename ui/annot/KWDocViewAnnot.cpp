@@ -102,14 +102,17 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
     return true;
 }
 
+// The corner nearest to this one where a box of that size lies on its page.
+QPointF KWDocViewAnnot::cornerOnPage(QPointF corner, QSizeF size) const
+{
+    const QSizeF room = QSizeF(document()->pageSize(m_sketch.page)) - size;
+    return { qMax(0.0, qMin(corner.x(), room.width() - 1)), qMax(0.0, qMin(corner.y(), room.height() - 1)) };
+}
+
 void KWDocViewAnnot::keepNoteOnPage()
 {
-    if (m_sketch.style.type != AnnotNoteBox || m_sketch.drawn.size() < 2)
-        return;
-    const QSizeF room = QSizeF(document()->pageSize(m_sketch.page)) - m_sketch.note;
-    QPointF &corner = m_sketch.drawn.last();
-    corner = { qMax(0.0, qMin(corner.x(), room.width() - 1)),
-        qMax(0.0, qMin(corner.y(), room.height() - 1)) };
+    if (m_sketch.style.type == AnnotNoteBox && m_sketch.drawn.size() > 1)
+        m_sketch.drawn.last() = cornerOnPage(m_sketch.drawn.last(), m_sketch.note);
 }
 
 bool KWDocViewAnnot::isDragging() const
@@ -257,8 +260,10 @@ QRectF KWDocViewAnnot::textRect() const
 
 void KWDocViewAnnot::type(const QString &text)
 {
-    if (!m_editor)
+    if (!m_editor) {
         m_editor = new KWTextEditCtrl(view()->viewport());
+        connect(m_editor, &KWTextEditCtrl::resized, this, &KWDocViewAnnot::placeEditor);
+    }
     m_pageId = document()->pageNoToId(m_sketch.page);
     m_editor->setEditSize(textRect().size());
     m_editor->setLooks(m_sketch.style);
@@ -300,7 +305,9 @@ void KWDocViewAnnot::placeEditor()
 {
     if (!m_sketch.page)
         return;
-    const QRectF box = textRect();
+    QRectF box = textRect();
+    box.setSize(box.size().expandedTo(m_editor->editSize()));
+    box.moveTopLeft(cornerOnPage(box.topLeft(), box.size())); // it grows while the user types
     const QPointF begin = view()->pagePointToViewport(m_sketch.page, box.topLeft()),
                   along = view()->pagePointToViewport(m_sketch.page, box.topRight()) - begin;
     m_editor->setZoom(document()->scale());

@@ -38,7 +38,8 @@ public slots:
 private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
-    QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
+    QPointF placeOn(int page, QPoint viewport) const;        // px, kept on the page
+    QPointF cornerOnPage(QPointF corner, QSizeF size) const; // px
     void keepNoteOnPage();
     void endDrag();
     void add(); // what was drawn

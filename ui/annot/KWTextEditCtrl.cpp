@@ -74,7 +74,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     m_text->setObjectName(QStringLiteral("annotText"));
     m_text->viewport()->setAutoFillBackground(false);
     m_text->setAcceptRichText(false);
-    m_text->setWordWrapMode(QTextOption::WrapAnywhere);
+    m_text->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     m_text->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_text->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_text->document()->setDocumentMargin(0);
@@ -214,8 +214,11 @@ void KWTextEditCtrl::fit()
     m_text->document()->setTextWidth(width);
     const int height = qMax(
         qRound(m_least.height() * m_zoom), int(m_text->document()->size().height()) + top);
+    const QSize before = m_text->size();
     m_text->setFixedSize(width + 2 * frame, height + 2 * frame);
     moveTo(m_place);
+    if (m_text->size() != before)
+        emit resized();
 }
 
 void KWTextEditCtrl::moveTo(QPoint place)
