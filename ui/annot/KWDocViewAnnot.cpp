@@ -11,6 +11,7 @@
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -102,17 +103,10 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
     return true;
 }
 
-// The corner nearest to this one where a box of that size lies on its page.
-QPointF KWDocViewAnnot::cornerOnPage(QPointF corner, QSizeF size) const
-{
-    const QSizeF room = QSizeF(document()->pageSize(m_sketch.page)) - size;
-    return { qMax(0.0, qMin(corner.x(), room.width() - 1)), qMax(0.0, qMin(corner.y(), room.height() - 1)) };
-}
-
 void KWDocViewAnnot::keepNoteOnPage()
 {
     if (m_sketch.style.type == AnnotNoteBox && m_sketch.drawn.size() > 1)
-        m_sketch.drawn.last() = cornerOnPage(m_sketch.drawn.last(), m_sketch.note);
+        m_sketch.drawn.last() = cornerOnPage(view(), m_sketch.page, m_sketch.drawn.last(), m_sketch.note);
 }
 
 bool KWDocViewAnnot::isDragging() const
@@ -307,7 +301,8 @@ void KWDocViewAnnot::placeEditor()
         return;
     QRectF box = textRect();
     box.setSize(box.size().expandedTo(m_editor->editSize()));
-    box.moveTopLeft(cornerOnPage(box.topLeft(), box.size())); // it grows while the user types
+    box.moveTopLeft(
+        cornerOnPage(view(), m_sketch.page, box.topLeft(), box.size())); // it grows while the user types
     const QPointF begin = view()->pagePointToViewport(m_sketch.page, box.topLeft()),
                   along = view()->pagePointToViewport(m_sketch.page, box.topRight()) - begin;
     m_editor->setZoom(document()->scale());

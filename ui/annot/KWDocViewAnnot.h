@@ -38,8 +38,7 @@ public slots:
 private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
-    QPointF placeOn(int page, QPoint viewport) const;        // px, kept on the page
-    QPointF cornerOnPage(QPointF corner, QSizeF size) const; // px
+    QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
     void keepNoteOnPage();
     void endDrag();
     void add(); // what was drawn
