@@ -40,11 +40,15 @@ KWNewAnnot KWDocAnnotManager::draw(int page, int annotType, const KWAnnotOutline
     return annot;
 }
 
+bool KWDocAnnotManager::date(kwpw_annot *annot)
+{
+    return kwEngine()->annot_set_last_mod_date(annot, QDateTime::currentSecsSinceEpoch(), 0) == KWPW_OK;
+}
+
 bool KWDocAnnotManager::sign(kwpw_annot *annot)
 {
     const QString creator = m_style ? m_style->creator : QString();
-    return kwEngine()->annot_set_last_mod_date(annot, QDateTime::currentSecsSinceEpoch(), 0) == KWPW_OK
-        && kwEngine()->annot_set_creator(annot, creator.toUtf8().constData()) == KWPW_OK;
+    return date(annot) && kwEngine()->annot_set_creator(annot, creator.toUtf8().constData()) == KWPW_OK;
 }
 
 bool KWDocAnnotManager::applyStyle(kwpw_annot *annot)

@@ -178,7 +178,8 @@ bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const 
     default:
         return false;
     }
-    return done && engine->annot_notify(annot) == KWPW_OK && changed(annot, true);
+    return done && (property == Changed || date(annot)) && engine->annot_notify(annot) == KWPW_OK
+        && changed(annot, true);
 }
 
 bool KWDocAnnotManager::changed(kwpw_annot *annot, bool inDocument)
@@ -195,7 +196,7 @@ bool KWDocAnnotManager::modifyAnnotPos(kwpw_annot *annot, const QVector<QPointF>
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("modifyAnnotPos() start"));
     if (!annot || points.size() < 2
-        || !kwSetAnnotRect(annot, QRectF(points.first(), points.last()).normalized())
+        || !kwSetAnnotRect(annot, QRectF(points.first(), points.last()).normalized()) || !date(annot)
         || kwEngine()->annot_notify(annot) != KWPW_OK)
         return false;
     m_document->contentChanged();

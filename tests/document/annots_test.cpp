@@ -320,6 +320,7 @@ TEST_P(Annotations, AreFoundChangedAndMoved)
     }
 
     EXPECT_TRUE(annots->modifyAnnotPos(annot, { { 289, 489 }, { 0, 0 }, { 411, 571 } }, 1));
+    EXPECT_GT(annots->getAnnotProperty(annot, 8).toDateTime(), date) << "when it was changed last";
     EXPECT_EQ(inked({ 80, 280, 140, 100 }), 0);
     EXPECT_GT(inked({ 289, 489, 122, 82 }), 0.1);
     EXPECT_TRUE(annots->setAnnotVisable(annot, false));
