@@ -328,6 +328,8 @@ TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
     ASSERT_EQ(tree->topLevelItemCount(), 1);
     QTreeWidgetItem *item = tree->topLevelItem(0)->child(0);
     EXPECT_EQ(item->text(0), "张三");
+    EXPECT_TRUE(view.annots->setAnnotRemark(view.first().handle, "看这里"));
+    EXPECT_EQ(item->toolTip(0), "看这里");
     item->setCheckState(0, Qt::Unchecked);
     emit tree->itemClicked(item, 0);
     EXPECT_FALSE(view.first().visible);
