@@ -419,6 +419,29 @@ TEST_P(Annotations, KnowPrintAreas)
     EXPECT_FALSE(document->isModified());
 }
 
+// Else another page would be printed.
+TEST_P(Annotations, PrintAreasGoWithTheirPages)
+{
+    for (int page = 1; page <= 3; ++page)
+        annots->addPrintArea(page, { 0, 0, 10.0 * page, 50 });
+    const auto widths = [&] {
+        QList<Numbers> found;
+        const QMap<int, QList<QRectF>> areas = annots->allPrintAreas();
+        for (auto page = areas.begin(); page != areas.end(); ++page)
+            for (const QRectF &area : page.value())
+                found.append({ page.key(), qRound(area.width()) });
+        return found;
+    };
+    ASSERT_TRUE(document->insertPage(1, QSizeF(100, 100)));
+    EXPECT_EQ(widths(), QList<Numbers>({ { 2, 10 }, { 3, 20 }, { 4, 30 } }));
+    ASSERT_TRUE(document->movePage(4, 1));
+    EXPECT_EQ(widths(), QList<Numbers>({ { 1, 30 }, { 3, 10 }, { 4, 20 } }));
+    ASSERT_TRUE(document->deletePage(3));
+    EXPECT_EQ(widths(), QList<Numbers>({ { 1, 30 }, { 3, 20 } }));
+    document->setRotate(90, "1");
+    EXPECT_EQ(annots->printAreas(1).value(0).toRect(), QRect(document->pageSize(1).width() - 50, 0, 50, 30));
+}
+
 TEST_P(Annotations, LieWhereTheyWereDrawnOnATurnedPage)
 {
     ASSERT_TRUE(add(AnnotLine, { { 100, 300 }, { 200, 300 } }));
