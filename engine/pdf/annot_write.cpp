@@ -125,22 +125,40 @@ int flagsOf(const ofd_annot *annot, int before)
     return flags;
 }
 
-void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot)
+bool readColor(ofd_xml *object, const char *name, float rgb[3])
 {
-    ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
-    const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
-    if (!value && typeOf(annot) == PDF_ANNOT_HIGHLIGHT)
-        value = fz_xml_att(fz_xml_find_down(object, "FillColor"), "Value");
-    int rgb[3] = {};
-    if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
+    const char *value = fz_xml_att(fz_xml_find_down(object, name), "Value");
+    if (!value || sscanf(value, "%f %f %f", rgb, rgb + 1, rgb + 2) != 3)
+        return false;
+    for (int i = 0; i < 3; ++i)
+        rgb[i] /= 255;
+    return true;
+}
+
+// By these, other editors draw it anew when they change it.
+void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
+{
+    pdf_obj *dict = pdf_annot_obj(ctx, twin);
+    const kw_pdf_kind_of_annot type = typeOf(annot);
+    ofd_xml *line = ofd_annot_find_object(annot, 0, "PathObject"),
+            *text = ofd_annot_find_object(annot, 0, "TextObject");
+    float rgb[3] = {};
+    if (type == PDF_ANNOT_FREE_TEXT) { // its colour would be the ground
+        readColor(text, "FillColor", rgb);
+        const float size = ofd_float_attribute(text, "Size", 12 * mm_of_point) / mm_of_point;
+        pdf_set_annot_default_appearance(ctx, twin, "Helv", size, 3, rgb);
+        pdf_dict_del(ctx, dict, PDF_NAME(C));
+    } else if (readColor(line, "StrokeColor", rgb)
+        || (type == PDF_ANNOT_HIGHLIGHT && readColor(line, "FillColor", rgb))) {
+        pdf_obj *color = pdf_dict_put_array(ctx, dict, PDF_NAME(C), 3);
+        for (float part : rgb)
+            pdf_array_push_real(ctx, color, double(part));
+    } else {
         return;
-    pdf_obj *color = pdf_dict_put_array(ctx, dict, PDF_NAME(C), 3);
-    for (int part : rgb)
-        pdf_array_push_real(ctx, color, part / 255.0);
-    pdf_obj *style = pdf_new_dict(ctx, pdf, 1);
-    pdf_dict_put_drop(ctx, dict, PDF_NAME(BS), style);
-    pdf_dict_put_real(
-        ctx, style, PDF_NAME(W), double(ofd_float_attribute(object, "LineWidth", 0.353f) / mm_of_point));
+    }
+    const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;
+    const float width = seen ? ofd_float_attribute(line, "LineWidth", 0.353f) / mm_of_point : 0;
+    pdf_dict_put_real(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 1), PDF_NAME(W), double(width));
 }
 
 // What other readers list: the text that stands in it, else the remark.
@@ -267,7 +285,7 @@ void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, 
         pdf_obj *dict = pdf_annot_obj(ctx, made);
         const time_t changed = time_t(ofd_annot_get_changed(annot));
         describe(ctx, page, made, annot, changed ? changed : time(nullptr));
-        putLine(ctx, page->doc, dict, annot);
+        putStyle(ctx, made, annot);
         pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), looks);
         putOwnWords(ctx, dict, annot);
         pdf_set_annot_resynthesised(ctx, made);
@@ -299,7 +317,7 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     if (kw_pdf_take_looks(ctx, annot)) {
         kw_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
         kw_pdf_take_looks(ctx, annot);
-        putLine(ctx, page->doc, dict, annot);
+        putStyle(ctx, annot->twin, annot);
         draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }
     putOwnWords(ctx, dict, annot);

@@ -1,0 +1,46 @@
+// Annotations in PDF documents, as other programs take them.
+#include "engine/fitz/mupdf.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/table_test.h"
+
+using PdfAnnots = TableTest;
+
+// Who changes the words of a text box draws it anew, by what it says of its looks.
+TEST_F(PdfAnnots, TextKeepsItsLooksInOtherEditors)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    open(file.name);
+    kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), KWPW_ANNOT_FREE_TEXT);
+    const float red[4] = { 1, 0, 0, 1 };
+    ASSERT_EQ(ops->annot_set_rect(annot, 100, 100, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_text(annot, "before"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_font_size(annot, 30), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_fill_color(annot, red, 3), KWPW_OK);
+    EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+    const std::string saved = testFolder() + "/text.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    fz_register_document_handlers(ctx);
+    pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
+    pdf_page *page = pdf_load_page(ctx, pdf, 0);
+    pdf_set_annot_contents(ctx, pdf_first_annot(ctx, page), "HHHH");
+    pdf_update_page(ctx, page);
+    fz_pixmap *seen = pdf_new_pixmap_from_page_with_usage(
+        ctx, page, fz_scale(4 / 3.f, 4 / 3.f), fz_device_rgb(ctx), 0, "View");
+    int reds = 0, others = 0, all = 0;
+    for (int y = 105; y < 195; ++y) {
+        for (int x = 105; x < 295; ++x, ++all) {
+            const unsigned char *at = seen->samples + y * seen->stride + x * 3;
+            reds += at[0] > 200 && at[1] < 50;
+            others += at[0] < 200;
+        }
+    }
+    EXPECT_GT(reds, all / 50);
+    EXPECT_LT(reds, all / 2) << "no red ground";
+    EXPECT_EQ(others, 0);
+    fz_drop_pixmap(ctx, seen);
+    fz_drop_page(ctx, &page->super);
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
+}
