@@ -71,6 +71,28 @@ pdf_obj *strokesOf(fz_context *ctx, pdf_document *pdf, const ofd_annot *annot, f
     return strokes.all;
 }
 
+fz_rect boxOf(fz_context *ctx, pdf_obj *stroke)
+{
+    fz_rect box = fz_empty_rect;
+    for (int k = 0; k + 1 < pdf_array_len(ctx, stroke); k += 2) {
+        const float x = pdf_array_get_real(ctx, stroke, k), y = pdf_array_get_real(ctx, stroke, k + 1);
+        box = k ? fz_include_point_in_rect(box, { x, y }) : fz_make_rect(x, y, x, y);
+    }
+    return box;
+}
+
+// The annotation's rectangle has room around the frame that is drawn.
+void putFrame(fz_context *ctx, pdf_obj *dict, pdf_obj *frame)
+{
+    const fz_rect outer = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect)), inner = boxOf(ctx, frame);
+    if (!fz_contains_rect(outer, inner) || fz_is_empty_rect(inner))
+        return;
+    pdf_obj *room = pdf_new_array(ctx, pdf_get_bound_document(ctx, dict), 4);
+    pdf_dict_puts_drop(ctx, dict, "RD", room);
+    for (float side : { inner.x0 - outer.x0, outer.y1 - inner.y1, outer.x1 - inner.x1, inner.y0 - outer.y0 })
+        pdf_array_push_real(ctx, room, double(side));
+}
+
 // The text that a mark is on, as far as the mark itself tells.
 void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, pdf_obj *strokes)
 {
@@ -81,12 +103,7 @@ void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, 
                 below = type == PDF_ANNOT_STRIKE_OUT ? text / 2 : 0;
     pdf_obj *quads = pdf_dict_put_array(ctx, dict, PDF_NAME(QuadPoints), 8);
     for (int i = 0; i < pdf_array_len(ctx, strokes); ++i) {
-        pdf_obj *stroke = pdf_array_get(ctx, strokes, i);
-        fz_rect box = {};
-        for (int k = 0; k + 1 < pdf_array_len(ctx, stroke); k += 2) {
-            const float x = pdf_array_get_real(ctx, stroke, k), y = pdf_array_get_real(ctx, stroke, k + 1);
-            box = k ? fz_include_point_in_rect(box, { x, y }) : fz_make_rect(x, y, x, y);
-        }
+        const fz_rect box = boxOf(ctx, pdf_array_get(ctx, strokes, i));
         const float corners[] = { box.x0, box.y1 + above, box.x1, box.y1 + above, box.x0, box.y0 - below,
             box.x1, box.y0 - below };
         for (float number : corners)
@@ -107,6 +124,8 @@ void putGeometry(
         pdf_dict_put(ctx, dict, PDF_NAME(Vertices), first);
     else if (type >= PDF_ANNOT_HIGHLIGHT && type <= PDF_ANNOT_STRIKE_OUT && first)
         putMarkedPlaces(ctx, dict, type, strokes);
+    else if ((type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE || type == PDF_ANNOT_FREE_TEXT) && first)
+        putFrame(ctx, dict, pdf_array_get(ctx, strokes, pdf_array_len(ctx, strokes) - 1));
     pdf_drop_obj(ctx, strokes);
 }
 
