@@ -11,6 +11,7 @@
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotView.h"
 #include "ui/annot/KWDocViewRevise.h"
+#include "ui/annot/ReviseCards.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -314,6 +315,20 @@ TEST(Revisions, ANewNoteIsWrittenOnItsOwnCardWhateverStandsThere)
     view.finishAnnotDrawing();
     EXPECT_EQ(view.annots->loadAnnot(1).value(0).remark, "");
     EXPECT_EQ(view.annots->loadAnnot(1).value(1).remark, "new");
+}
+
+TEST(Revisions, HaveRoomForAllThatANoteSays)
+{
+    AnnotatedView view;
+    const stTextChars text = view.doc->textManager()->getText(1);
+    ASSERT_TRUE(view.annots->addHighLightAnnot(text.mid(0, 2), AnnotCorrection));
+    const auto room = [&](const QString &remark) {
+        view.annots->setAnnotRemark(view.first().handle, remark);
+        const auto top = [](const QRectF &rect) { return rect.top(); };
+        return reviseCards(view.annots, 1, 1000, top).value(0).body().height();
+    };
+    EXPECT_EQ(room("短"), room(""));
+    EXPECT_GT(room(QString("这一段需要改写").repeated(40)), room("短") + 100);
 }
 
 TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
