@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <QTextEdit>
 #include <QTimer>
+#include <QToolButton>
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
@@ -113,6 +114,9 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
     auto *editor = view.findChild<QTextEdit *>("annotText");
     ASSERT_TRUE(editor && editor->isVisible());
+    QTest::mouseClick(
+        view.findChild<QWidget *>("annotTextTools")->findChild<QToolButton *>(), Qt::LeftButton);
+    EXPECT_TRUE(editor->hasFocus()) << "who chooses bold letters goes on typing";
     QTest::keyClicks(editor, "first note");
     view.finishAnnotDrawing(); // before saving
     EXPECT_FALSE(editor->isVisible());

@@ -40,6 +40,9 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
 {
     m_tools->setObjectName(QStringLiteral("annotTextTools"));
     m_tools->setAttribute(Qt::WA_StyledBackground);
+    m_tools->setAttribute(Qt::WA_NoMousePropagation);
+    m_tools->setFocusPolicy(Qt::ClickFocus); // else a click on a button gives it to the page
+    m_tools->setFocusProxy(m_text);
     m_tools->setStyleSheet(
         QStringLiteral("#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
                        "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
@@ -267,6 +270,7 @@ void KWTextEditCtrl::setTurn(int degrees)
         m_turned->scene()->addWidget(m_text);
         m_turned->show();
     }
+    m_tools->setFocusProxy(m_turned ? static_cast<QWidget *>(m_turned) : m_text);
     m_text->show();
     fit();
     if (shown && focused)
