@@ -115,10 +115,29 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
     return sheet;
 }
 
+// Replies would keep hold of the note. They answer what that did, if anything.
+static void letGoOfReplies(fz_context *ctx, pdf_page *page, pdf_obj *note)
+{
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)),
+            *above = pdf_dict_get(ctx, note, PDF_NAME(IRT));
+    for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
+        pdf_obj *reply = pdf_array_get(ctx, all, i), *answered = pdf_dict_get(ctx, reply, PDF_NAME(IRT));
+        if (!answered || pdf_to_num(ctx, answered) != pdf_to_num(ctx, note))
+            continue;
+        if (above)
+            pdf_dict_put(ctx, reply, PDF_NAME(IRT), above);
+        else
+            pdf_dict_del(ctx, reply, PDF_NAME(IRT));
+    }
+}
+
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
-    if (kw_pdf_delete_for_good(ctx, page->doc))
-        kw_pdf_untag_annot(ctx, page->doc, annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link);
+    if (kw_pdf_delete_for_good(ctx, page->doc)) {
+        pdf_obj *gone = annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link;
+        kw_pdf_untag_annot(ctx, page->doc, gone);
+        letGoOfReplies(ctx, page, gone);
+    }
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));

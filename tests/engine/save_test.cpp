@@ -445,6 +445,26 @@ TEST_F(SavePdf, TagsKeepNothingOfADeletedPage)
     }
 }
 
+TEST_F(SavePdf, RepliesKeepNothingOfADeletedNote)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    const std::string name = withObjects(file,
+        { "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[24 0 R 25 0 R 26 0 R]>>",
+            "=24 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(first)>>",
+            "=25 <</Type/Annot/Subtype/Text/Rect[0 20 9 29]/Contents(secret)/IRT 24 0 R>>",
+            "=26 <</Type/Annot/Subtype/Text/Rect[0 40 9 49]/Contents(last)/IRT 25 0 R>>" });
+    for (const char *left : { "/IRT", "(last)" }) {
+        kwpw_document *doc = open(name);
+        kwpw_annot *note = ops->page_first_annot(ops->load_page(doc, 1));
+        EXPECT_EQ(ops->page_delete_annot(*left == '/' ? ops->annot_next(note) : note), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_EQ(readFile(name).find("secret"), std::string::npos);
+        EXPECT_NE(readFile(name).find(left), std::string::npos);
+    }
+    EXPECT_EQ(readFile(name).find("first"), std::string::npos);
+}
+
 TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
