@@ -193,7 +193,10 @@ void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
     const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
     if (!text->len && remark)
         fz_append_string(ctx, text, remark);
-    pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
+    const char *words = fz_string_from_buffer(ctx, text);
+    if (strcmp(words, pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents))) != 0)
+        pdf_dict_del(ctx, dict, PDF_NAME(RC)); // the same words with their fonts: others prefer them
+    pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), words);
     fz_drop_buffer(ctx, text);
 }
 
@@ -294,6 +297,27 @@ void describe(fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot 
     putGeometry(ctx, page->doc, dict, annot, matrix);
 }
 
+// MuPDF draws an annotation that came without looks, and keeps them in objects that no file gets. Where its
+// dictionary is no object of its own, all that is written goes there; here it comes into the document.
+void storeInPage(fz_context *ctx, pdf_page *page, pdf_annot *twin, bool drawn)
+{
+    pdf_obj *written = pdf_annot_obj(ctx, twin), *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    const int place = pdf_is_indirect(ctx, written) ? -1 : kw_pdf_place_of_annot(ctx, page, twin);
+    pdf_obj *stored = place < 0 ? nullptr : pdf_array_get(ctx, all, place);
+    if (!stored || stored == written)
+        return;
+    for (int i = pdf_dict_len(ctx, stored); i-- > 0;) {
+        pdf_obj *key = pdf_dict_get_key(ctx, stored, i);
+        if (!pdf_dict_get(ctx, written, key))
+            pdf_dict_del(ctx, stored, key);
+    }
+    for (int i = 0; i < pdf_dict_len(ctx, written); ++i) {
+        pdf_obj *key = pdf_dict_get_key(ctx, written, i);
+        if (drawn || key != PDF_NAME(AP))
+            pdf_dict_put(ctx, stored, key, pdf_dict_get_val(ctx, written, i));
+    }
+}
+
 } // namespace
 
 void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
@@ -333,12 +357,14 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         annot->twin = pdf_create_annot(ctx, page, typeOf(annot));
     pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
     describe(ctx, page, annot->twin, annot, time(nullptr));
-    if (kw_pdf_take_looks(ctx, annot)) {
+    const bool changed = kw_pdf_take_looks(ctx, annot);
+    if (changed) {
         kw_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
         kw_pdf_take_looks(ctx, annot);
         putStyle(ctx, annot->twin, annot);
         draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }
     putOwnWords(ctx, dict, annot);
+    storeInPage(ctx, page, annot->twin, changed);
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be
 }

@@ -67,3 +67,39 @@ TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAre)
     pdf_drop_document(ctx, pdf);
     fz_drop_context(ctx);
 }
+
+// The dictionary of a note is an object of its own or stands on its page, with looks or without. Other
+// readers show its rich text, if it has one, and not its plain words.
+TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
+{
+    const std::string saved = testFolder() + "/saved.pdf",
+                      note = "<</Type/Annot/Subtype/Text/Rect[9 9 29 29]/Contents(old)/RC(<p>old</p>)";
+    for (const std::string &form : { std::string("9 0 R"), note + ">>", note + "/AP<</N 10 0 R>>>>" }) {
+        const PdfFile file({ "1 1 1 rg" }, 100, 100);
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[" + form + "]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n" + note
+                + ">>\nendobj\n10 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length "
+                  "0>>stream\n\nendstream\nendobj\n");
+        for (const std::string words : { "old", "new", "" }) { // none: it is deleted
+            open(writeFile("notes.pdf", text));
+            kwpw_annot *annot = ops->page_first_annot(ops->load_page(doc, 1));
+            if (words.empty())
+                ASSERT_EQ(ops->page_delete_annot(annot), KWPW_OK);
+            else
+                ASSERT_EQ(ops->annot_set_remark(annot, words.c_str()), KWPW_OK);
+            ASSERT_TRUE(words.empty() || ops->annot_notify(annot) == KWPW_OK);
+            ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+            fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+            pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
+            pdf_obj *all = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)),
+                    *left = pdf_array_get(ctx, all, 0);
+            EXPECT_EQ(pdf_array_len(ctx, all), words.empty() ? 0 : 1) << form;
+            EXPECT_EQ(pdf_dict_get_text_string(ctx, left, PDF_NAME(Contents)), words) << form;
+            EXPECT_EQ(pdf_dict_get(ctx, left, PDF_NAME(RC)) != nullptr, words == "old") << form;
+            pdf_drop_document(ctx, pdf);
+            fz_drop_context(ctx);
+        }
+    }
+}
