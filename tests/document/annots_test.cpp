@@ -519,6 +519,38 @@ TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
     docManager()->close(document);
 }
 
+TEST(ForeignPdfAnnotations, MarksOnTextTakeAnotherColour)
+{
+    for (const QByteArray type : { "Highlight", "Underline", "StrikeOut" }) {
+        QByteArray pdf = pdfOf({ "text" });
+        pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R]");
+        pdf.insert(pdf.indexOf("xref"),
+            "20 0 obj\n<</Type/Annot/Subtype/" + type
+                + "/Rect[75 540 150 616]/QuadPoints[75 616 150 616 75 541 150 541]/C[1 1 0]/CA .5/F 4"
+                  ">>\nendobj\n");
+        IKWDocument *document = docManager()->open(writeTestFile("marks.pdf", pdf), nullptr);
+        ASSERT_TRUE(document);
+        IKWDocAnnotManager *annots = document->annotManager();
+        kwpw_annot *mark = annots->loadAnnot(1).value(0).handle;
+        const auto blues = [&] {
+            const QImage seen = document->getPageImage(1, { 100, 301, 100, 110 });
+            int count = 0;
+            for (int i = 0; i < 11000; ++i) {
+                const QColor pixel = seen.pixelColor(i % 100, i / 100);
+                count += pixel.blue() > pixel.red() + 60;
+            }
+            return count;
+        };
+        EXPECT_EQ(annots->getAnnotProperty(mark, 2).value<QColor>(), QColor(Qt::yellow)) << type.data();
+        EXPECT_EQ(annots->getAnnotProperty(mark, 3), 128) << type.data();
+        EXPECT_EQ(blues(), 0);
+        for (int colour : { 1, 2 })
+            EXPECT_TRUE(annots->setAnnotProperty(mark, colour, QColor(Qt::blue)));
+        EXPECT_GT(blues(), 90) << type.data();
+        docManager()->close(document);
+    }
+}
+
 // Nobody but the reader draws the line, and a change elsewhere must not take it away.
 TEST(ForeignPdfAnnotations, WithoutLooksAreSeenAfterOthersAreAdded)
 {
