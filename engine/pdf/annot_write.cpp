@@ -175,6 +175,8 @@ void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
     } else {
         return;
     }
+    const int alpha = ofd_int_attribute(type == PDF_ANNOT_FREE_TEXT ? text : line, "Alpha", 255);
+    pdf_dict_put_real(ctx, dict, PDF_NAME(CA), alpha / 255.0);
     const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;
     const float width = seen ? ofd_float_attribute(line, "LineWidth", 0.353f) / mm_of_point : 0;
     pdf_dict_put_real(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 1), PDF_NAME(W), double(width));

@@ -46,13 +46,14 @@ TEST_F(PdfAnnots, TextKeepsItsLooksInOtherEditors)
 }
 
 // The room around it is no part of the square: one that is coloured elsewhere would grow.
-TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAre)
+TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAreAndHowPale)
 {
     const PdfFile file({ "1 1 1 rg" }, 100, 100);
     open(file.name);
     kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), KWPW_ANNOT_RECTANGLE);
     ASSERT_EQ(ops->annot_set_rect(annot, 88, 92, 212, 168), KWPW_OK);
     ASSERT_EQ(ops->annot_set_rectangle_path(annot, 100, 100, 200, 160), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_alpha(annot, 0.4f), KWPW_OK);
     ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
     const std::string saved = testFolder() + "/square.pdf";
     ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
@@ -61,6 +62,7 @@ TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAre)
     pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
     pdf_obj *square = pdf_array_get(
         ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)), 0);
+    EXPECT_NEAR(pdf_dict_get_real(ctx, square, PDF_NAME(CA)), 0.4f, 0.01f);
     const float room[] = { 12, 8, 12, 8 }; // left, top, right, bottom; px
     for (int i = 0; i < 4; ++i)
         EXPECT_NEAR(pdf_array_get_real(ctx, pdf_dict_gets(ctx, square, "RD"), i), room[i] * 0.75f, 0.1f) << i;
