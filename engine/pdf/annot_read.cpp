@@ -3,6 +3,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <ctime>
@@ -20,6 +21,19 @@ void drawOutline(fz_context *ctx, pdf_annot *source, kw_pdf_kind_of_annot type, 
         pdf_annot_line(ctx, source, &a, &b);
         put(0, a);
         put(1, b);
+        enum pdf_line_ending start, end;
+        pdf_annot_line_ending_styles(ctx, source, &start, &end);
+        const float length = 9 * std::max(1.0f, pdf_annot_border(ctx, source));
+        const auto putArrow = [&](enum pdf_line_ending style, fz_point tip, fz_point tail) {
+            if (style != PDF_ANNOT_LE_OPEN_ARROW && style != PDF_ANNOT_LE_CLOSED_ARROW)
+                return;
+            const float angle = std::atan2(tail.y - tip.y, tail.x - tip.x), half = float(M_PI) / 6;
+            put(0, { tip.x + length * std::cos(angle + half), tip.y + length * std::sin(angle + half) });
+            put(1, tip);
+            put(2, { tip.x + length * std::cos(angle - half), tip.y + length * std::sin(angle - half) });
+        };
+        putArrow(start, a, b);
+        putArrow(end, b, a);
     } else if (type == PDF_ANNOT_INK) {
         for (int i = 0; i < pdf_annot_ink_list_count(ctx, source); ++i)
             for (int k = 0; k < pdf_annot_ink_list_stroke_count(ctx, source, i); ++k)
@@ -86,8 +100,12 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_ki
             const float rgb[3] = { color[0], color[count < 3 ? 0 : 1], color[count < 3 ? 0 : 2] };
             ofd_xml *object = ofd_annot_find_object(annot, id, nullptr);
             ofd_annot_set_color(ctx, annot, id, true, rgb, -1);
-            if (type == PDF_ANNOT_HIGHLIGHT)
-                ofd_annot_set_color(ctx, annot, id, false, rgb, -1);
+            int parts = 0;
+            if (pdf_annot_has_interior_color(ctx, source))
+                pdf_annot_interior_color(ctx, source, &parts, color);
+            const float ground[3] = { color[0], color[parts < 3 ? 0 : 1], color[parts < 3 ? 0 : 2] };
+            if (type == PDF_ANNOT_HIGHLIGHT || (parts && type != PDF_ANNOT_LINE))
+                ofd_annot_set_color(ctx, annot, id, false, parts ? ground : rgb, 1);
             ofd_annot_set_rect(ctx, annot, id, fz_transform_rect(box, toSheet));
             ofd_annot_set_path(ctx, annot, id, fz_string_from_buffer(ctx, path), toSheet);
             char number[32];

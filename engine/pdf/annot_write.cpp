@@ -175,6 +175,13 @@ void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
     } else {
         return;
     }
+    if (ofd_annot_get_kind(annot) == KWPW_ANNOT_ARROW)
+        pdf_set_annot_line_ending_styles(ctx, twin, PDF_ANNOT_LE_NONE, PDF_ANNOT_LE_OPEN_ARROW);
+    if (pdf_annot_has_interior_color(ctx, twin)) {
+        const bool filled = ofd_int_attribute(fz_xml_find_down(line, "FillColor"), "Alpha", 255) > 0
+            && readColor(line, "FillColor", rgb);
+        pdf_set_annot_interior_color(ctx, twin, filled ? 3 : 0, rgb);
+    }
     const int alpha = ofd_int_attribute(type == PDF_ANNOT_FREE_TEXT ? text : line, "Alpha", 255);
     pdf_dict_put_real(ctx, dict, PDF_NAME(CA), alpha / 255.0);
     const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;

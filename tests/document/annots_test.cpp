@@ -551,6 +551,35 @@ TEST(ForeignPdfAnnotations, MarksOnTextTakeAnotherColour)
     }
 }
 
+// The reader draws them anew when one of their properties changes.
+TEST(ForeignPdfAnnotations, KeepTheirGroundAndTheirArrow)
+{
+    QByteArray pdf = pdfOf({ "text" });
+    pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R 21 0 R]");
+    pdf.insert(pdf.indexOf("xref"),
+        "20 0 obj\n<</Type/Annot/Subtype/Square/Rect[75 541 150 616]/C[0 0 0]/IC[0 0 1]/F 4>>\nendobj\n"
+        "21 0 obj\n<</Type/Annot/Subtype/Line/Rect[295 540 405 560]/L[300 550 400 550]/C[0 0 0]/F 4"
+        "/LE[/None/OpenArrow]>>\nendobj\n");
+    IKWDocument *document = docManager()->open(writeTestFile("filled.pdf", pdf), nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAnnotManager *annots = document->annotManager();
+    const auto dark = [&](const QRectF &place) {
+        const QImage seen = document->getPageImage(1, place);
+        int count = 0;
+        for (int i = 0; i < seen.width() * seen.height(); ++i)
+            count += qGray(seen.pixel(i % seen.width(), i / seen.width())) < 128;
+        return count;
+    };
+    const QRectF ground(110, 310, 20, 20), barb(521, 382, 8, 5);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(dark(ground), 400) << i;
+        EXPECT_GT(dark(barb), 3) << i;
+        for (const stAnnotProp &annot : annots->loadAnnot(1))
+            EXPECT_TRUE(annots->setAnnotProperty(annot.handle, 0, 2.5f));
+    }
+    docManager()->close(document);
+}
+
 // Nobody but the reader draws the line, and a change elsewhere must not take it away.
 TEST(ForeignPdfAnnotations, WithoutLooksAreSeenAfterOthersAreAdded)
 {

@@ -54,6 +54,8 @@ TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAreAndHowPale)
     ASSERT_EQ(ops->annot_set_rect(annot, 88, 92, 212, 168), KWPW_OK);
     ASSERT_EQ(ops->annot_set_rectangle_path(annot, 100, 100, 200, 160), KWPW_OK);
     ASSERT_EQ(ops->annot_set_alpha(annot, 0.4f), KWPW_OK);
+    const float blue[4] = { 0, 0, 1, 1 };
+    ASSERT_EQ(ops->annot_set_fill_color(annot, blue, 4), KWPW_OK);
     ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
     const std::string saved = testFolder() + "/square.pdf";
     ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
@@ -63,6 +65,7 @@ TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAreAndHowPale)
     pdf_obj *square = pdf_array_get(
         ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)), 0);
     EXPECT_NEAR(pdf_dict_get_real(ctx, square, PDF_NAME(CA)), 0.4f, 0.01f);
+    EXPECT_EQ(pdf_array_get_real(ctx, pdf_dict_get(ctx, square, PDF_NAME(IC)), 2), 1);
     const float room[] = { 12, 8, 12, 8 }; // left, top, right, bottom; px
     for (int i = 0; i < 4; ++i)
         EXPECT_NEAR(pdf_array_get_real(ctx, pdf_dict_gets(ctx, square, "RD"), i), room[i] * 0.75f, 0.1f) << i;
