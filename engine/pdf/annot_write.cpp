@@ -10,6 +10,7 @@
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 
+#include <cstring>
 #include <ctime>
 #include <iterator>
 
@@ -202,10 +203,13 @@ void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
     const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
     if (!text->len && remark)
         fz_append_string(ctx, text, remark);
-    const char *words = fz_string_from_buffer(ctx, text);
-    if (strcmp(words, pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents))) != 0)
-        pdf_dict_del(ctx, dict, PDF_NAME(RC)); // the same words with their fonts: others prefer them
-    pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), words);
+    if (strcmp(pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)), fz_string_from_buffer(ctx, text))
+        != 0)
+        for (pdf_obj *holder : { dict, pdf_dict_get(ctx, dict, PDF_NAME(Popup)) }) // they repeat it
+            for (pdf_obj *key : { PDF_NAME(RC), PDF_NAME(Contents) })
+                if (pdf_dict_get(ctx, holder, key))
+                    pdf_dict_del(ctx, holder, key);
+    pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
     fz_drop_buffer(ctx, text);
 }
 

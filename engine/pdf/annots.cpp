@@ -155,29 +155,29 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
     return sheet;
 }
 
-// Replies would keep hold of the note. They answer what that did, if anything.
-static void letGoOfReplies(fz_context *ctx, pdf_page *page, pdf_obj *note)
+void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
 {
-    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)),
-            *above = pdf_dict_get(ctx, note, PDF_NAME(IRT));
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
-        pdf_obj *reply = pdf_array_get(ctx, all, i), *answered = pdf_dict_get(ctx, reply, PDF_NAME(IRT));
-        if (!answered || pdf_to_num(ctx, answered) != pdf_to_num(ctx, note))
+        pdf_obj *answer = pdf_array_get(ctx, all, i), *to = pdf_dict_get(ctx, answer, PDF_NAME(IRT));
+        if (!to || pdf_objcmp_resolve(ctx, to, gone))
             continue;
-        if (above)
-            pdf_dict_put(ctx, reply, PDF_NAME(IRT), above);
-        else
-            pdf_dict_del(ctx, reply, PDF_NAME(IRT));
+        pdf_dict_del(ctx, answer, PDF_NAME(IRT));
+        pdf_dict_dels(ctx, answer, "RT"); // in which way it answers
     }
+    pdf_obj *popup = pdf_dict_get(ctx, gone, PDF_NAME(Popup));
+    while (pdf_dict_len(ctx, popup) > 0)
+        pdf_dict_del(ctx, popup, pdf_dict_get_key(ctx, popup, 0));
+    while (pdf_dict_len(ctx, gone) > 0)
+        pdf_dict_del(ctx, gone, pdf_dict_get_key(ctx, gone, 0));
 }
 
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
-    if (kw_pdf_delete_for_good(ctx, page->doc)) {
-        pdf_obj *gone = annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link;
-        kw_pdf_untag_annot(ctx, page->doc, gone);
-        letGoOfReplies(ctx, page, gone);
-    }
+    pdf_obj *const dict = annot->twin ? pdf_annot_obj(ctx, annot->twin) : annot->link;
+    const bool forGood = kw_pdf_delete_for_good(ctx, page->doc);
+    if (forGood)
+        kw_pdf_untag_annot(ctx, page->doc, dict);
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     const int place = annot->link ? pdf_array_find(ctx, all, annot->link)
         : annot->twin             ? kw_pdf_place_of_annot(ctx, page, annot->twin)
@@ -187,6 +187,8 @@ void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         pdf_delete_annot(ctx, page, annot->twin);
     if (place >= 0 && pdf_array_len(ctx, all) == count) // MuPDF did not find it: see kw_pdf_write_annot
         pdf_array_delete(ctx, all, place);
+    if (forGood)
+        kw_pdf_empty_annot(ctx, page, dict);
 }
 
 void kw_pdf_run_shown_annots(

@@ -256,6 +256,26 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
         [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths, &digests); });
 }
 
+static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
+    ofd_provider none(nullptr);
+    ofd_covered_parts covered;
+    const int code = ofd_check_references(ctx, doc, &none,
+        fz_xml_find_down(fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References"),
+        &covered);
+    ofd_drop_entry(ctx, entry);
+    return !code || code == SIGN_PROVIDER_FAILED; // when in doubt, it does
+}
+
+bool ofd_is_held(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
+{
+    FoundDigests digests;
+    return std::any_of(doc->signatures.begin(), doc->signatures.end(), [&](const ofd_signature *signature) {
+        return coversOneOf(ctx, doc, signature, paths, &digests) && fitsAll(ctx, doc, signature);
+    });
+}
+
 bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);

@@ -14,6 +14,7 @@
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
 #include <ctime>
@@ -299,6 +300,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         provider->message = refusal;
     if (state)
         return state;
+    ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     AnnotReference reference(ctx, request.annot, signing.id());
     const int code = signing.run();
     reference.kept = code == 0;
