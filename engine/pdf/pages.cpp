@@ -379,7 +379,7 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
-        kw_pdf_strike_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
+        kw_pdf_mark_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
         copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
             pdf_page_from_fz_page(ctx, shown), fields);
     }
@@ -491,7 +491,7 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
             pdf_obj *seal = pdf_array_get(ctx, annots, i);
             if (!isField(ctx, seal) || !isSigned(ctx, seal))
                 continue;
-            kw_pdf_strike_field(ctx, pdf, seal); // nothing else will tell
+            kw_pdf_mark_field(ctx, pdf, seal); // nothing else will tell
             kw_pdf_remove_field(ctx, pdf, seal);
             pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
             for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })
