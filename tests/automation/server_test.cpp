@@ -143,6 +143,7 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         { "Alert", { "done" }, true, "done" },
         { "PrintWidthSignStatus", { 1, "", "", true, 0, false }, false, "打印" },
         { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "密码错误" },
+        { "CreateSignature", { "no key", "0", "123456", 1, 1, "300*300", "" }, -1, "没有这个密钥" },
         { "CreateSignature", { "", "0", "no PIN", 1, 9, "300*300", "" }, -1, "签章位置" },
         { "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. }, true, "" },
         { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "请先保存" },

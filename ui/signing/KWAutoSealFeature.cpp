@@ -23,10 +23,24 @@ static const char noPlace[] = "没有找到签章位置";
 namespace {
 
 // Hosts get no dialog; where there is no user either, they can ask for the reason.
-bool refuse(const char *why)
+bool refuse(const QString &why)
 {
-    goesUnheard(windowInFront(), QString::fromUtf8(why));
+    goesUnheard(windowInFront(), why);
     return false;
+}
+
+// After a login that failed. The provider knows more than that, such as that the key is locked.
+QString loginFailure(const QString &keySN, stOESInfo *provider)
+{
+    IKWOESManager *manager = sealProviders();
+    const auto isListed = [&](int loginModel) {
+        return manager->accountList(loginModel, provider).contains(keySN);
+    };
+    if (provider && !keySN.isEmpty() && !isListed(1) && !isListed(2))
+        return QStringLiteral("没有这个密钥");
+    const QString why = provider ? manager->errorMessage(manager->lastErrorCode(), provider->oesEntries)
+                                 : QString();
+    return why.isEmpty() ? QStringLiteral("密码错误") : why;
 }
 
 // The host's login, for as long as this lives.
@@ -45,8 +59,10 @@ public:
         if (!isNamed)
             m_holds = manager->loginProvider(
                 pin, provider ? provider->seals.value(sealIndex).first : QByteArray());
-        const QString why = QStringLiteral("密码错误，或没有这个密钥");
-        if (!m_holds && !goesUnheard(windowInFront(), why))
+        if (m_holds)
+            return;
+        const QString why = loginFailure(keySN, provider);
+        if (!goesUnheard(windowInFront(), why))
             emit document->signatureManager()->addSignatureFail(why); // its user hears of it afterwards
     }
     ~Login()
@@ -353,7 +369,7 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
     const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
     const bool mayTry = pin.isEmpty() // then the provider asks the user for it
         ? !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
-        : manager->loginProvider(pin, id, provider) || refuse("密码错误，或没有这个密钥");
+        : manager->loginProvider(pin, id, provider) || refuse(loginFailure(keySN, provider));
     const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
                                   : QString();
     manager->setCurrentUKey(QString(), provider);
