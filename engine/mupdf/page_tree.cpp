@@ -6,6 +6,7 @@
 // loaded and which is freed with the document. This one is filled here when a page behind the first is asked
 // for, and emptied before pages change. So this file lives on private fields of pdf_document. It can go once
 // MuPDF finds a page in a time that does not grow with its number, and forgets it again.
+#include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
 #include <algorithm>
@@ -152,10 +153,26 @@ void listPages(fz_context *ctx, pdf_document *pdf)
 
 fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
 {
-    pdf_document *pdf = number > 0 ? pdf_document_from_fz_document(ctx, doc) : nullptr;
-    if (pdf)
+    pdf_document *pdf = pdf_document_from_fz_document(ctx, doc);
+    fz_page *page = nullptr;
+    fz_var(page);
+    if (pdf && number > 0)
         listPages(ctx, pdf);
-    return __real_fz_load_page(ctx, doc, number);
+    fz_try(ctx) page = __real_fz_load_page(ctx, doc, number);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        if (!pdf)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "cannot load page %d: %s", number + 1, fz_caught_message(ctx));
+        kw_refuse_page(ctx, number + 1);
+    }
+    if (pdf && !pdf_is_dict(ctx, pdf_page_from_fz_page(ctx, page)->obj)) { // MuPDF would show it blank
+        fz_drop_page(ctx, page);
+        kw_refuse_page(ctx, number + 1);
+    }
+    return page;
 }
 
 pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number)

@@ -9,6 +9,7 @@
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -561,6 +562,8 @@ void kw_pdf_import_pages(
         return found == pages.end() ? -1 : to + int(found - pages.begin());
     };
     const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
+    for (const int page : pages)
+        kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)

@@ -5,6 +5,7 @@
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/leftover.h"
+#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/pages.h"
 
 #include <cstring>
@@ -91,6 +92,8 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
             ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
     if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
         return;
+    if (pdf->file)
+        kw_pdf_mark_lost_pages(ctx, pdf);
     restoreProtection(ctx, pdf);
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = 1; // objects keep their numbers, for the document goes on being used

@@ -1,17 +1,97 @@
 #include "engine/pdf/whole_page.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/on_paint.h"
+#include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/masks.h"
 
-void kw_check_readable(
-    fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list)
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+// Whether the content would paint something, or is none at all: no operator is that long.
+static bool wantsToPaint(pdf_token token, const char *word)
 {
-    const bool package = page->run_page_contents == ofd_run_page_contents;
-    if (cookie->errors > 0 && (package || fz_display_list_is_empty(ctx, list)))
-        ofd_throw(ctx, OFD_ERROR_PAGE, "第%d页无法读取",
-            package ? reinterpret_cast<const ofd_page *>(page)->fix->number : page->number + 1);
+    static const char *const paints[] = { "Do", "BI", "sh", "Tj", "TJ", "'", "\"", "f", "F", "f*", "B", "B*",
+        "b", "b*", "S", "s" };
+    return token == PDF_TOK_ERROR
+        || (token == PDF_TOK_KEYWORD
+            && (strlen(word) > 3
+                || std::any_of(std::begin(paints), std::end(paints),
+                    [word](const char *one) { return !strcmp(one, word); })));
+}
+
+static bool wantsToPaint(fz_context *ctx, pdf_page *page)
+{
+    pdf_obj *object = pdf_page_contents(ctx, page);
+    fz_stream *content = object ? pdf_open_contents_stream(ctx, page->doc, object) : nullptr;
+    pdf_lexbuf word;
+    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        pdf_token token = content ? pdf_lex(ctx, content, &word) : PDF_TOK_EOF;
+        while (token != PDF_TOK_EOF && !found) {
+            found = wantsToPaint(token, word.scratch);
+            token = pdf_lex(ctx, content, &word);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_stream(ctx, content);
+        pdf_lexbuf_fin(ctx, &word);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
+}
+
+struct PaintWatch {
+    fz_device super;
+    bool painted; // also with spaces, or with text that nobody sees
+};
+
+static void notePainted(fz_device *device) { reinterpret_cast<PaintWatch *>(device)->painted = true; }
+
+static bool isBlank(fz_context *ctx, fz_display_list *list)
+{
+    PaintWatch *watch = fz_new_derived_device(ctx, PaintWatch);
+    bool blank = true;
+    fz_var(blank);
+    kw_on_paint<notePainted>(&watch->super);
+    watch->super.ignore_text = [](fz_context *, fz_device *self, const fz_text *, fz_matrix) {
+        notePainted(self);
+    };
+    fz_try(ctx)
+    {
+        fz_run_display_list(ctx, list, &watch->super, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, &watch->super);
+        blank = !watch->painted;
+    }
+    fz_always(ctx) fz_drop_device(ctx, &watch->super);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return blank;
+}
+
+void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list)
+{
+    if (page->run_page_contents == ofd_run_page_contents) {
+        if (cookie->errors > 0)
+            kw_refuse_page(ctx, reinterpret_cast<const ofd_page *>(page)->fix->number);
+        return;
+    }
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    if (cookie->errors & kw_content_lost
+        || (cookie->errors > 0 && isBlank(ctx, list) && (!pdf || wantsToPaint(ctx, pdf))))
+        kw_refuse_page(ctx, page->number + 1);
+}
+
+void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)
+{
+    if (kw_pdf_is_content_lost(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, page)))
+        kw_refuse_page(ctx, page + 1);
 }
 
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)

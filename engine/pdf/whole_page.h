@@ -6,9 +6,11 @@
 #include "engine/fitz/mupdf.h"
 
 // After its recording into this list. Pages of packages are read as a whole or not at all; of other pages
-// those count as unreadable that came out empty.
-void kw_check_readable(
-    fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list);
+// those count as unreadable that lack a part of their content (engine/mupdf/lost_content.h), and those that
+// came out blank because what they paint is missing.
+void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list);
+// Before a page (from 0) is copied as it is: its content alone.
+void kw_check_content(fz_context *ctx, pdf_document *pdf, int page);
 // All that the page shows, `fields`, `annots`: also those that no mask covers. It has as much time as in a
 // window.
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields = true, bool annots = true);
