@@ -6,6 +6,9 @@
 // loaded and which is freed with the document. This one is filled here when a page behind the first is asked
 // for, and emptied before pages change. So this file lives on private fields of pdf_document. It can go once
 // MuPDF finds a page in a time that does not grow with its number, and forgets it again.
+//
+// In a damaged tree MuPDF raises for a page that it cannot find, which would end whatever goes through all
+// pages. Here such a page is null, as is one whose object is missing; only loading it raises.
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
@@ -179,9 +182,18 @@ pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int numb
 {
     if (number > 0)
         listPages(ctx, pdf);
-    return isListed(pdf) && number >= 0 && number < pdf->linear_page_count
-        ? pdf->linear_page_refs[number]
-        : __real_pdf_lookup_page_obj(ctx, pdf, number);
+    if (isListed(pdf) && number >= 0 && number < pdf->linear_page_count)
+        return pdf->linear_page_refs[number];
+    pdf_obj *page = nullptr;
+    fz_var(page);
+    fz_try(ctx) page = __real_pdf_lookup_page_obj(ctx, pdf, number);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        fz_warn(ctx, "there is no page %d: %s", number + 1, fz_caught_message(ctx));
+        page = nullptr;
+    }
+    return page;
 }
 
 void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf) { listPages(ctx, pdf); }

@@ -440,8 +440,9 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     fz_try(ctx)
     {
         pdf_delete_page(ctx, pdf, at);
-        gone = !isListed(ctx, pdf, page);
-        if (gone && kw_pdf_delete_for_good(ctx, pdf))
+        const bool readable = pdf_is_dict(ctx, page);
+        gone = !readable || !isListed(ctx, pdf, page);
+        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf))
             emptyPage(ctx, pdf, page);
         kw_pdf_label_deleted(ctx, pdf, at);
     }

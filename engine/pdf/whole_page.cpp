@@ -90,7 +90,8 @@ void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, 
 
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)
 {
-    if (kw_pdf_is_content_lost(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, page)))
+    pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page);
+    if (!pdf_is_dict(ctx, object) || kw_pdf_is_content_lost(ctx, pdf, object))
         kw_refuse_page(ctx, page + 1);
 }
 

@@ -187,7 +187,7 @@ int deletePage(fz_context *ctx, kwpw_document *doc, int page)
     pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
     fz_try(ctx)
     {
-        if (kw_pdf_remove_page(ctx, doc->pdf, page - 1))
+        if (kw_pdf_remove_page(ctx, doc->pdf, page - 1) && object)
             kw_pdf_forget_outline_page(ctx, doc->pdf, outline(ctx, doc), object);
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
