@@ -7,11 +7,7 @@
 #ifndef ENGINE_MUPDF_LOST_CONTENT_H
 #define ENGINE_MUPDF_LOST_CONTENT_H
 
-#include "engine/fitz/mupdf.h"
-
-// A bit of fz_cookie::errors, set when a page was run: its content, or that of a form on it, is gone. Who
-// runs a page without a cookie gets an error in its place.
-const int kw_content_lost = 1 << 30;
+#include "engine/fitz/errors.h"
 
 // Reads the page's content without making anything of it.
 bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page);

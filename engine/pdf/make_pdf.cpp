@@ -112,13 +112,13 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
     kw_pdf_fill_fields(ctx, page);
     ofd_page *const ofd = packagePage(page);
     const bool masked = kw_is_masked(ctx, page);
-    return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
+    fz_cookie cookie = {};
+    fz_display_list *list = record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
         if (!ofd || masked)
             kw_run_page_out(ctx, page, device, fz_identity, true, !ofd);
         if (!ofd)
             return;
         const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-        fz_cookie cookie = {};
         fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
             if (!masked)
                 fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
@@ -131,8 +131,14 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
         });
         fz_always(ctx) delete masks;
         fz_catch(ctx) fz_rethrow(ctx);
-        kw_check_readable(ctx, page, &cookie, nullptr); // a package's page is read as a whole or not at all
     });
+    fz_try(ctx) kw_check_readable(ctx, page, &cookie, list);
+    fz_catch(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_rethrow(ctx);
+    }
+    return list;
 }
 
 // MuPDF's device writes groups that use the page's resources without saying so: most programs then miss them.

@@ -77,15 +77,13 @@ static bool isBlank(fz_context *ctx, fz_display_list *list)
 
 void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list)
 {
-    if (page->run_page_contents == ofd_run_page_contents) {
-        if (cookie->errors > 0)
-            kw_refuse_page(ctx, reinterpret_cast<const ofd_page *>(page)->fix->number);
-        return;
-    }
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
     if (cookie->errors & kw_content_lost
         || (cookie->errors > 0 && isBlank(ctx, list) && (!pdf || wantsToPaint(ctx, pdf))))
-        kw_refuse_page(ctx, page->number + 1);
+        kw_refuse_page(ctx,
+            page->run_page_contents == ofd_run_page_contents
+                ? reinterpret_cast<const ofd_page *>(page)->fix->number
+                : page->number + 1);
 }
 
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)

@@ -5,9 +5,8 @@
 
 #include "engine/fitz/mupdf.h"
 
-// After its recording into this list. Pages of packages are read as a whole or not at all; of other pages
-// those count as unreadable that lack a part of their content (engine/mupdf/lost_content.h), and those that
-// came out blank because what they paint is missing.
+// After its recording into this list. A page is unreadable when a part of its content is gone (kw_content_lost),
+// and when it came out blank because what it paints is missing.
 void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list);
 // Before a page (from 0) is copied as it is: its content alone.
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page);
