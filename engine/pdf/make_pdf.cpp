@@ -262,7 +262,7 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
     fz_var(added);
     fz_try(ctx)
     {
-        added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
+        added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list, kw_page_number(page));
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
         if (packagePage(page))
@@ -517,7 +517,8 @@ void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, font_use *use
 
 } // namespace
 
-pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list)
+pdf_obj *kw_pdf_add_drawn_page(
+    fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list, int number)
 {
     fz_device *device = nullptr;
     pdf_obj *resources = nullptr, *added = nullptr;
@@ -542,8 +543,10 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
         kw_run_in_time(ctx, &cookie, kw_longest_writing,
             [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
         fz_close_device(ctx, device);
+        if (cookie.errors && number)
+            kw_refuse_page(ctx, number);
         if (cookie.errors)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "a drawing cannot be written completely");
         shareResources(ctx, maker->pdf, resources);
         added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
     }

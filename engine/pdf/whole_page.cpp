@@ -55,24 +55,47 @@ struct PaintWatch {
 
 static void notePainted(fz_device *device) { reinterpret_cast<PaintWatch *>(device)->painted = true; }
 
+// Pictures are decoded when they are drawn: one that cannot be paints nothing.
+static void notePicture(fz_context *ctx, fz_device *device, fz_image *image)
+{
+    if (!reinterpret_cast<PaintWatch *>(device)->painted) {
+        fz_matrix small = fz_scale(64, 64); // a large one takes less memory so
+        fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, nullptr, nullptr));
+        notePainted(device);
+    }
+}
+
 static bool isBlank(fz_context *ctx, fz_display_list *list)
 {
     PaintWatch *watch = fz_new_derived_device(ctx, PaintWatch);
+    fz_device *device = &watch->super;
     bool blank = true;
     fz_var(blank);
-    kw_on_paint<notePainted>(&watch->super);
-    watch->super.ignore_text = [](fz_context *, fz_device *self, const fz_text *, fz_matrix) {
+    kw_on_paint<notePainted>(device);
+    device->ignore_text = [](fz_context *, fz_device *self, const fz_text *, fz_matrix) {
         notePainted(self);
     };
+    device->fill_image = [](fz_context *context, fz_device *self, fz_image *image, fz_matrix, float,
+                             fz_color_params) { notePicture(context, self, image); };
+    device->fill_image_mask = [](fz_context *context, fz_device *self, fz_image *image, fz_matrix,
+                                  fz_colorspace *, const float *, float,
+                                  fz_color_params) { notePicture(context, self, image); };
     fz_try(ctx)
     {
-        fz_run_display_list(ctx, list, &watch->super, fz_identity, fz_infinite_rect, nullptr);
-        fz_close_device(ctx, &watch->super);
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
         blank = !watch->painted;
     }
-    fz_always(ctx) fz_drop_device(ctx, &watch->super);
+    fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);
     return blank;
+}
+
+int kw_page_number(const fz_page *page)
+{
+    return page->run_page_contents == ofd_run_page_contents
+        ? reinterpret_cast<const ofd_page *>(page)->fix->number
+        : page->number + 1;
 }
 
 void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list)
@@ -80,10 +103,7 @@ void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, 
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
     if (cookie->errors & kw_content_lost
         || (cookie->errors > 0 && isBlank(ctx, list) && (!pdf || wantsToPaint(ctx, pdf))))
-        kw_refuse_page(ctx,
-            page->run_page_contents == ofd_run_page_contents
-                ? reinterpret_cast<const ofd_page *>(page)->fix->number
-                : page->number + 1);
+        kw_refuse_page(ctx, kw_page_number(page));
 }
 
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)

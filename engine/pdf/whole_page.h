@@ -5,8 +5,10 @@
 
 #include "engine/fitz/mupdf.h"
 
-// After its recording into this list. A page is unreadable when a part of its content is gone (kw_content_lost),
-// and when it came out blank because what it paints is missing.
+int kw_page_number(const fz_page *page); // from 1
+
+// After its recording into this list, and after drawing that. A page is unreadable when a part of its content
+// is gone (kw_content_lost), and when it came out blank because what it paints is missing or damaged.
 void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list);
 // Before a page (from 0) is copied as it is: its content alone.
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page);

@@ -143,7 +143,7 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
     ofd_entry *entry = ofd_read_page_content(ctx, page);
     if (!entry && page->doc->progressive)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the page's content has not arrived");
-    if (!entry || (!entry->xml && !page->encrypted)) {
+    if (!entry || !entry->xml) {
         ofd_drop_entry(ctx, entry);
         kw_refuse_page(ctx, page->fix->number);
     }
@@ -157,6 +157,8 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
     fz_catch(ctx)
     {
         delete reader.text;
+        if (ofd_caught(ctx) == OFD_ERROR_NO_PART)
+            kw_refuse_page(ctx, page->fix->number);
         fz_rethrow(ctx);
     }
     ofd_finish_text(reader.text);
