@@ -1,5 +1,8 @@
-// MuPDF forgets changes when it has to read a damaged file anew, and tells nobody. This notes that it did.
-// Can go once MuPDF keeps them.
+// MuPDF reads a damaged file anew from its first byte to its last. This mends two things about that.
+//
+// It forgets what was changed before, and tells nobody: here it is noted. And a stream without its end takes
+// along all objects up to the end of the next one, perhaps the list of pages: those that the old table of
+// places still finds are put back. Can go once MuPDF keeps both.
 #include "engine/mupdf/document_state.h"
 
 extern "C" {
@@ -7,12 +10,78 @@ void __real_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
 }
 
+namespace {
+
+using Places = std::vector<int64_t>; // by an object's number; 0: it had none
+
+void notePlaces(fz_context *ctx, pdf_document *pdf, Places *places)
+{
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        places->resize(size_t(number) + 1);
+        places->back() = entry && entry->type == 'n' && entry->ofs > 0 ? entry->ofs : 0;
+    }
+}
+
+// False when something else stands there.
+bool readAt(fz_context *ctx, pdf_document *pdf, int number, int64_t place, pdf_xref_entry *found)
+{
+    int readNumber = 0, generation = 0, isDamaged = 0;
+    int64_t stream = 0;
+    bool read = false;
+    fz_var(read);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, pdf->file, place, SEEK_SET);
+        pdf_drop_obj(
+            ctx, pdf_parse_ind_obj(ctx, pdf, pdf->file, &readNumber, &generation, &stream, &isDamaged));
+        read = readNumber == number;
+    }
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        read = false;
+    }
+    found->type = 'n';
+    found->gen = static_cast<unsigned short>(generation);
+    found->num = number;
+    found->ofs = place;
+    found->stm_ofs = stream;
+    return read;
+}
+
+void putBackLost(fz_context *ctx, pdf_document *pdf, const Places &places)
+{
+    for (int number = 1; number < int(places.size()); ++number) {
+        const pdf_xref_entry *entry = number < pdf_xref_len(ctx, pdf) ? pdf_get_xref_entry(ctx, pdf, number)
+                                                                      : nullptr;
+        const int64_t place = places[size_t(number)];
+        pdf_xref_entry found = {};
+        if (place && (!entry || !entry->type || entry->type == 'f')
+            && readAt(ctx, pdf, number, place, &found))
+            *pdf_get_populating_xref_entry(ctx, pdf, number) = found;
+    }
+    if (int(places.size()) > pdf_xref_len(ctx, pdf)) // no new object may take the number of a lost one
+        pdf_get_populating_xref_entry(ctx, pdf, int(places.size()) - 1)->type = 'f';
+    pdf_dict_put_int(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Size), pdf_xref_len(ctx, pdf));
+}
+
+} // namespace
+
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
 {
     const bool isLate = !pdf->repair_attempted && pdf_has_unsaved_changes(ctx, pdf);
-    fz_try(ctx) __real_pdf_repair_xref(ctx, pdf);
+    const auto places = new Places;
+    fz_try(ctx)
+    {
+        if (!pdf->repair_attempted)
+            notePlaces(ctx, pdf, places);
+        __real_pdf_repair_xref(ctx, pdf);
+        putBackLost(ctx, pdf, *places);
+    }
     fz_always(ctx)
     {
+        delete places;
         if (isLate)
             pdf->repair_attempted = kw_pdf_mixed_up;
     }

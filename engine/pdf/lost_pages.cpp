@@ -1,5 +1,9 @@
 #include "engine/pdf/lost_pages.h"
 
+#include "engine/pdf/leftover.h"
+
+#include <algorithm>
+
 namespace {
 
 struct Marking {
@@ -85,10 +89,24 @@ void markBelow(fz_context *ctx, Marking *marking, pdf_obj *node, int depth)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// MuPDF shows the document without an object that it cannot read, but refuses to write it.
+void forgetUnreadable(fz_context *ctx, pdf_document *pdf)
+{
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        fz_try(ctx) pdf_cache_object(ctx, pdf, number);
+        fz_catch(ctx)
+        {
+            fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+            pdf_delete_object(ctx, pdf, number);
+        }
+    }
+}
+
 } // namespace
 
 void kw_pdf_mark_lost_pages(fz_context *ctx, pdf_document *pdf)
 {
+    forgetUnreadable(ctx, pdf);
     Marking marking = { pdf, nullptr };
     pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
     fz_try(ctx)
@@ -97,5 +115,32 @@ void kw_pdf_mark_lost_pages(fz_context *ctx, pdf_document *pdf)
             markBelow(ctx, &marking, pages, 0);
     }
     fz_always(ctx) pdf_drop_obj(ctx, marking.content);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_pdf_reserve_lost_numbers(fz_context *ctx, pdf_document *pdf)
+{
+    const size_t most = 1 << 16; // nobody adds more
+    const int end = pdf_xref_len(ctx, pdf);
+    if (!pdf_was_repaired(ctx, pdf))
+        return;
+    auto *named = new std::vector<bool>(most);
+    auto *found = new std::vector<int>;
+    fz_try(ctx)
+    {
+        for (int number = 1; number < end; ++number) {
+            pdf_obj *name = pdf_new_indirect(ctx, pdf, number, 0);
+            kw_pdf_follow(ctx, pdf_resolve_indirect_chain(ctx, name), end, named, found);
+            pdf_drop_obj(ctx, name);
+        }
+        if (!found->empty())
+            pdf_get_populating_xref_entry(ctx, pdf, *std::max_element(found->begin(), found->end()))->type
+                = 'f';
+    }
+    fz_always(ctx)
+    {
+        delete named;
+        delete found;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
