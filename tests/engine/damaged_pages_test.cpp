@@ -68,6 +68,19 @@ protected:
         }
         return all;
     }
+    int comment()
+    {
+        kwpw_page *page = ops->load_page(doc, 1);
+        const int result = ops->annot_notify(ops->page_create_annot(page, 4));
+        ops->drop_page(page);
+        return result;
+    }
+    void saveAndOpen()
+    {
+        const std::string saved = testFolder() + "/saved.pdf";
+        ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+        open(saved);
+    }
     void openBytes(const std::string &name, const std::string &bytes) { open(writeFile(name, bytes)); }
     std::string reason(kwpw_result code)
     {
@@ -157,26 +170,43 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
 TEST_F(DamagedPages, AreAllThatIsMissingWhenTheDocumentIsSaved)
 {
     const struct {
-        const char *what;
+        const char *what, *shown;
         int lost; // object
-    } cases[] = { { "page", 5 }, { "content", 8 } };
+    } cases[] = { { "page", "r-b", 5 }, { "content", "r-b", 8 }, { "last object", "rg-", 9 } };
     for (const auto &test : cases)
         for (const bool table : { false, true }) {
             Objects objects = threePages();
             objects[size_t(test.lost) - 1].clear();
             openBytes("lost.pdf", pdfOf(objects, table));
-            ASSERT_EQ(colours(), "r-b") << test.what;
-            kwpw_page *page = ops->load_page(doc, 3);
-            EXPECT_EQ(ops->annot_notify(ops->page_create_annot(page, 4)), KWPW_OK);
-            const std::string saved = testFolder() + "/saved.pdf";
-            ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
-            EXPECT_EQ(colours(), "r-b") << test.what;
-            open(saved);
-            EXPECT_EQ(colours(), "r-b") << test.what;
+            ASSERT_EQ(colours(), test.shown) << test.what;
+            EXPECT_EQ(comment(), KWPW_OK);
+            EXPECT_EQ(colours(), test.shown) << test.what << ": a new object is taken for the lost one";
+            saveAndOpen();
+            EXPECT_EQ(colours(), test.shown) << test.what;
             if (!table) { // then it was written anew
-                EXPECT_EQ(readFile(saved).find("null"), std::string::npos) << "most programs stop there";
+                EXPECT_EQ(readFile(testFolder() + "/saved.pdf").find("null"), std::string::npos)
+                    << "most programs stop there";
             }
         }
+}
+
+// To a repair, a stream without its end goes on to the end of the next one.
+TEST_F(DamagedPages, AreNotLostWithAStreamBeforeThem)
+{
+    std::string bytes = pdfOf(
+        { "<</Type/Catalog/Pages 6 0 R>>", "<</Type/Page/Parent 6 0 R/Contents 7 0 R>>",
+            "<</Type/Page/Parent 6 0 R/Contents 7 0 R>>",
+            "<</Type/Page/Parent 6 0 R/Contents 7 0 R/Resources 8 0 R>>", stream("nobody shows this", ""),
+            "<</Type/Pages/Count 3/Kids[2 0 R 3 0 R 4 0 R]/MediaBox[0 0 99 99]>>",
+            stream("0 1 0 rg 0 0 999 999 re f", ""), "<<>>" },
+        true);
+    bytes.replace(bytes.find("endstream"), 9, 9, ' ');
+    bytes.replace(bytes.find("8 0 obj"), 7, 7, ' '); // found when page 3 is shown
+    openBytes("swallowed.pdf", bytes);
+    EXPECT_EQ(colours(), "ggg");
+    EXPECT_EQ(comment(), KWPW_OK);
+    saveAndOpen();
+    EXPECT_EQ(colours(), "ggg");
 }
 
 TEST_F(DamagedPages, CanBeDeleted)
@@ -187,9 +217,7 @@ TEST_F(DamagedPages, CanBeDeleted)
         openBytes("lost.pdf", pdfOf(objects, table));
         EXPECT_EQ(ops->delete_page(doc, 2), KWPW_OK);
         EXPECT_EQ(colours(), "rb");
-        const std::string saved = testFolder() + "/saved.pdf";
-        ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
-        open(saved);
+        saveAndOpen();
         EXPECT_EQ(colours(), "rb");
     }
 }
