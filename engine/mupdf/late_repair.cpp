@@ -1,9 +1,12 @@
-// MuPDF reads a damaged file anew from its first byte to its last. This mends two things about that.
+// MuPDF reads a damaged file anew from its first byte to its last, often only when a later page is shown.
+// This mends two things about that.
 //
-// It forgets what was changed before, and tells nobody: here it is noted. And a stream without its end takes
-// along all objects up to the end of the next one, perhaps the list of pages: those that the old table of
-// places still finds are put back. Can go once MuPDF keeps both.
+// It forgets what was changed before, and tells nobody: the changed objects are put back. And a stream
+// without its end takes along all objects up to the end of the next one, perhaps the list of pages: those
+// that the old table of places still finds are put back, too. Can go once MuPDF keeps both.
 #include "engine/mupdf/document_state.h"
+
+#include <utility>
 
 extern "C" {
 void __real_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
@@ -21,6 +24,50 @@ void notePlaces(fz_context *ctx, pdf_document *pdf, Places *places)
         places->resize(size_t(number) + 1);
         places->back() = entry && entry->type == 'n' && entry->ofs > 0 ? entry->ofs : 0;
     }
+}
+
+struct Changed {
+    int number;
+    pdf_xref_entry entry; // holds its object and stream
+};
+
+struct Changes {
+    std::vector<Changed> objects;
+    pdf_obj *trailer = nullptr;
+};
+
+void noteChanges(fz_context *ctx, pdf_document *pdf, Changes *changes)
+{
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        if (!pdf_xref_is_incremental(ctx, pdf, number))
+            continue;
+        const pdf_xref_entry entry = *pdf_get_xref_entry(ctx, pdf, number);
+        changes->objects.push_back({ number, entry });
+        pdf_keep_obj(ctx, entry.obj);
+        fz_keep_buffer(ctx, entry.stm_buf);
+    }
+    changes->trailer = pdf_copy_dict(ctx, pdf_trailer(ctx, pdf));
+}
+
+void putBackChanges(fz_context *ctx, pdf_document *pdf, Changes *changes)
+{
+    for (Changed &changed : changes->objects) {
+        pdf_xref_entry *entry = pdf_get_incremental_xref_entry(ctx, pdf, changed.number);
+        std::swap(*entry, changed.entry);
+    }
+    for (pdf_obj *key : { PDF_NAME(Root), PDF_NAME(Info) })
+        if (pdf_obj *value = pdf_dict_get(ctx, changes->trailer, key))
+            pdf_dict_put(ctx, pdf_trailer(ctx, pdf), key, value);
+}
+
+void dropChanges(fz_context *ctx, Changes *changes)
+{
+    for (const Changed &changed : changes->objects) {
+        pdf_drop_obj(ctx, changed.entry.obj);
+        fz_drop_buffer(ctx, changed.entry.stm_buf);
+    }
+    pdf_drop_obj(ctx, changes->trailer);
+    delete changes;
 }
 
 // False when something else stands there.
@@ -72,17 +119,27 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
 {
     const bool isLate = !pdf->repair_attempted && pdf_has_unsaved_changes(ctx, pdf);
     const auto places = new Places;
+    const auto changes = new Changes;
+    bool whole = false;
+    fz_var(whole);
     fz_try(ctx)
     {
         if (!pdf->repair_attempted)
             notePlaces(ctx, pdf, places);
+        if (isLate)
+            noteChanges(ctx, pdf, changes);
+        const bool onlyOnce = pdf->num_incremental_sections == 1; // changes of changes are not noted
         __real_pdf_repair_xref(ctx, pdf);
         putBackLost(ctx, pdf, *places);
+        if (isLate)
+            putBackChanges(ctx, pdf, changes);
+        whole = onlyOnce;
     }
     fz_always(ctx)
     {
         delete places;
-        if (isLate)
+        dropChanges(ctx, changes);
+        if (isLate && !whole)
             pdf->repair_attempted = kw_pdf_mixed_up;
     }
     fz_catch(ctx) fz_rethrow(ctx);
