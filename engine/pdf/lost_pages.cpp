@@ -1,5 +1,6 @@
 #include "engine/pdf/lost_pages.h"
 
+#include "engine/mupdf/lost_content.h"
 #include "engine/pdf/leftover.h"
 
 #include <algorithm>
@@ -43,14 +44,22 @@ bool leadsNowhere(fz_context *ctx, pdf_obj *name)
     return pdf_is_indirect(ctx, name) && pdf_is_null(ctx, pdf_resolve_indirect_chain(ctx, name));
 }
 
+// Only where the page counts as unreadable: some programs take a watermark off by deleting its part of the
+// content.
 void markContent(fz_context *ctx, Marking *marking, pdf_obj *page)
 {
     pdf_obj *contents = pdf_dict_get(ctx, page, PDF_NAME(Contents));
-    if (leadsNowhere(ctx, contents))
+    bool lost = leadsNowhere(ctx, contents);
+    if (lost)
         pdf_dict_put(ctx, page, PDF_NAME(Contents), lostContent(ctx, marking));
-    for (int i = 0; i < pdf_array_len(ctx, contents); ++i)
-        if (leadsNowhere(ctx, pdf_array_get(ctx, contents, i)))
-            pdf_array_put(ctx, contents, i, lostContent(ctx, marking));
+    for (int i = 0; i < pdf_array_len(ctx, contents); ++i) {
+        if (!leadsNowhere(ctx, pdf_array_get(ctx, contents, i)))
+            continue;
+        lost = lost || kw_pdf_is_content_lost(ctx, marking->pdf, page);
+        if (!lost)
+            return;
+        pdf_array_put(ctx, contents, i, lostContent(ctx, marking));
+    }
 }
 
 void putLostPage(fz_context *ctx, Marking *marking, pdf_obj *node, pdf_obj *kids, int place)

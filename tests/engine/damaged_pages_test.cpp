@@ -209,6 +209,18 @@ TEST_F(DamagedPages, AreNotLostWithAStreamBeforeThem)
     EXPECT_EQ(colours(), "ggg");
 }
 
+TEST_F(DamagedPages, AreNotMadeOfWhatSomebodyTookAway)
+{
+    Objects objects = threePages();
+    objects[4] = "<</Type/Page/Parent 2 0 R/Contents[8 0 R 10 0 R]>>";
+    objects.emplace_back();
+    openBytes("watermark.pdf", pdfOf(objects, true));
+    EXPECT_EQ(colours(), "rgb");
+    EXPECT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    saveAndOpen();
+    EXPECT_EQ(colours(), "gb");
+}
+
 TEST_F(DamagedPages, CanBeDeleted)
 {
     for (const bool table : { false, true }) {
