@@ -133,15 +133,17 @@ bool kw_pdf_take_lost()
     return was;
 }
 
-bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page, size_t *length)
 {
     pdf_obj *object = pdf_dict_get(ctx, page, PDF_NAME(Contents));
+    size_t read = 0;
+    fz_var(read);
     kw_pdf_take_lost();
-    if (!object)
-        return false;
-    fz_stream *contents = __wrap_pdf_open_contents_stream(ctx, pdf, object);
-    fz_try(ctx) fz_skip(ctx, contents, SIZE_MAX);
+    fz_stream *contents = object ? __wrap_pdf_open_contents_stream(ctx, pdf, object) : nullptr;
+    fz_try(ctx) read = contents ? fz_skip(ctx, contents, SIZE_MAX) : 0;
     fz_always(ctx) fz_drop_stream(ctx, contents);
     fz_catch(ctx) fz_rethrow(ctx);
+    if (length)
+        *length = read;
     return kw_pdf_take_lost();
 }

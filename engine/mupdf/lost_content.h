@@ -9,8 +9,8 @@
 
 #include "engine/fitz/errors.h"
 
-// Reads the page's content without making anything of it.
-bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
+// Reads the page's content without making anything of it. `length` gets the bytes that there are.
+bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page, size_t *length = nullptr);
 
 // Whether content was lost on this thread since it was last asked.
 bool kw_pdf_take_lost();

@@ -113,6 +113,16 @@ void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)
         kw_refuse_page(ctx, page + 1);
 }
 
+void kw_check_printed(fz_context *ctx, pdf_page *page)
+{
+    const size_t little = 4096; // bytes
+    size_t length = 0;
+    if (kw_pdf_is_content_lost(ctx, page->doc, page->obj, &length))
+        kw_refuse_page(ctx, kw_page_number(&page->super));
+    if (length > 0 && length < little)
+        fz_drop_display_list(ctx, kw_record_whole_page(ctx, &page->super));
+}
+
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)
 {
     fz_cookie cookie = {};

@@ -98,6 +98,12 @@ protected:
         ops->drop_page(page);
         EXPECT_EQ(ops->get_page_print_pixmap(doc, 2, 0, nullptr, 0x10f, 96, 96, 0, nullptr, 0), nullptr)
             << what;
+        const float area[] = { 0, 0, 132, 132 };
+        kwpw_sheets *sheets = ops->new_sheets(doc, (testFolder() + "/sheets.pdf").c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 99, 99), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, area, area, 0x10f, 300), KWPW_OK) << what;
+        EXPECT_NE(ops->sheets_add_page(sheets, 2, 0, area, area, 0x10f, 300), KWPW_OK) << what;
+        ops->sheets_end(sheets, 0);
         for (const std::string format : formats) {
             const std::string file = writeFile("target." + format, "old");
             const kwpw_result result = ops->document_convert_range(
