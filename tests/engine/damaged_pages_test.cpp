@@ -260,8 +260,8 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
         { "lost template", "-", head + middle + body + square + end, "", "" },
         { "broken template", "-", head + middle + body + square + end, "<ofd:Page><ofd:Con", "" },
         { "picture", "g", head + body + picture + end, "", rgbPicture(9, 9, { 0, 255, 0 }) },
-        { "lost picture", "-", head + body + picture + end, "", "" },
-        { "damaged picture", "-", head + body + picture + end, "", damaged },
+        { "lost picture", "copied", head + body + picture + end, "", "" },
+        { "damaged picture", "copied", head + body + picture + end, "", damaged },
         { "lost picture beside others", "g", head + body + picture + square + end, "", "" },
         { "no page", "-", "<a/>", "", "" },
     };
@@ -279,12 +279,15 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
         if (!test.picture.empty())
             package.part("Doc_0/a.png", test.picture);
         open(package.file("damaged.ofd"));
-        EXPECT_EQ(colours(), "white" + std::string(test.shown)) << test.what;
-        if (*test.shown == '-') {
-            EXPECT_EQ(ops->document_convert(doc, (testFolder() + "/no.pdf").c_str(), "pdf", 1),
-                KWPW_PAGE_UNREADABLE)
-                << test.what;
-        }
+        const std::string shown = test.shown;
+        const bool copied = shown == "copied"; // into other packages, where it is as unreadable
+        EXPECT_EQ(colours(), "white" + (copied ? "-" : shown)) << test.what;
+        const std::string target = testFolder() + "/taken.";
+        const auto take = [&](const char *format) {
+            return ops->document_convert_range(doc, (target + format).c_str(), format, 1, "2", 0);
+        };
+        EXPECT_EQ(take("ofd"), shown == "-" ? KWPW_PAGE_UNREADABLE : KWPW_OK) << test.what;
+        EXPECT_EQ(take("pdf"), shown == "g" ? KWPW_OK : KWPW_PAGE_UNREADABLE) << test.what;
     }
 }
 
