@@ -40,7 +40,8 @@ bool goesUnheard(const QWidget *asker, const QString &text)
 
 void tellHost(const QWidget *teller, const QString &text)
 {
-    const_cast<QWidget *>(rootOf(teller))->setProperty(unheard, text);
+    if (auto *root = const_cast<QWidget *>(rootOf(teller)))
+        root->setProperty(unheard, text);
 }
 
 QString lastUnheard(const QWidget *object) { return object->property(unheard).toString(); }
