@@ -1,11 +1,13 @@
 // MuPDF reads a damaged file anew from its first byte to its last, often only when a later page is shown.
-// This mends two things about that.
+// This mends three things about that.
 //
-// It forgets what was changed before, and tells nobody: the changed objects are put back. And a stream
-// without its end takes along all objects up to the end of the next one, perhaps the list of pages: those
-// that the old table of places still finds are put back, too. Can go once MuPDF keeps both.
+// It forgets what was changed before, and tells nobody: the changed objects are put back. A stream without
+// its end takes along all objects up to the end of the next one, perhaps the list of pages: those that the
+// old table of places still finds are put back, too. And where the repair fails, nothing is left of a
+// document that was shown before: it goes on as it was. Can go once MuPDF keeps all that.
 #include "engine/mupdf/document_state.h"
 
+#include <algorithm>
 #include <utility>
 
 extern "C" {
@@ -70,6 +72,27 @@ void dropChanges(fz_context *ctx, Changes *changes)
     delete changes;
 }
 
+// A file may be beyond repair, and most of it readable all the same: by the tables that it was opened with.
+struct Tables {
+    pdf_xref *sections;
+    int count, incremental, base;
+    int64_t start;
+};
+
+// False when they are gone.
+bool putBack(pdf_document *pdf, const Tables &tables)
+{
+    if (!tables.sections || pdf->saved_xref_sections != tables.sections)
+        return pdf->xref_sections == tables.sections;
+    std::swap(pdf->xref_sections, pdf->saved_xref_sections);
+    std::swap(pdf->num_xref_sections, pdf->saved_num_xref_sections);
+    pdf->num_incremental_sections = tables.incremental;
+    pdf->xref_base = tables.base;
+    pdf->startxref = tables.start;
+    std::fill_n(pdf->xref_index, pdf->max_xref_len, 0);
+    return pdf->num_xref_sections == tables.count;
+}
+
 // False when something else stands there.
 bool readAt(fz_context *ctx, pdf_document *pdf, int number, int64_t place, pdf_xref_entry *found)
 {
@@ -118,9 +141,12 @@ void putBackLost(fz_context *ctx, pdf_document *pdf, const Places &places)
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
 {
     const bool isLate = !pdf->repair_attempted && pdf_has_unsaved_changes(ctx, pdf);
+    const Tables tables = { pdf->xref_sections, pdf->num_xref_sections, pdf->num_incremental_sections,
+        pdf->xref_base, pdf->startxref };
     const auto places = new Places;
     const auto changes = new Changes;
-    bool whole = false;
+    bool repaired = false, whole = false;
+    fz_var(repaired);
     fz_var(whole);
     fz_try(ctx)
     {
@@ -128,17 +154,19 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
             notePlaces(ctx, pdf, places);
         if (isLate)
             noteChanges(ctx, pdf, changes);
-        const bool onlyOnce = pdf->num_incremental_sections == 1; // changes of changes are not noted
         __real_pdf_repair_xref(ctx, pdf);
+        repaired = true;
         putBackLost(ctx, pdf, *places);
         if (isLate)
             putBackChanges(ctx, pdf, changes);
-        whole = onlyOnce;
+        whole = tables.incremental == 1; // changes of changes are not noted
     }
     fz_always(ctx)
     {
         delete places;
         dropChanges(ctx, changes);
+        if (!repaired)
+            whole = putBack(pdf, tables);
         if (isLate && !whole)
             pdf->repair_attempted = kw_pdf_mixed_up;
     }

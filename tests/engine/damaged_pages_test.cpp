@@ -215,6 +215,24 @@ TEST_F(DamagedPages, AreNotLostWithAStreamBeforeThem)
     EXPECT_EQ(colours(), "ggg");
 }
 
+// The repair ends at a text without an end, and knows no page then.
+TEST_F(DamagedPages, DoNotKeepOthersFromBeingShownAndSaved)
+{
+    Objects objects = threePages();
+    objects[5] = "<</Type/Page/Parent 2 0 R/Resources 3 0 R/Contents 9 0 R>>";
+    objects.push_back("<</A[(");
+    std::string bytes = pdfOf(objects, true);
+    bytes.replace(bytes.find("3 0 obj"), 7, 7, ' '); // found when page 3 is shown
+    openBytes("hopeless.pdf", bytes);
+    EXPECT_EQ(comment(), KWPW_OK);
+    EXPECT_EQ(colours(), "rgb");
+    saveAndOpen();
+    EXPECT_EQ(colours(), "rgb");
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+    ops->drop_page(page);
+}
+
 TEST_F(DamagedPages, AreNotMadeOfWhatSomebodyTookAway)
 {
     Objects objects = threePages();
