@@ -271,6 +271,8 @@ void KWPrintSet::onRunFinished()
     if (self && !run->error().isEmpty() && !m_silent)
         KWMessageBox::showMessage(
             windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
+    else if (self && !run->error().isEmpty())
+        tellHost(windowOf(), run->error());
     else if (self && run->isComplete() && !run->file().isEmpty() && !m_silent)
         showStatusTip(QStringLiteral("已打印到文件\n%1").arg(run->file()), windowOf());
     if (self)
