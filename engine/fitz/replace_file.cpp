@@ -2,6 +2,7 @@
 
 #include "engine/fitz/access_rights.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 
 #include <algorithm>
 #include <atomic>
@@ -24,6 +25,7 @@ const size_t flushedAtOnce = 8 << 20;
 
 struct new_file {
     int file = -1;
+    int replaced = -1;  // held, or renaming would take until the system has cleared it away
     size_t waiting = 0; // bytes that the system was not yet told to write
     bool named = false; // else it vanishes with this process
     char target[PATH_MAX];
@@ -144,6 +146,7 @@ void replaceTarget(fz_context *ctx, new_file *file)
         if (!file->named && errno != EEXIST)
             raiseSystemError(ctx, "cannot write", file->target);
     }
+    file->replaced = open(file->target, O_PATH | O_CLOEXEC);
     if (rename(file->temporary, file->target) != 0)
         raiseSystemError(ctx, "cannot write", file->target);
     file->named = false;
@@ -177,6 +180,8 @@ void discard(new_file *file)
         close(file->file);
     if (file->named)
         unlink(file->temporary);
+    if (file->replaced >= 0)
+        kw_close_unawaited(file->replaced);
 }
 
 void writeContent(fz_context *ctx, new_file *file, kw_write_fn *write, void *user)
@@ -205,7 +210,7 @@ void writeBuffer(fz_context *ctx, fz_output *out, void *user)
 void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void *user)
 {
     new_file *file = fz_malloc_struct(ctx, new_file);
-    file->file = -1;
+    file->file = file->replaced = -1;
     fz_try(ctx)
     {
         create(ctx, file, path);
@@ -244,6 +249,7 @@ void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content)
 fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user)
 {
     new_file *file = fz_malloc_struct(ctx, new_file);
+    file->replaced = -1;
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)

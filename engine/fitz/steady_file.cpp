@@ -125,8 +125,8 @@ void startWatching(steady_file *file)
     while (file->watched && sem_wait(&file->ready) != 0) { }
 }
 
-// The system clears away a file whose last name is gone while we wait for close(): as long as copying it
-// takes. So a thread waits, one at a time, which nobody but the next one and the end of this library needs.
+// Waits for close() on a thread, one at a time, which nobody but the next one and the end of this library
+// needs.
 class Closer {
 public:
     ~Closer() { finish(); }
@@ -151,16 +151,6 @@ private:
     std::thread thread;
 };
 
-void closeDescriptor(int file)
-{
-    static Closer closer;
-    struct stat now;
-    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
-        closer.close(file);
-    else
-        close(file);
-}
-
 void closeFile(steady_file *file)
 {
     file->closing = true;
@@ -171,7 +161,7 @@ void closeFile(steady_file *file)
     if (file->copy >= 0)
         close(file->copy);
     if (file->file >= 0)
-        closeDescriptor(file->file);
+        kw_close_unawaited(file->file);
     delete file;
 }
 
@@ -282,4 +272,14 @@ bool kw_is_steady(const fz_stream *stream)
 {
     const steady_file *file = fileOf(stream);
     return !file || file->held || file->copy >= 0 || isUnchanged(file);
+}
+
+void kw_close_unawaited(int file)
+{
+    static Closer closer;
+    struct stat now;
+    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
+        closer.close(file);
+    else
+        close(file);
 }

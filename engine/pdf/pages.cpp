@@ -318,8 +318,6 @@ void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<const pdf_obj *> *pages)
 {
     const int count = pdf_count_pages(ctx, pdf);
-    for (int i = 0; i < count; ++i)
-        pages->insert(pdf_resolve_indirect(ctx, pdf_lookup_page_obj(ctx, pdf, i)));
     for (int i = 0; i < count; ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, i), PDF_NAME(Annots));
         for (int at = pdf_array_len(ctx, annots) - 1; at >= 0; --at) {
@@ -327,6 +325,9 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<cons
             if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link)))
                 continue;
             pdf_obj *page = kw_pdf_dest_page(ctx, pdf, kw_pdf_held_dest(ctx, annot));
+            if (page && pages->empty()) // most documents have no such link
+                for (int other = 0; other < count; ++other)
+                    pages->insert(pdf_resolve_indirect(ctx, pdf_lookup_page_obj(ctx, pdf, other)));
             if (page && !pages->count(pdf_resolve_indirect(ctx, page)))
                 pdf_array_delete(ctx, annots, at);
         }
