@@ -116,6 +116,7 @@ struct ofd_page {
     std::vector<ofd_annot *> annots;
     std::vector<ofd_entry *> held; // parts it changed
     ofd_entry *content;            // what loading has read, for the first ofd_read_page_content
+    ofd_xml *stand_in;             // drawn in place of its content for the moment, or null
     ofd_actions_chain *actions;    // where a run puts the click actions that it finds
     ofd_page_objects *objects;
     std::vector<const ofd_xml *> concealed; // not drawn, since something else shows them for the moment
@@ -130,6 +131,7 @@ enum ofd_run_flags {
     RUN_GRAY = 8,
     RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
     RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
+    RUN_MILLIMETRES = 64,  // the device's unit, which is no pixel, for it writes a page anew
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.

@@ -11,6 +11,8 @@ const float mm_of_point = 25.4f / 72;
 const char own_annot_key[] = "KWAnnot";
 // An attribute on the sheet: another program drew it.
 const char foreign_annot_mark[] = "Foreign";
+// Another one: its picture in the document has room for lines that reach over the edge.
+const char room_for_lines_mark[] = "RoomForLines";
 
 // How a kind is written, and read where there are no own words of it.
 struct kw_pdf_annot_kind {
@@ -21,6 +23,9 @@ extern const kw_pdf_annot_kind kw_pdf_annot_kinds[30];
 
 fz_matrix kw_pdf_to_document(fz_context *ctx, pdf_page *page); // from points of the page as it is shown
 fz_rect kw_pdf_annot_area(const ofd_annot *annot);             // points of the page as it is shown
+// The same with the lines that reach over its edge, as the page shows them.
+fz_rect kw_pdf_annot_area_with_lines(fz_context *ctx, const ofd_annot *annot);
+fz_rect kw_pdf_annot_place(fz_context *ctx, const ofd_annot *annot); // of its picture in the document
 
 // Takes down all that is drawn, but for the place. True when that is new and can be drawn.
 bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot);

@@ -129,7 +129,8 @@ ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *di
             kw_drop_xml_tree(ctx, element);
         const fz_rect place = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
         if (annot
-            && !isAlike(fz_transform_rect(kw_pdf_annot_area(annot), kw_pdf_to_document(ctx, page)), place)) {
+            && !isAlike(
+                fz_transform_rect(kw_pdf_annot_place(ctx, annot), kw_pdf_to_document(ctx, page)), place)) {
             ofd_delete_annot(ctx, annot);
             annot = nullptr;
         }

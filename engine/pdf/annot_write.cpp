@@ -160,9 +160,11 @@ void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
     fz_drop_buffer(ctx, text);
 }
 
-void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
+void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot, bool room_for_lines = false)
 {
     ofd_xml *copy = ofd_export_annot(ctx, annot);
+    if (room_for_lines)
+        kw_xml_set_attribute(ctx, copy, room_for_lines_mark, "true");
     // Pictures stay in what is drawn; the sheet's own resources are gone the next time.
     for (ofd_xml *object = fz_xml_down(fz_xml_find_down(copy, "Appearance")); object;
          object = fz_xml_next(object))
@@ -192,8 +194,8 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
         fz_close_device(ctx, device);
         pdf_obj *looks = pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1);
         pdf_dict_put_drop(ctx, looks, PDF_NAME(N),
-            pdf_new_xobject(ctx, pdf, fz_transform_rect(kw_pdf_annot_area(annot), toDocument), fz_identity,
-                resources, contents));
+            pdf_new_xobject(ctx, pdf, fz_transform_rect(kw_pdf_annot_place(ctx, annot), toDocument),
+                fz_identity, resources, contents));
     }
     fz_always(ctx)
     {
@@ -243,12 +245,13 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 }
 
 // All but its looks.
-void describe(fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot *annot, time_t changed)
+void describe(
+    fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot *annot, fz_rect area, time_t changed)
 {
     const fz_matrix matrix = kw_pdf_to_document(ctx, page);
     pdf_obj *dict = pdf_annot_obj(ctx, twin);
     const char *creator = fz_xml_att(annot->element, "Creator");
-    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(kw_pdf_annot_area(annot), matrix));
+    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(area, matrix));
     if (creator)
         pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
     pdf_dict_put_date(ctx, dict, PDF_NAME(M), changed);
@@ -261,15 +264,19 @@ void describe(fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot 
 
 void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
 {
-    pdf_annot *made = pdf_create_annot(ctx, page, typeOf(annot));
+    // A note that shows a sign alone says its words when it is opened.
+    const bool closed = ofd_annot_get_kind(annot) == KWPW_ANNOT_NOTE_BOX
+        && !ofd_annot_find_object(annot, 0, "TextObject");
+    pdf_annot *made = pdf_create_annot(ctx, page, closed ? PDF_ANNOT_TEXT : typeOf(annot));
     fz_try(ctx)
     {
         pdf_obj *dict = pdf_annot_obj(ctx, made);
         const time_t changed = time_t(ofd_annot_get_changed(annot));
-        describe(ctx, page, made, annot, changed ? changed : time(nullptr));
+        describe(ctx, page, made, annot, kw_pdf_annot_area_with_lines(ctx, annot),
+            changed ? changed : time(nullptr));
         putLine(ctx, page->doc, dict, annot);
         pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), looks);
-        putOwnWords(ctx, dict, annot);
+        putOwnWords(ctx, dict, annot, true);
         pdf_set_annot_resynthesised(ctx, made);
     }
     fz_always(ctx) pdf_drop_annot(ctx, made);
@@ -295,10 +302,14 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     if (!annot->twin)
         annot->twin = pdf_create_annot(ctx, page, typeOf(annot));
     pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
-    describe(ctx, page, annot->twin, annot, time(nullptr));
-    if (kw_pdf_take_looks(ctx, annot)) {
+    const bool drawn = kw_pdf_take_looks(ctx, annot);
+    if (drawn) {
         kw_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
+        kw_xml_set_attribute(ctx, annot->element, room_for_lines_mark, "true");
         kw_pdf_take_looks(ctx, annot);
+    }
+    describe(ctx, page, annot->twin, annot, kw_pdf_annot_place(ctx, annot), time(nullptr));
+    if (drawn) {
         putLine(ctx, page->doc, dict, annot);
         draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }

@@ -2,7 +2,9 @@
 
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/run/page_run.h"
+#include "engine/ofd/run/path.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -52,6 +54,29 @@ fz_matrix kw_pdf_to_document(fz_context *ctx, pdf_page *page)
 fz_rect kw_pdf_annot_area(const ofd_annot *annot)
 {
     return fz_transform_rect(ofd_annot_drawn_area(annot), ofd_page_to_device(annot->page, fz_identity));
+}
+
+fz_rect kw_pdf_annot_area_with_lines(fz_context *ctx, const ofd_annot *annot)
+{
+    const fz_rect own = ofd_annot_drawn_area(annot);
+    fz_rect all = own;
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
+        if (!fz_xml_is_tag(object, "PathObject") || !ofd_is_stroked(object, true))
+            continue;
+        const fz_rect path = fz_translate_rect(
+            ofd_path_object_bbox(ctx, annot->page->doc, annot->page, object), own.x0, own.y0);
+        // What lies outside by more than its line is cut off.
+        const float line = ofd_float_attribute(object, "LineWidth", 0.353f) / 2;
+        if (fz_contains_rect(fz_expand_rect(own, line + 0.1f), path))
+            all = fz_union_rect(all, path);
+    }
+    return fz_transform_rect(all, ofd_page_to_device(annot->page, fz_identity));
+}
+
+fz_rect kw_pdf_annot_place(fz_context *ctx, const ofd_annot *annot)
+{
+    return fz_xml_att(annot->element, room_for_lines_mark) ? kw_pdf_annot_area_with_lines(ctx, annot)
+                                                           : kw_pdf_annot_area(annot);
 }
 
 // A picture that only the document has cannot be drawn again. What others drew is stretched as it is, for the

@@ -103,6 +103,13 @@ void giveOwnName(fz_context *ctx, pdf_obj *names, pdf_obj *field)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void nameAnew(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field)
+{
+    if (!copies->names)
+        readNames(ctx, copies);
+    giveOwnName(ctx, copies->names, field);
+}
+
 pdf_obj *copyWithGroups(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field, int depth)
 {
     pdf_obj *group = depth < deepest ? pdf_dict_get(ctx, field, PDF_NAME(Parent)) : nullptr;
@@ -126,11 +133,9 @@ pdf_obj *copyWithGroups(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *f
             list = list ? list : pdf_dict_put_array(ctx, parent, PDF_NAME(Kids), 4);
         } else {
             list = kw_pdf_form_fields(ctx, copies->pdf);
-            if (!copies->names) {
-                readNames(ctx, copies);
+            if (!copies->names)
                 copyFonts(ctx, copies, form);
-            }
-            giveOwnName(ctx, copies->names, copy);
+            nameAnew(ctx, copies, copy);
         }
         added = pdf_add_object(ctx, copies->pdf, copy);
         pdf_array_push(ctx, list, added);
@@ -173,6 +178,19 @@ pdf_obj *kw_pdf_copy_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj
     if (!pdf_is_indirect(ctx, field) || pdf_dict_gets(ctx, copies->made, numberOf(ctx, field).text))
         return nullptr;
     return copyWithGroups(ctx, copies, field, 0);
+}
+
+pdf_obj *kw_pdf_add_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field)
+{
+    nameAnew(ctx, copies, field);
+    pdf_obj *const added = pdf_add_object(ctx, copies->pdf, field);
+    fz_try(ctx) pdf_array_push(ctx, kw_pdf_form_fields(ctx, copies->pdf), added);
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, added);
+        fz_rethrow(ctx);
+    }
+    return added;
 }
 
 void kw_pdf_drop_field_copies(fz_context *ctx, kw_pdf_field_copies *copies)

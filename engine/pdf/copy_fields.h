@@ -22,6 +22,8 @@ struct kw_pdf_field_copies {
 // The new field, which belongs to `copies`: without its looks, and on no page. Null when it was copied
 // before.
 pdf_obj *kw_pdf_copy_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field);
+// A new field, which the form takes up under a name of its own. The caller drops it.
+pdf_obj *kw_pdf_add_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field);
 void kw_pdf_drop_field_copies(fz_context *ctx, kw_pdf_field_copies *copies);
 
 #endif

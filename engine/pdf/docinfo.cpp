@@ -1,7 +1,12 @@
 #include "engine/pdf/docinfo.h"
 
 #include "engine/fitz/identifiers.h"
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/open.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/xmp.h"
 
 #include <cstring>
@@ -56,6 +61,45 @@ void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, c
     kw_pdf_set_xmp(ctx, pdf, name, value);
 }
 
+static bool isCustom(const char *name)
+{
+    // The last ones are of packages, and about their own files.
+    for (const char *known : { "Title", "Author", "Subject", "Keywords", "Creator", "Producer",
+             "CreationDate", "ModDate", "Trapped", "DocID", "Cover", "CreatorVersion" })
+        if (!strcmp(name, known))
+            return false;
+    return *name != 0;
+}
+
+static void eachOfPackage(fz_context *ctx, ofd_document *source, kw_take_info *take, void *user)
+{
+    std::string *const texts = new std::string[2];
+    fz_try(ctx)
+    {
+        if (ofd_get_doc_info(ctx, source, "Abstract", &texts[0])) // PDF documents have no such field
+            take(ctx, user, "Abstract", texts[0].c_str());
+        for (int i = 0; ofd_get_custom_data_at(ctx, source, i, &texts[0], &texts[1]); ++i)
+            if (isCustom(texts[0].c_str()))
+                take(ctx, user, texts[0].c_str(), texts[1].c_str());
+    }
+    fz_always(ctx) delete[] texts;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_each_custom_info(fz_context *ctx, fz_document *source, kw_take_info *take, void *user)
+{
+    if (ofd_document *package = ofd_document_from_fz_document(source))
+        eachOfPackage(ctx, package, take, user);
+    pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
+    pdf_obj *info = pdf ? pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info)) : nullptr;
+    for (int i = 0; i < pdf_dict_len(ctx, info); ++i) {
+        const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, info, i));
+        pdf_obj *value = pdf_dict_get_val(ctx, info, i);
+        if (isCustom(name) && kw_is_utf8(name, strlen(name)) && pdf_is_string(ctx, value))
+            take(ctx, user, name, pdf_to_text_string(ctx, value));
+    }
+}
+
 void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source)
 {
     for (const char *name : { "Title", "Author", "Subject", "Keywords", "CreationDate" }) {
@@ -70,6 +114,11 @@ void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *sourc
         else
             pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
     }
+    const auto add = [](fz_context *ctx, void *info, const char *name, const char *value) {
+        pdf_dict_puts_drop(ctx, static_cast<pdf_obj *>(info), name, pdf_new_text_string(ctx, value));
+    };
+    kw_each_custom_info(ctx, source, add, infoOf(ctx, pdf));
+    kw_copy_view_preferences(ctx, source, pdf);
 }
 
 void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)

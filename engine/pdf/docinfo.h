@@ -14,6 +14,10 @@ void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, c
 // Takes over what another document says of itself.
 void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source);
 
+// Hands over what a PDF document or a package says of itself under names that only its author gave, in UTF-8.
+typedef void kw_take_info(fz_context *ctx, void *user, const char *name, const char *value);
+void kw_each_custom_info(fz_context *ctx, fz_document *source, kw_take_info *take, void *user);
+
 // Before saving: a document that was changed says when, unless it is signed.
 void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf);
 

@@ -292,3 +292,13 @@ bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field)
         && !pdf_is_ocg_hidden(ctx, pdf_annot_page(ctx, field)->doc, nullptr, "View", layer)
         && !kw_pdf_is_below_mask(ctx, field);
 }
+
+bool kw_pdf_is_turned(fz_context *ctx, pdf_annot *field)
+{
+    const int type = pdf_widget_type(ctx, field);
+    if (type != PDF_WIDGET_TYPE_TEXT && type != PDF_WIDGET_TYPE_COMBOBOX && type != PDF_WIDGET_TYPE_LISTBOX)
+        return false;
+    pdf_obj *const page = pdf_annot_page(ctx, field)->obj;
+    const int shown = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
+    return (shown - pdf_to_int(ctx, pdf_dict_getp(ctx, pdf_annot_obj(ctx, field), "MK/R"))) % 360 != 0;
+}

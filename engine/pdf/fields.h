@@ -15,5 +15,7 @@ fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index);
 
 // One that whoever reads the page sees and fills in: neither a seal, nor hidden, nor covered by a mask.
 bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field);
+// One whose text does not stand upright on the page as it is shown.
+bool kw_pdf_is_turned(fz_context *ctx, pdf_annot *field);
 
 #endif

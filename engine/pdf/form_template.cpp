@@ -181,6 +181,14 @@ void readButton(const Field &field, int type)
     field.set("HorizontalAlign", "Center");
 }
 
+// PDF documents end lines as they like.
+std::string withPlainLines(std::string text)
+{
+    for (size_t at = 0; (at = text.find('\r', at)) != std::string::npos; ++at)
+        text.replace(at, text.compare(at, 2, "\r\n") ? 1 : 2, "\n");
+    return text;
+}
+
 // Several chosen options are lines of the value.
 void putValue(const Field &field)
 {
@@ -193,7 +201,7 @@ void putValue(const Field &field)
             ? pdf_to_text_string(ctx, value)
             : pdf_annot_field_value(ctx, field.widget);
         if (text && *text)
-            field.set("Value", text);
+            field.set("Value", withPlainLines(text));
         return;
     }
     fz_buffer *text = fz_new_buffer(ctx, 64);
@@ -253,10 +261,15 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+bool isField(fz_context *ctx, pdf_annot *widget)
+{
+    return kw_pdf_is_filled_in(ctx, widget) && !kw_pdf_is_turned(ctx, widget);
+}
+
 bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 {
     pdf_annot *widget = pdf_first_widget(ctx, page), *filled = widget;
-    while (filled && !kw_pdf_is_filled_in(ctx, filled))
+    while (filled && !isField(ctx, filled))
         filled = pdf_next_widget(ctx, filled);
     if (!filled)
         return false;
@@ -266,7 +279,7 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
     fz_try(ctx)
     {
         for (int i = 0; widget; widget = pdf_next_widget(ctx, widget), ++i)
-            if (kw_pdf_is_filled_in(ctx, widget))
+            if (isField(ctx, widget))
                 addField(ctx, form, { ctx, page, widget, i, number, nullptr });
     }
     fz_always(ctx) ofd_drop_form(form);

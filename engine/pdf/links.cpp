@@ -93,16 +93,6 @@ ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
     return first;
 }
 
-// A link may name a bookmark, which has the place.
-ofd_dest placeOf(fz_context *ctx, ofd_document *doc, const ofd_dest &dest)
-{
-    kwpw_outline **marks = dest.bookmark.empty() ? nullptr : ofd_get_bookmarks(ctx, doc);
-    for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next)
-        if (mark->title == dest.bookmark)
-            return mark->dest;
-    return dest;
-}
-
 // A copy that names pages by their numbers; null when the action leads to no page or address.
 ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action, fz_rect area)
 {
@@ -111,7 +101,7 @@ ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action,
     copy->event = KWPW_EVENT_CLICK;
     copy->area = area;
     copy->uri = action.base + action.uri;
-    copy->dest = placeOf(ctx, doc, action.dest);
+    copy->dest = *ofd_place_of(ctx, doc, action.dest);
     copy->dest.page_id = ofd_page_number_from_id(doc, copy->dest.page_id);
     if (copy->kind == KWPW_ACTION_GOTO ? copy->dest.page_id > 0
                                        : copy->kind == KWPW_ACTION_URI && !copy->uri.empty())

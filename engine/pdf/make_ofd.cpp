@@ -10,19 +10,23 @@
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/whole_page.h"
 
 #include <algorithm>
@@ -47,17 +51,31 @@ struct Making {
     }
 };
 
+void addCircle(fz_context *ctx, fz_path *path, fz_rect box)
+{
+    const float x = (box.x0 + box.x1) / 2, y = (box.y0 + box.y1) / 2;
+    const float r = std::min(box.x1 - box.x0, box.y1 - box.y0) / 2, c = r * 0.5523f;
+    fz_moveto(ctx, path, x + r, y);
+    fz_curveto(ctx, path, x + r, y + c, x + c, y + r, x, y + r);
+    fz_curveto(ctx, path, x - c, y + r, x - r, y + c, x - r, y);
+    fz_curveto(ctx, path, x - r, y - c, x - c, y - r, x, y - r);
+    fz_curveto(ctx, path, x + c, y - r, x + r, y - c, x + r, y);
+    fz_closepath(ctx, path);
+}
+
 // The frames of form fields belong to the paper, what is in them does not.
 void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
     for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field)) {
-        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE) { // nobody fills in a seal
+        const bool filled = kw_pdf_is_filled_in(ctx, field);
+        // Nobody fills in a seal, and fields of packages know only upright text.
+        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE
+            || (filled && kw_pdf_is_turned(ctx, field))) {
             pdf_run_annot(ctx, field, device, ctm, nullptr);
             continue;
         }
-        if (!kw_pdf_is_filled_in(ctx, field))
+        if (!filled)
             continue;
-        const bool round = pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON;
         const float width = pdf_annot_border(ctx, field);
         const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);
         float ground[3], line[3];
@@ -66,33 +84,18 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
         fz_var(stroke);
         fz_try(ctx)
         {
-            if (round)
-                fz_moveto(ctx, path, (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2);
+            if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON)
+                addCircle(ctx, path, box);
             else
                 fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
-            const float side = std::min(box.x1 - box.x0, box.y1 - box.y0);
             stroke = fz_new_stroke_state(ctx);
-            if (round) { // a dot of a round pen
-                fz_lineto(ctx, path, (box.x0 + box.x1) / 2 + 0.01f, (box.y0 + box.y1) / 2);
-                stroke->start_cap = stroke->dash_cap = stroke->end_cap = FZ_LINECAP_ROUND;
-            }
-            const auto paint = [&](const float color[3], float pen) {
-                stroke->linewidth = pen;
+            stroke->linewidth = width;
+            if (pdf_annot_MK_BG_rgb(ctx, field, ground))
+                fz_fill_path(
+                    ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1, fz_default_color_params);
+            if (width > 0 && pdf_annot_MK_BC_rgb(ctx, field, line))
                 fz_stroke_path(
-                    ctx, device, path, stroke, ctm, fz_device_rgb(ctx), color, 1, fz_default_color_params);
-            };
-            const bool framed = width > 0 && pdf_annot_MK_BC_rgb(ctx, field, line);
-            if (framed && round)
-                paint(line, side + width);
-            if (pdf_annot_MK_BG_rgb(ctx, field, ground)) {
-                if (round)
-                    paint(ground, side - width);
-                else
-                    fz_fill_path(
-                        ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1, fz_default_color_params);
-            }
-            if (framed && !round)
-                paint(line, width);
+                    ctx, device, path, stroke, ctm, fz_device_rgb(ctx), line, 1, fz_default_color_params);
         }
         fz_always(ctx)
         {
@@ -398,6 +401,16 @@ void addFiles(fz_context *ctx, const Making &making, fz_page *page)
 
 // ---- outline ----
 
+void addPlace(fz_context *ctx, ofd_xml *parent, int id, float x, float y) // in points
+{
+    const auto millimetres = [](float points) {
+        return ofd_numbers_text({ std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
+    };
+    kw_xml_append_child(ctx, parent, "Dest",
+        kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
+            millimetres(x).c_str(), "Top", millimetres(y).c_str(), "Zoom", "0"));
+}
+
 void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz_outline *entry, int depth)
 {
     for (; entry && depth < 64; entry = entry->next) {
@@ -406,18 +419,12 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
         ofd_xml *element = kw_xml_append_child(
             ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
         kw_copy_outline_element(ctx, entry, element);
-        const auto millimetres = [](float points) {
-            return ofd_numbers_text(
-                { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
-        };
         if (const int id = making.idOf(kw_outline_page(ctx, making.source, entry))) {
             ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
             ofd_xml *action = kw_xml_append_child(
                 ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
             ofd_xml *go = kw_xml_append_child(ctx, action, "Goto", nullptr);
-            kw_xml_append_child(ctx, go, "Dest",
-                kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
-                    millimetres(entry->x).c_str(), "Top", millimetres(entry->y).c_str(), "Zoom", "0"));
+            addPlace(ctx, go, id, entry->x, entry->y);
         }
         addEntries(ctx, making, element, entry->down, depth + 1);
     }
@@ -443,6 +450,26 @@ void addOutline(fz_context *ctx, const Making &making)
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
 }
 
+// Those of a package that lead to the new pages, each under a name of its own.
+void addBookmarks(fz_context *ctx, const Making &making)
+{
+    ofd_document *const source = ofd_document_from_fz_document(making.source);
+    kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
+    for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
+        const int id = making.idOf(ofd_page_number_from_id(source, mark->dest.page_id));
+        if (!id)
+            continue;
+        const ofd_document_part document(ctx, ofd_written_document(making.writer));
+        ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
+        std::string name = mark->title;
+        for (int number = 2; kw_xml_find_child_by_attribute(list, "Name", name.c_str()); ++number)
+            name = mark->title + "_" + std::to_string(number);
+        ofd_xml *const added = kw_xml_append_child(
+            ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
+        addPlace(ctx, added, id, mark->dest.left, mark->dest.top);
+    }
+}
+
 } // namespace
 
 int ofd_make_pages(
@@ -450,10 +477,13 @@ int ofd_make_pages(
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
     Making *making = new Making{ writer, source, &pages, what, {} };
+    ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
     int lost = 0;
     fz_var(lost);
     kw_keep_jpx_bytes(true);
+    if (package)
+        package->run_flags |= RUN_MILLIMETRES;
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i)
@@ -475,9 +505,12 @@ int ofd_make_pages(
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addOutline(ctx, *making);
+        addBookmarks(ctx, *making);
     }
     fz_always(ctx)
     {
+        if (package)
+            package->run_flags &= ~RUN_MILLIMETRES;
         kw_keep_jpx_bytes(false);
         delete making;
     }
@@ -528,6 +561,11 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value)
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
+    const auto addCustom = [](fz_context *ctx, void *made, const char *name, const char *value) {
+        ofd_set_custom_data(ctx, static_cast<ofd_document *>(made), name, value);
+    };
+    kw_each_custom_info(ctx, source, addCustom, ofd_written_document(writer));
+    kw_copy_view_preferences(ctx, source, ofd_written_document(writer));
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

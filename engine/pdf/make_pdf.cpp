@@ -17,6 +17,7 @@
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/whole_page.h"
+#include "engine/pdf/write_form.h"
 
 #include <algorithm>
 #include <cstring>
@@ -201,7 +202,7 @@ void shareImages(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *resources)
 
 void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *annot)
 {
-    const fz_rect area = kw_pdf_annot_area(annot);
+    const fz_rect area = kw_pdf_annot_area_with_lines(ctx, annot);
     if (fz_is_empty_rect(area))
         return;
     fz_display_list *list = record(ctx, &annot->page->super, area, [&](fz_device *device) {
@@ -249,22 +250,63 @@ void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, ofd_page *source)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
+// Onto the page that was made of the form's.
+void addFields(
+    fz_context *ctx, kw_pdf_maker *maker, ofd_page *source, kw_pdf_field_copies *fields, pdf_obj *page)
 {
-    fz_display_list *list = recordPage(ctx, page, maker->making);
+    for (const kw_form_field &field : maker->form->fields) {
+        source->stand_in = field.looks;
+        fz_display_list *list = record(ctx, &source->super, field.area, [&](fz_device *device) {
+            ofd_run_page(ctx, source, device, fz_identity, nullptr, "View", PART_LAYERS);
+        });
+        pdf_obj *looks = nullptr;
+        fz_var(looks);
+        fz_try(ctx)
+        {
+            looks = kw_pdf_add_drawn_form(ctx, maker, field.area, list);
+            kw_pdf_write_field(ctx, fields, maker->form, field, page, looks);
+        }
+        fz_always(ctx)
+        {
+            fz_drop_display_list(ctx, list);
+            pdf_drop_obj(ctx, looks);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_copies *fields)
+{
+    ofd_page *const package = packagePage(page);
+    fz_display_list *list = nullptr;
     pdf_obj *added = nullptr;
+    fz_var(list);
     fz_var(added);
     fz_try(ctx)
     {
+        // Nobody fills in what stands below a mask, in part or as a whole, or what somebody has put a seal
+        // to.
+        maker->form = package && package->doc->signatures.empty() && !kw_is_masked(ctx, page)
+            ? kw_open_page_form(ctx, package)
+            : nullptr;
+        if (maker->form)
+            package->stand_in = maker->form->rest;
+        list = recordPage(ctx, page, maker->making);
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
-        if (packagePage(page))
-            copyAnnots(ctx, maker, packagePage(page));
+        if (maker->form)
+            addFields(ctx, maker, package, fields, added);
+        if (package)
+            copyAnnots(ctx, maker, package);
         kw_pdf_copy_paper_masks(ctx, page, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
     }
     fz_always(ctx)
     {
+        if (package)
+            package->stand_in = nullptr;
+        kw_drop_page_form(ctx, maker->form);
+        maker->form = nullptr;
         fz_drop_display_list(ctx, list);
         pdf_drop_obj(ctx, added);
     }
@@ -310,6 +352,7 @@ void dropLinks(fz_context *ctx, kw_pdf_maker *maker)
 void drawPages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
+    kw_pdf_field_copies fields = { maker->pdf, nullptr };
     fz_try(ctx)
     {
         for (int number : pages) {
@@ -317,7 +360,7 @@ void drawPages(
             fz_page *page = fz_load_page(ctx, source, number - 1);
             fz_try(ctx)
             {
-                drawPage(ctx, maker, page);
+                drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
             }
             fz_always(ctx) fz_drop_page(ctx, page);
@@ -325,7 +368,11 @@ void drawPages(
         }
         addLinks(ctx, maker, pages, firstPage);
     }
-    fz_always(ctx) dropLinks(ctx, maker);
+    fz_always(ctx)
+    {
+        kw_pdf_drop_field_copies(ctx, &fields);
+        dropLinks(ctx, maker);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

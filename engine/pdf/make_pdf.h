@@ -8,6 +8,7 @@
 #include <map>
 #include <vector>
 
+struct kw_page_form;
 struct kwpw_outline;
 struct ofd_action;
 
@@ -21,6 +22,7 @@ struct kw_pdf_maker {
     kw_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
     std::map<std::array<unsigned char, 16>, int> images;  // object numbers by the digest of what they hold
+    kw_page_form *form = nullptr;                         // of the page that is being made
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
 };
 

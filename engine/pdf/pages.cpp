@@ -4,6 +4,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
@@ -201,6 +202,22 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Answers name what they answer, notes the window that shows their words, and that the note.
+void rejoin(fz_context *ctx, pdf_obj *copies, pdf_obj *annots)
+{
+    for (int i = 0; i < pdf_array_len(ctx, copies); ++i) {
+        pdf_obj *annot = pdf_array_get(ctx, annots, i), *copy = pdf_array_get(ctx, copies, i);
+        if (isField(ctx, annot) || !pdf_is_dict(ctx, copy))
+            continue;
+        for (pdf_obj *key : { PDF_NAME(IRT), PDF_NAME(Popup), PDF_NAME(Parent) }) {
+            pdf_obj *other = pdf_dict_get(ctx, annot, key);
+            const int place = other ? pdf_array_find(ctx, annots, other) : -1;
+            if (place >= 0 && pdf_is_dict(ctx, pdf_array_get(ctx, copies, place)))
+                pdf_dict_put(ctx, copy, key, pdf_array_get(ctx, copies, place));
+        }
+    }
+}
+
 // The links of copied annotations lead to the places that `newPlace(page)` gives for those of the originals,
 // from 0; where it gives -1 they go.
 template <class Place>
@@ -208,6 +225,7 @@ void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *sou
     const Place &newPlace)
 {
     pdf_obj *copies = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    rejoin(ctx, copies, annots);
     for (int i = pdf_array_len(ctx, copies) - 1; i >= 0; --i) {
         pdf_obj *annot = pdf_array_get(ctx, annots, i), *copy = pdf_array_get(ctx, copies, i);
         pdf_obj *dest = isField(ctx, annot) ? nullptr : kw_pdf_held_dest(ctx, annot);
@@ -230,8 +248,9 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *properties = kw_pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
     pdf_obj *known = kw_pdf_ensure_array(ctx, properties, PDF_NAME(OCGs));
-    pdf_obj *hidden = kw_pdf_ensure_array(
-        ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
+    pdf_obj *state = kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D));
+    pdf_obj *hidden = kw_pdf_ensure_array(ctx, state, PDF_NAME(OFF));
+    pdf_obj *listed = kw_pdf_ensure_array(ctx, state, PDF_NAME(Order)); // for those who switch them
     bool added = false;
     for (int i = 0; i < count; ++i) {
         pdf_obj *layer = pdf_array_get(ctx, layers, i);
@@ -240,6 +259,7 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         {
             if (!pdf_array_contains(ctx, known, copy)) {
                 pdf_array_push(ctx, known, copy);
+                pdf_array_push(ctx, listed, copy);
                 if (pdf_is_ocg_hidden(ctx, source, nullptr, "View", layer))
                     pdf_array_push(ctx, hidden, copy);
                 added = true;
@@ -344,7 +364,7 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Annots));
     if (!annots)
         return;
-    fz_page *shown = fz_load_page(ctx, &source->super, from);
+    fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
         kw_pdf_strike_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along

@@ -195,9 +195,11 @@ fz_buffer *readAttachment(fz_context *ctx, fz_document *doc, const kwpw_attachme
 
 // ---- outline ----
 
-int outlinePage(fz_context *, kwpw_document *doc, const kwpw_outline *item, fz_point *)
+int outlinePage(fz_context *ctx, kwpw_document *doc, const kwpw_outline *item, fz_point *point)
 {
-    return ofd_page_number_from_id(doc->ofd, item->dest.page_id);
+    const ofd_dest *const place = ofd_place_of(ctx, doc->ofd, item->dest);
+    *point = { place->left, place->top };
+    return ofd_page_number_from_id(doc->ofd, place->page_id);
 }
 
 int setOutlineDest(fz_context *ctx, kwpw_document *doc, kwpw_outline *item, int page, fz_point point)

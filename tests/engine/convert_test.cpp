@@ -139,8 +139,8 @@ TEST_F(Convert, RefusesAPageThatCannotBeRead)
     kwpw_document *doc = open(package.file("broken.ofd"));
     for (const std::string suffix : { "pdf", "png", "svg", "txt" }) {
         const std::string file = writeFile("target." + suffix, "old");
-        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1,2", 0),
-            KWPW_PAGE_UNREADABLE)
+        EXPECT_EQ(
+            ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1,2", 0), KWPW_PAGE_UNREADABLE)
             << suffix;
         char *reason = ops->error_message(doc, KWPW_PAGE_UNREADABLE);
         EXPECT_STREQ(reason, "第2页无法读取");
@@ -217,6 +217,90 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
         const Picture shown(pdf);
         EXPECT_EQ(shown.at(20, 2), scene.at_edge) << scene.name;
         EXPECT_EQ(shown.at(20, 20), scene.in_the_middle) << scene.name;
+    }
+}
+
+// Half of it lies outside of the annotation.
+TEST_F(Convert, KeepsTheWholeLineOfAnAnnotation)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    const PdfFile blank({ "1 1 1 rg" }, 50, 50);
+    const std::string pdf = target + "-line.pdf";
+    for (const std::string &source : { package.page("").file(), blank.name }) {
+        kwpw_document *doc = open(source);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_annot *annot = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+        EXPECT_EQ(ops->annot_set_rect(annot, 48, 48, 144, 144), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_rectangle_path(annot, 48, 48, 144, 144), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_line_width(annot, 12), KWPW_OK);
+        const float red[] = { 1, 0, 0, 1 };
+        EXPECT_EQ(ops->annot_set_stroke_color(annot, red, 3), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        ops->drop_page(page);
+        EXPECT_EQ(ops->document_convert(doc, pdf.c_str(), "pdf", 1), KWPW_OK);
+        ops->close_document(doc);
+        const Picture shown(pdf);
+        EXPECT_EQ(shown.at(11.4, 25), "900") << source;
+        EXPECT_EQ(shown.at(14, 25), "900") << source;
+        EXPECT_EQ(shown.at(15, 25), "999") << source;
+    }
+}
+
+// Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
+TEST_F(Convert, DrawsNothingThickerOrTwice)
+{
+    const std::string code = "<ofd:TextCode X=\"0\" Y=\"20\" "
+                             "DeltaX=\"20\">永永</ofd:TextCode></ofd:TextObject>";
+    const struct {
+        const char *name;
+        std::string object;
+    } scenes[] = {
+        { "slanted and bold at once",
+            "<ofd:TextObject ID=\"9\" Boundary=\"2 2 46 30\" Font=\"1\" Size=\"20\" Italic=\"true\" "
+            "Weight=\"700\">"
+                + code },
+        { "a thin line round letters",
+            "<ofd:TextObject ID=\"9\" Boundary=\"2 2 46 30\" Font=\"1\" Size=\"20\" Fill=\"false\" "
+            "Stroke=\"true\" LineWidth=\"0.15\"><ofd:StrokeColor Value=\"0 0 0\"/>"
+                + code },
+        { "a filled shape without height",
+            "<ofd:PathObject ID=\"9\" Boundary=\"2 9 46 1\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor "
+            "Value=\"0 0 0\"/><ofd:AbbreviatedData>M 0 0 L 46 0 C</ofd:AbbreviatedData></ofd:PathObject>" },
+        { "the frame of a turned picture",
+            "<ofd:ImageObject ID=\"9\" Boundary=\"5 5 30 30\" CTM=\"15 10 -10 15 10 0\" "
+            "ResourceID=\"2\"><ofd:Border LineWidth=\"2\"/></ofd:ImageObject>" },
+    };
+    const auto ink = [&](const std::string &file) {
+        const std::string picture = target + "-ink.pgm";
+        EXPECT_EQ(ops->document_convert_file(file.c_str(), picture.c_str(), "", "pgm", 1, "1", 254), KWPW_OK);
+        double dark = 0;
+        for (const char grey : readFile(picture))
+            dark += 255 - (unsigned char)grey;
+        return dark / 255;
+    };
+    for (const auto &scene : scenes) {
+        PackageBuilder package;
+        package.size = "0 0 50 50";
+        package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        package.part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:Fonts><ofd:Font ID=\"1\" "
+                  "FontName=\"楷体\"/></ofd:Fonts><ofd:MultiMedias><ofd:MultiMedia "
+                  "ID=\"2\" "
+                  "Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>"
+                  "</ofd:Res>");
+        package.part("Doc_0/a.png", rgbPicture(8, 8, { 0, 0, 255 }));
+        package.page(scene.object);
+        const std::string source = package.file(), twice = source + '\0' + source + '\0';
+        const double expected = ink(source);
+        EXPECT_GT(expected, 500) << scene.name;
+        for (const char *kind : { "ofd", "pdf" }) {
+            const std::string joined = target + "-same." + kind;
+            ASSERT_EQ(ops->document_convert_files(joined.c_str(), kind, "", twice.data(), int(twice.size())),
+                KWPW_OK);
+            EXPECT_NEAR(ink(joined) / expected, 1, 0.15) << scene.name << " in " << kind;
+        }
     }
 }
 

@@ -1,4 +1,5 @@
 // PDF documents and pictures as OFD packages.
+#include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
 #include <csignal>
@@ -20,7 +21,7 @@ std::string stream(const std::string &head, const std::string &content)
 std::string pdfFile(const std::vector<std::string> &pages, const std::string &page = "")
 {
     const std::string resources = "<</Font<</F 3 0 R/T 4 0 R>>/XObject<</I 6 0 R/S 8 0 R>>"
-                                  "/ExtGState<</M<</BM/Multiply>>/H<</ca .5/CA .5>>>>"
+                                  "/ExtGState<</M<</BM/Multiply>>/S<</BM/Screen>>/H<</ca .5/CA .5>>>>"
                                   "/Pattern<</P 9 0 R>>/Shading<</A 10 0 R>>>>";
     std::string text = "%PDF-1.7\n" + object(1, "<</Type/Catalog/Pages 2 0 R/Outlines 20 0 R>>")
         + object(3, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>")
@@ -152,6 +153,7 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "1 1 0 rg 0 0 200 100 re f q /H gs 100 0 0 80 10 10 cm /I Do Q 0 .5 0 rg q 80 0 0 20 115 40 cm /S Do "
         "Q",
         "0 0 0 rg 0 40 200 20 re f /M gs 1 1 0 rg 50 10 60 80 re f 1 0 0 rg 90 10 60 80 re f",
+        "0 .5 0 rg 0 0 200 50 re f /S gs 1 0 0 rg 50 10 60 80 re f", // nothing blends with the paper
         "1 0 0 rg 0 50 200 50 re f /H gs 0 0 1 rg 0 1 0 RG 12 w 20 20 100 60 re B",
         "/Pattern cs /P scn 9 9 180 81 re f",
         "20 20 160 60 re W n /A sh",
@@ -195,14 +197,16 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
     const auto put = [&](const std::string &old, const std::string &text) {
         bytes.replace(bytes.find(old), old.size(), text);
     };
-    put("/Catalog", "/Catalog/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 31 0 R>>>>]>>>>");
+    put("/Catalog",
+        "/Catalog/PageMode/UseThumbs/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 31 0 R>>>>]>>>>");
     put("<</First 21 0 R/Last 21 0 R>>", "<</First 21 0 R/Last 22 0 R>>");
     put("/Parent 20 0 R/Dest[30 0 R/XYZ 0 80 0]>>",
         "/Parent 20 0 R/Next 22 0 R/Count -1/First 23 0 R/Last 23 0 R>>\nendobj\n"
         "22 0 obj\n<</Title(Address)/Parent 20 0 R/A<</S/URI/URI(http://a/)>>>>\nendobj\n"
         "23 0 obj\n<</Title(Page)/Parent 21 0 R/Dest[32 0 R/XYZ 0 80 0]>>");
     put("trailer<<",
-        "24 0 obj\n<</Title(Tale)/Author(Li)/CreationDate(D:20200304120000Z)>>\nendobj\n"
+        "24 0 obj\n<</Title(Tale)/Author(Li)/#E6#96#87#E5#8F#B7(No. "
+        "7)/#ff(x)/CreationDate(D:20200304120000Z)>>\nendobj\n"
         "trailer<</Info 24 0 R");
     const std::string pdf = writeFile("rich.pdf", bytes), back = testFolder() + "/back.pdf";
     const std::string files = pdf + '\0' + pdf + '\0', joined = testFolder() + "/joined.";
@@ -213,6 +217,15 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
             ops->document_convert_files((joined + kind).c_str(), kind, "", files.data(), int(files.size())),
             KWPW_OK);
     for (const std::string &file : { target, back, joined + "ofd", joined + "pdf" }) {
+        const std::string package = testFolder() + "/package.ofd";
+        ASSERT_EQ(
+            ops->document_convert_file(file.c_str(), package.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+        open(package);
+        const char *number = nullptr;
+        EXPECT_EQ(ops->get_custom_data(doc, "文号", &number), KWPW_OK);
+        EXPECT_STREQ(number, "No. 7") << file;
+        EXPECT_EQ(ops->get_custom_data_count(doc), 1) << file;
+        EXPECT_EQ(ops->get_page_mode(doc), 3) << file;
         open(file);
         EXPECT_STREQ(ops->get_title(doc), "Tale") << file;
         EXPECT_STREQ(ops->get_author(doc), "Li") << file;
@@ -265,8 +278,8 @@ TEST_F(MakeOfd, KeepsAnnotations)
 TEST_F(MakeOfd, KeepsWhatNotesSay)
 {
     const std::string pdf = pdfFile({ "" },
-        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First)/F 4>>"
-        "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4>>]");
+        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First)/F 4/M(D:20240506070809Z)>>"
+        "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>]");
     const std::string back = testFolder() + "/back.pdf";
     ASSERT_EQ(ops->library_init(0, 0), 0);
     ops->library_set_option_a(2);
@@ -278,10 +291,12 @@ TEST_F(MakeOfd, KeepsWhatNotesSay)
         kwpw_page *page = ops->load_page(doc, 1);
         std::string notes;
         for (kwpw_annot *note = ops->page_first_annot(page); note; note = ops->annot_next(note))
-            notes += ops->annot_get_remark(note) + std::string(" ");
-        EXPECT_EQ(notes, "First Second ") << file;
+            notes += ops->annot_get_remark(note) + std::string(" ")
+                + std::to_string(ops->annot_get_last_mod_date(note)) + " ";
+        EXPECT_EQ(notes, "First 1714979289 Second 1714979289 ") << file;
         ops->drop_page(page);
     }
+    EXPECT_NE(readFile(back).find("/Subtype/Text"), std::string::npos) << "a sign, no box for text";
 }
 
 TEST_F(MakeOfd, TakesStampsForContentWhenTheOptionsSaySo)
@@ -428,6 +443,75 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
         ops->free(xml);
     }
     ops->template_close(form);
+}
+
+// What was a form is one again, whatever it was in between.
+TEST_F(MakeOfd, GivesFormFieldsBack)
+{
+    const std::string look = "/AP<</N<</on 8 0 R/Off 8 0 R>>>>";
+    const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(a.b)/V(one\\rtwo)/Ff 4096/DA(/F 12 Tf 1 0 "
+                               "0 "
+                               "rg)/Rect[9 50 90 90]>>"
+                               "<</Subtype/Widget/FT/Ch/T(c)/V(y)/Opt[[(x)(Ex)][(y)(Why)]]/Rect[9 9 90 40]>>"
+                               "<</Subtype/Widget/FT/Btn/T(d)/V/on/AS/on/Rect[100 60 120 80]"
+        + look + ">>" + "41 0 R 42 0 R]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    const std::string button = "<</Subtype/Widget/Parent 40 0 R/MK<</BC[0]>>" + look;
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[40 0 R]>>");
+    bytes.insert(bytes.find("trailer"),
+        object(40, "<</FT/Btn/Ff 49152/T(e)/V/on/Kids[41 0 R 42 0 R]>>")
+            + object(41, button + "/AS/on/Rect[100 10 130 40]>>")
+            + object(42, button + "/AS/Off/Rect[150 10 180 40]>>"));
+    const std::string pdf = testFolder() + "/form-again.pdf";
+    convert(writeFile("form.pdf", bytes));
+    kwpw_page *page = (open(target), ops->load_page(doc, 1));
+    EXPECT_EQ(colour(page, 153, 100), "000000");
+    EXPECT_EQ(colour(page, 220, 100), "ffffff") << "the button that is off has a frame and nothing else";
+    ops->drop_page(page);
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_LT(difference(squares(target, 1), squares(pdf, 1)), 16);
+
+    const TestContext ctx;
+    pdf_document *made = pdf_open_document(ctx, pdf.c_str());
+    pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, made), "Root/AcroForm/Fields");
+    std::string found;
+    for (int i = 0; i < pdf_array_len(ctx, form); ++i) {
+        pdf_obj *field = pdf_array_get(ctx, form, i), *value = pdf_dict_get(ctx, field, PDF_NAME(V));
+        found += std::string(pdf_dict_get_text_string(ctx, field, PDF_NAME(T))) + " "
+            + pdf_to_name(ctx, pdf_dict_get(ctx, field, PDF_NAME(FT))) + " "
+            + (pdf_is_name(ctx, value) ? "on" : pdf_to_text_string(ctx, value)) + " "
+            + std::to_string(pdf_array_len(ctx, pdf_dict_get(ctx, field, PDF_NAME(Kids)))) + "\n";
+    }
+    EXPECT_EQ(found, "a_b Tx one\ntwo 0\nc Ch y 0\nd Btn on 0\ne Btn on 2\n");
+    fz_drop_document(ctx, &made->super);
+
+    EXPECT_NE(readFile(pdf).find("AcroForm"), std::string::npos);
+
+    // Under a seal nobody fills in anything.
+    TestProvider provider;
+    Signed filled(target);
+    ASSERT_EQ(filled.sign(provider), KWPW_OK);
+    const std::string sealed = filled.save();
+    ASSERT_EQ(ops->document_convert_file(sealed.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(readFile(pdf).find("AcroForm"), std::string::npos);
+}
+
+// Fields of packages know only upright text; all other stays as it is.
+TEST_F(MakeOfd, KeepsTheTextOfFieldsOnTurnedPages)
+{
+    for (const bool upright : { false, true }) {
+        const std::string field = "/Rotate 90/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(Wide)/DA(/F 40 Tf 0 "
+                                  "g)/Rect["
+            + std::string(upright ? "20 5 70 95]/MK<</R 90>>" : "20 20 180 70]") + ">>]";
+        std::string bytes = readFile(pdfFile({ "" }, field));
+        bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+        const std::string pdf = writeFile("form.pdf", bytes);
+        const std::vector<int> expected = squares(pdf, 1);
+        EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
+        const int changed = difference(expected, squares(convert(pdf), 1));
+        EXPECT_TRUE(upright || changed < 16) << changed;
+        EXPECT_EQ(partsWith(target, "Form.xml"), upright ? 1 : 0);
+    }
 }
 
 TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)

@@ -109,6 +109,37 @@ TEST_F(Outline, OfADamagedPdfEnds)
     EXPECT_NE(outline().find("b"), std::string::npos);
 }
 
+TEST_F(Outline, EntriesMayLeadToBookmarks)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\">"
+                           "<ofd:Goto><ofd:Bookmark Name=\"mark\"/></ofd:Goto></ofd:Action></ofd:Actions>"
+                           "</ofd:OutlineElem></ofd:Outlines><ofd:Bookmarks><ofd:Bookmark Name=\"mark\">"
+                           "<ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"0\" Top=\"25.4\"/></ofd:Bookmark>"
+                           "</ofd:Bookmarks>";
+    const std::string source = package.file(), pdf = testFolder() + "/marks.pdf";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { source, pdf }) {
+        open(file);
+        int page = 0, x = 0, y = 0;
+        EXPECT_EQ(ops->outline_get_dest(doc, ops->outline_first(doc), &page, &x, &y), KWPW_OK);
+        EXPECT_EQ(page, 2) << file;
+        EXPECT_EQ(y, 96) << file;
+    }
+    const std::string twice = source + '\0' + source + '\0', joined = testFolder() + "/marks.ofd";
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "ofd", "", twice.data(), int(twice.size())), KWPW_OK);
+    open(joined);
+    int page = 0, y = 0;
+    EXPECT_TRUE(ops->document_find_bookmark(doc, "mark"));
+    EXPECT_EQ(
+        ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark_2"), &page, nullptr, &y), KWPW_OK);
+    EXPECT_EQ(page, 4);
+    EXPECT_EQ(y, 96);
+}
+
 TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)
 {
     PackageBuilder package;

@@ -116,6 +116,26 @@ TEST(PdfPages, BringTheirFieldsAlong)
 }
 
 // The user has given up the insertion: what he saves next is what he had.
+TEST(PdfPages, KeepAnswersWithWhatTheyAnswer)
+{
+    const TestContext ctx;
+    const Pdf target(ctx, 1, ""),
+        source(ctx, 1, "", { "20 0 R 21 0 R 22 0 R" },
+            { "/Subtype/Text/Rect[9 9 29 29]/Contents(asked)/Popup 21 0 R",
+                "/Subtype/Popup/Rect[9 9 99 99]/Parent 20 0 R",
+                "/Subtype/Text/Rect[9 9 29 29]/Contents(answered)/IRT 20 0 R" });
+    kw_pdf_import_pages(ctx, target, 1, source, { 1 });
+    kw_pdf_copy_page(ctx, source, 0, 1);
+    for (const Pdf *pdf : { &target, &source }) {
+        pdf_obj *notes = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, *pdf, 1), PDF_NAME(Annots));
+        ASSERT_EQ(pdf_array_len(ctx, notes), 3);
+        pdf_obj *first = pdf_array_get(ctx, notes, 0), *popup = pdf_array_get(ctx, notes, 1);
+        EXPECT_EQ(pdf_objcmp(ctx, pdf_dict_get(ctx, pdf_array_get(ctx, notes, 2), PDF_NAME(IRT)), first), 0);
+        EXPECT_EQ(pdf_objcmp(ctx, pdf_dict_get(ctx, first, PDF_NAME(Popup)), popup), 0);
+        EXPECT_EQ(pdf_objcmp(ctx, pdf_dict_get(ctx, popup, PDF_NAME(Parent)), first), 0);
+    }
+}
+
 TEST(PdfPages, LeaveNothingBehindWhenTheirInsertionIsStopped)
 {
     const char *const secret = "0.123 0.456 0.789 rg";

@@ -37,6 +37,7 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     form->addRow(QStringLiteral("页面宽度"), pageSideRow(m_width));
     form->addRow(QStringLiteral("页面高度"), pageSideRow(m_height));
     auto *orientation = new QHBoxLayout;
+    orientation->setSpacing(dpiScaled(16));
     auto *portrait = new QRadioButton(QStringLiteral("纵向"));
     portrait->setChecked(true);
     orientation->addWidget(portrait);

@@ -64,12 +64,12 @@ void setValues(fz_context *ctx, ofd_xml *form, ofd_xml *data)
 
 struct Writer {
     fz_context *ctx;
-    ofd_document *doc;
+    ofd_document *doc; // null for a layer that belongs to none
     ofd_xml *layer;
 
     ofd_xml *object(const char *tag, const ofd_box &box) const
     {
-        const std::string id = std::to_string(ofd_take_unit_id(ctx, doc));
+        const std::string id = std::to_string(doc ? ofd_take_unit_id(ctx, doc) : 0);
         return kw_xml_append_child(ctx, layer, tag,
             kw_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "Boundary", ofd_box_text(box).c_str()));
     }
@@ -232,12 +232,9 @@ void drawText(const Writer &to, ofd_xml *field, ofd_box box)
     }
 }
 
-void drawMark(const Writer &to, ofd_xml *field, ofd_box box)
+void drawMark(const Writer &to, ofd_xml *field)
 {
-    if (!ofd_is_true(fz_xml_att(field, "Checked")) && !ofd_is_true(fz_xml_att(field, "Value")))
-        return;
-    if (ofd_is_true(fz_xml_att(field, "DrawAP"))) // of a PDF form: a box that begins before its frame
-        box = { box.x + 1, box.y + 1, box.w - 1, box.h - 1 };
+    const ofd_box box = ofd_field_box(field);
     const float side = std::min(box.w, box.h), x = (box.w - side) / 2, y = (box.h - side) / 2;
     const auto at = [&](float across, float down) {
         return ofd_numbers_text({ x + side * across, y + side * down }) + " ";
@@ -281,10 +278,10 @@ int drawPage(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_entry *form)
         const ofd_box place = ofd_parse_box(fz_xml_att(box, "Boundary"));
         if (!fz_xml_att(box, "Boundary") || ofd_box_is_empty(place))
             continue;
-        if (fz_xml_is_tag(box, "CheckBox"))
-            drawMark(to, box, place);
-        else
+        if (!fz_xml_is_tag(box, "CheckBox"))
             drawText(to, box, place);
+        else if (ofd_field_is_on(box))
+            drawMark(to, box);
     }
     ofd_set_entry_state(page, ENTRY_CHANGED);
     ofd_set_entry_state(form, ENTRY_CHANGED);
@@ -315,6 +312,24 @@ int updateForms(fz_context *ctx, ofd_document *doc, ofd_xml *data)
 }
 
 } // namespace
+
+ofd_box ofd_field_box(ofd_xml *field)
+{
+    const ofd_box box = ofd_parse_box(fz_xml_att(field, "Boundary"));
+    if (!ofd_is_true(fz_xml_att(field, "DrawAP"))) // of a PDF form: a box that begins before its frame
+        return box;
+    return { box.x + 1, box.y + 1, box.w - 1, box.h - 1 };
+}
+
+bool ofd_field_is_on(ofd_xml *field)
+{
+    return ofd_is_true(fz_xml_att(field, "Checked")) || ofd_is_true(fz_xml_att(field, "Value"));
+}
+
+void ofd_add_mark(fz_context *ctx, ofd_xml *layer, ofd_xml *field)
+{
+    drawMark({ ctx, nullptr, layer }, field);
+}
 
 int ofd_draw_forms(fz_context *ctx, ofd_document *doc)
 {

@@ -65,6 +65,11 @@ static ofd_document *newDocument(fz_context *ctx)
     return doc;
 }
 
+ofd_document *ofd_document_from_fz_document(fz_document *doc)
+{
+    return doc && doc->drop_document == dropDocument ? reinterpret_cast<ofd_document *>(doc) : nullptr;
+}
+
 int ofd_count_pages(fz_context *, ofd_document *doc) { return doc ? int(doc->pages.size()) : 0; }
 
 int ofd_lookup_metadata(fz_context *ctx, ofd_document *doc, const char *key, char *out, int size)

@@ -21,6 +21,9 @@ void ofd_load_package(fz_context *ctx, ofd_document *doc);
 // is too little.
 void ofd_url_load_document(fz_context *ctx, ofd_document *doc);
 
+// Null for documents of other kinds.
+ofd_document *ofd_document_from_fz_document(fz_document *doc);
+
 int ofd_count_pages(fz_context *ctx, ofd_document *doc);
 int ofd_lookup_metadata(fz_context *ctx, ofd_document *doc, const char *key, char *out, int size);
 

@@ -85,6 +85,15 @@ kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc)
     return &body->bookmarks;
 }
 
+const ofd_dest *ofd_place_of(fz_context *ctx, ofd_document *doc, const ofd_dest &dest)
+{
+    kwpw_outline **marks = dest.bookmark.empty() ? nullptr : ofd_get_bookmarks(ctx, doc);
+    for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next)
+        if (mark->title == dest.bookmark)
+            return &mark->dest;
+    return &dest;
+}
+
 static char *addressOf(fz_context *ctx, const kwpw_outline *item)
 {
     for (const ofd_action *action = item->actions; action; action = action->next)
@@ -101,12 +110,13 @@ static fz_outline *copyEntries(fz_context *ctx, ofd_document *doc, const kwpw_ou
     {
         for (; item; item = item->next) {
             fz_outline *copy = *end = fz_new_outline(ctx);
-            const int page = ofd_page_number_from_id(doc, item->dest.page_id);
+            const ofd_dest *const place = ofd_place_of(ctx, doc, item->dest);
+            const int page = ofd_page_number_from_id(doc, place->page_id);
             copy->title = fz_strdup(ctx, item->title.c_str());
             copy->page = fz_make_location(page ? 0 : -1, page - 1);
             copy->uri = page ? fz_asprintf(ctx, "#page=%d", page) : addressOf(ctx, item);
-            copy->x = item->dest.left;
-            copy->y = item->dest.top;
+            copy->x = place->left;
+            copy->y = place->top;
             copy->is_open = item->open;
             copy->down = copyEntries(ctx, doc, item->down);
             end = &copy->next;

@@ -8,6 +8,8 @@
 // The active body's; they are read from Document.xml when first asked for and belong to the body.
 kwpw_outline **ofd_load_outline(fz_context *ctx, ofd_document *doc);
 kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc);
+// A target may name a bookmark, which has the place.
+const ofd_dest *ofd_place_of(fz_context *ctx, ofd_document *doc, const ofd_dest &dest);
 // The outline as MuPDF's functions know it: the callback of fz_document.
 fz_outline *ofd_load_outline_copy(fz_context *ctx, fz_document *doc);
 

@@ -169,15 +169,19 @@ void ofd_parse_image(
             readBorder(ctx, doc, page, frame, unit, ofd_parse_box(fz_xml_att(element, "Boundary")), &border);
 
         group = ofd_begin_blend(ctx, run, area);
-        if (!(doc->run_flags & RUN_CONVERT))
-            clips += trimEdges(ctx, run, matrix);
         clips += ofd_push_boundary_clip(ctx, run, covered);
         clips += ofd_push_clips(ctx, doc, page, run, element);
         if (border.path) {
             fz_clip_path(ctx, run->dev, border.path, 0, state.position, state.clip);
             ++clips;
         }
+        const int trimmed = doc->run_flags & (RUN_CONVERT | RUN_MILLIMETRES) ? 0
+                                                                             : trimEdges(ctx, run, matrix);
+        clips += trimmed;
         fz_fill_image(ctx, run->dev, image, matrix, float(unit.alpha) / 255, fz_default_color_params);
+        if (trimmed) // the border stands outside
+            ofd_pop_clip(ctx, run);
+        clips -= trimmed;
         if (border.path)
             strokeBorder(ctx, doc, page, run, border, unit.alpha);
     }

@@ -34,7 +34,7 @@ static void runContent(fz_context *ctx, ofd_page *page, ofd_run_context *run, in
     {
         if (clipped)
             ofd_push_rect_clip(ctx, run, ofd_state(run)->clip);
-        ofd_run_content(ctx, page->doc, page, run, entry->xml, parts);
+        ofd_run_content(ctx, page->doc, page, run, page->stand_in ? page->stand_in : entry->xml, parts);
         if (!run->dev)
             ofd_collect_click_actions(ctx, page->doc, page, run, entry->xml);
     }

@@ -75,7 +75,11 @@ void paint(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *
 }
 
 // A filled shape without width or height still shows.
-const float thinnestFill = 0.3f; // to either side, in device units
+float thinnestFill(const ofd_document *doc) // to either side, in device units
+{
+    return doc->run_flags & RUN_MILLIMETRES ? 0.3f * 25.4f / 72 : 0.3f;
+}
+
 void thicken(fz_context *ctx, Drawing *d, fz_rect bounds)
 {
     fz_path *path = fz_new_path(ctx);
@@ -139,7 +143,7 @@ void ofd_run_path_object(
             bounds = grow(bounds, lineReach(d.stroke, d.matrix) * std::max(corner, 1.4143f));
         } else {
             const bool thin = bounds.x1 - bounds.x0 < 1e-4f || bounds.y1 - bounds.y0 < 1e-4f;
-            bounds = grow(bounds, thinnestFill);
+            bounds = grow(bounds, thinnestFill(doc));
             if (thin)
                 thicken(ctx, &d, bounds);
         }

@@ -109,13 +109,16 @@ void ofd_add_text_outline(fz_context *ctx, fz_path *path, const fz_text *text)
 }
 
 // Draws the letters' shapes: filled, or their line when there is a stroke.
-static void drawShapes(fz_context *ctx, ofd_run_context *run, const fz_text *text,
+static void drawShapes(fz_context *ctx, ofd_run_context *run, const ofd_text_layout *layout,
     const fz_stroke_state *stroke, const ofd_color *color, float alpha)
 {
     const fz_matrix matrix = ofd_state(run)->matrix;
-    fz_path *path = fz_new_path(ctx);
+    fz_text *text = newText(ctx, layout, false); // the shapes are slanted by themselves
+    fz_path *path = nullptr;
+    fz_var(path);
     fz_try(ctx)
     {
+        path = fz_new_path(ctx);
         ofd_add_text_outline(ctx, path, text);
         if (stroke)
             fz_stroke_path(ctx, run->dev, path, stroke, matrix, color->colorspace, color->value, alpha,
@@ -124,7 +127,11 @@ static void drawShapes(fz_context *ctx, ofd_run_context *run, const fz_text *tex
             fz_fill_path(ctx, run->dev, path, 0, matrix, color->colorspace, color->value, alpha,
                 fz_default_color_params);
     }
-    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_always(ctx)
+    {
+        fz_drop_path(ctx, path);
+        fz_drop_text(ctx, text);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -163,15 +170,17 @@ static void strokeText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_r
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-static fz_stroke_state *newStroke(
-    fz_context *ctx, const ofd_gstate *state, const ofd_graphic_unit *unit, ofd_xml *element)
+static fz_stroke_state *newStroke(fz_context *ctx, const ofd_document *doc, const ofd_gstate *state,
+    const ofd_graphic_unit *unit, ofd_xml *element)
 {
     float width = unit->param.line_width;
     // Programs that scale a text of size 1 up give the width of the scaled text.
     const char *size = fz_xml_att(element, "Size");
     if (!fz_xml_att(element, "LineWidth") && size && fz_atof(size) == 1)
         width /= 10;
-    return ofd_new_stroke_state(ctx, &unit->param, ofd_visible_width(width, state->matrix, 0.3333f), nullptr);
+    if (!(doc->run_flags & RUN_MILLIMETRES))
+        width = ofd_visible_width(width, state->matrix, 0.3333f);
+    return ofd_new_stroke_state(ctx, &unit->param, width, nullptr);
 }
 
 static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
@@ -206,7 +215,7 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     {
         text = newText(ctx, layout, plain);
         if (outline > 0)
-            stroke = newStroke(ctx, state, &unit, element);
+            stroke = newStroke(ctx, doc, state, &unit, element);
         // Boxes are often made for the font's size alone, which some letters exceed; those of a stand-in may
         // be larger, too.
         const float reach = layout->style.size * 0.25f;
@@ -226,9 +235,9 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
                 writeUnseen(ctx, doc, run, layout);
             if ((plainFill && foreign)
                 || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
-                drawShapes(ctx, run, text, nullptr, &unit.param.fill, fill);
+                drawShapes(ctx, run, layout, nullptr, &unit.param.fill, fill);
             if (outline > 0 && plain && unit.param.stroke.kind == COLOR_PLAIN)
-                drawShapes(ctx, run, text, stroke, &unit.param.stroke, outline);
+                drawShapes(ctx, run, layout, stroke, &unit.param.stroke, outline);
             else if (outline > 0)
                 strokeText(ctx, doc, page, run, text, stroke, &unit.param.stroke, outline, area);
         }

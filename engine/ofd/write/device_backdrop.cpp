@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 static const float dpiOfBlending = 300, mostPixels = 16e6f;
 
@@ -58,8 +57,9 @@ void ofd_write_picture(fz_context *ctx, ofd_page_device *device, fz_rect area, f
 
 // ---- blending ----
 
-// Blended colours are what they are only on what lies below. It is drawn here along with the page; the
-// picture then holds what the group changed, no more opaque than it must be: text below a marker stays text.
+// Blended colours are what they are only on what lies below. It is drawn here along with the page, which is
+// transparent where nothing was drawn, so that nothing blends with the paper. The picture then holds what the
+// group changed, no more opaque than it must be: text below a marker stays text.
 struct ofd_backdrop {
     fz_pixmap *pixels;
     float scale;
@@ -90,7 +90,6 @@ ofd_backdrop *ofd_new_backdrop(fz_context *ctx, float width, float height)
     fz_try(ctx)
     {
         backdrop->pixels = newPixels(ctx, &page, dpiOfBlending, &backdrop->scale);
-        fz_clear_pixmap_with_value(ctx, backdrop->pixels, 255);
         listen(ctx, backdrop);
     }
     fz_catch(ctx)
@@ -127,11 +126,19 @@ static void drawOn(fz_context *ctx, ofd_page_device *device, fz_display_list *li
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-static void copyPixels(fz_pixmap *to, const fz_pixmap *from)
+static void copyOntoPaper(fz_pixmap *to, const fz_pixmap *from)
 {
     const ptrdiff_t place = (to->y - from->y) * from->stride + (to->x - from->x) * from->n;
-    for (int y = 0; y < to->h; ++y)
-        memcpy(to->samples + y * to->stride, from->samples + place + y * from->stride, size_t(to->w) * to->n);
+    for (int y = 0; y < to->h; ++y) {
+        unsigned char *out = to->samples + y * to->stride;
+        const unsigned char *in = from->samples + place + y * from->stride;
+        for (int x = 0; x < to->w; ++x, out += 4, in += 4) {
+            const int paper = 255 - in[3];
+            for (int i = 0; i < 3; ++i)
+                out[i] = (unsigned char)std::min(255, in[i] + paper);
+            out[3] = 255;
+        }
+    }
 }
 
 // Turns the pixels after the change into the least that makes them out of those before.
@@ -175,9 +182,9 @@ void ofd_write_blended(fz_context *ctx, ofd_page_device *device, fz_display_list
             fz_irect_from_rect(fz_transform_rect(area, fz_scale(scale, scale))));
         before = fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), box, nullptr, 1);
         after = fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), box, nullptr, 1);
-        copyPixels(before, backdrop->pixels);
+        copyOntoPaper(before, backdrop->pixels);
         drawOn(ctx, device, list, true);
-        copyPixels(after, backdrop->pixels);
+        copyOntoPaper(after, backdrop->pixels);
         keepChange(after, before);
         putPicture(ctx, device, after,
             fz_transform_rect(fz_rect_from_irect(box), fz_scale(1 / scale, 1 / scale)), 1);

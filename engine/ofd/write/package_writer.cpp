@@ -291,12 +291,15 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
 fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot)
 {
     const char *type = "Stamp", *subtype = "Stamp";
-    ofd_annot_type_of_kind(annot.kind, &type, &subtype);
+    if (!ofd_annot_type_of_kind(annot.kind, &type, &subtype) && annot.kind == KWPW_ANNOT_OTHER_WATERMARK) {
+        type = "Watermark";
+        subtype = "None";
+    }
     fz_buffer *out = writer->annots;
     writer->annot_start = out->len;
     char date[32];
     snprintf(
-        date, sizeof date, "%s", ofd_format_date(annot.changed > 0 ? annot.changed : time(nullptr)).c_str());
+        date, sizeof date, "%s", ofd_format_time(annot.changed > 0 ? annot.changed : time(nullptr)).c_str());
     fz_append_printf(ctx, out, "<ofd:Annot ID=\"%d\" Type=\"%s\" Subtype=\"%s\" Creator=\"",
         ofd_new_id(writer->resources), type, subtype);
     ofd_put_escaped(ctx, out, annot.creator && *annot.creator ? annot.creator : "Admin");
