@@ -25,7 +25,6 @@ const size_t flushedAtOnce = 8 << 20;
 
 struct new_file {
     int file = -1;
-    int replaced = -1;  // held, or renaming would take until the system has cleared it away
     size_t waiting = 0; // bytes that the system was not yet told to write
     bool named = false; // else it vanishes with this process
     char target[PATH_MAX];
@@ -146,8 +145,13 @@ void replaceTarget(fz_context *ctx, new_file *file)
         if (!file->named && errno != EEXIST)
             raiseSystemError(ctx, "cannot write", file->target);
     }
-    file->replaced = open(file->target, O_PATH | O_CLOEXEC);
-    if (rename(file->temporary, file->target) != 0)
+    const int old = open(file->target, O_PATH | O_CLOEXEC); // else renaming takes as long as clearing it away
+    const bool renamed = rename(file->temporary, file->target) == 0;
+    const int reason = errno;
+    if (old >= 0)
+        kw_close_unnamed(old);
+    errno = reason;
+    if (!renamed)
         raiseSystemError(ctx, "cannot write", file->target);
     file->named = false;
     // The new name must be on the disk, too. That it cannot be flushed is no reason to report a failure now.
@@ -180,8 +184,6 @@ void discard(new_file *file)
         close(file->file);
     if (file->named)
         unlink(file->temporary);
-    if (file->replaced >= 0)
-        kw_close_unawaited(file->replaced);
 }
 
 void writeContent(fz_context *ctx, new_file *file, kw_write_fn *write, void *user)
@@ -210,7 +212,7 @@ void writeBuffer(fz_context *ctx, fz_output *out, void *user)
 void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void *user)
 {
     new_file *file = fz_malloc_struct(ctx, new_file);
-    file->file = file->replaced = -1;
+    file->file = -1;
     fz_try(ctx)
     {
         create(ctx, file, path);
@@ -250,7 +252,6 @@ void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content)
 fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user)
 {
     new_file *file = fz_malloc_struct(ctx, new_file);
-    file->replaced = -1;
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)

@@ -125,8 +125,8 @@ void startWatching(steady_file *file)
     while (file->watched && sem_wait(&file->ready) != 0) { }
 }
 
-// Waits for close() on a thread, one at a time, which nobody but the next one and the end of this library
-// needs.
+// The system clears away a file whose last name is gone while we wait for close(): as long as copying it
+// takes. So a thread waits, one at a time, which nobody but the next one and the end of this library needs.
 class Closer {
 public:
     ~Closer() { finish(); }
@@ -161,7 +161,7 @@ void closeFile(steady_file *file)
     if (file->copy >= 0)
         close(file->copy);
     if (file->file >= 0)
-        kw_close_unawaited(file->file);
+        kw_close_unnamed(file->file);
     delete file;
 }
 
@@ -234,6 +234,16 @@ steady_file *fileOf(const fz_stream *stream)
 
 } // namespace
 
+void kw_close_unnamed(int file)
+{
+    static Closer closer;
+    struct stat now;
+    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
+        closer.close(file);
+    else
+        close(file);
+}
+
 fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
 {
     const auto file = new (std::nothrow) steady_file;
@@ -272,14 +282,4 @@ bool kw_is_steady(const fz_stream *stream)
 {
     const steady_file *file = fileOf(stream);
     return !file || file->held || file->copy >= 0 || isUnchanged(file);
-}
-
-void kw_close_unawaited(int file)
-{
-    static Closer closer;
-    struct stat now;
-    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
-        closer.close(file);
-    else
-        close(file);
 }

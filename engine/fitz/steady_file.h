@@ -20,8 +20,7 @@ int kw_steady_descriptor(const fz_stream *stream);
 // False when another program wrote before the copy was complete: old and new bytes may stand side by side.
 bool kw_is_steady(const fz_stream *stream);
 
-// Closes a file that may have lost its last name. The system clears it away then, which takes as long as
-// copying it: for a large one nobody waits.
-void kw_close_unawaited(int file);
+// Closes a descriptor. When that is the end of a large file, nobody waits until it is cleared away.
+void kw_close_unnamed(int file);
 
 #endif
