@@ -1,5 +1,7 @@
 #include "ui/pages/KWPageEditFeature.h"
 
+#include <utility>
+
 #include <QLayout>
 
 #include "document/IKWDocument.h"
@@ -101,6 +103,9 @@ void KWPageEditFeature::showTab(int index)
         return;
     view()->setVisible(!edits);
     scene()->setVisible(edits);
+    const int page = view()->currentPage();
+    if (edits && std::exchange(m_readPage, page) != page) // else he goes on where he was in the grid
+        m_scene->scrollTo(page);
     for (const char *id : { "zoom", "actual", "width", "height", "wh" }) // of pages that are not seen
         frame()->updateControlProp(QLatin1String("ribb_btn_page_") + QLatin1String(id),
             QStringLiteral("enabled_grid"), !edits, QStringLiteral("enabled"));

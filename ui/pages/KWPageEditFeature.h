@@ -29,6 +29,7 @@ private:
     void followRibbon();
 
     QPointer<PageEditScene> m_scene;
+    int m_readPage = 1; // when the grid was last shown
 };
 
 #endif

@@ -36,6 +36,7 @@ public:
     int dragMode() const { return m_dragMode; }
     QList<int> selectedPages() const { return m_selected; } // in the order of choosing
     void selectPages(const QList<int> &pages);
+    void scrollTo(int page);
     const PageGrid &grid() const { return m_grid; }
 
     // What the user does with pages; each asks what it needs to know. An empty list stands for the selected
@@ -78,7 +79,6 @@ private:
 
     void select(int page, Qt::KeyboardModifiers keys);
     int pageByKey(int key) const; // 0: the key chooses none
-    void scrollTo(int page);
     void findDropTarget(QPoint place);
     void drop();
     void endDrag();
