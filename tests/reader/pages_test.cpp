@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QRadioButton>
 
@@ -153,7 +154,38 @@ TEST_F(PagesOfAWindow, croppingLooksAtEveryPageFirst)
     EXPECT_EQ(document->pageSize(4), QSize(794, 1123));
     EXPECT_TRUE(crop("1", "", 10));
     EXPECT_NEAR(document->pageSize(1).width(), document->mmConvertToPx(200), 1);
+
+    const QSize cropped = document->pageSize(1), other = document->pageSize(2);
+    ClipPageDlg again(frame);
+    EXPECT_EQ(find<QDoubleSpinBox>(&again, "leftMargin")->value(), 10);
+    again.accept();
+    EXPECT_EQ(document->pageSize(1), cropped) << "what was cut off stays away unless somebody wants it";
+    EXPECT_EQ(document->pageSize(2), other);
+    EXPECT_TRUE(crop("1", "", 0));
+    EXPECT_EQ(document->pageSize(1), QSize(794, 1123));
     document->changeDocStatus(false);
+}
+
+TEST_F(PagesOfAWindow, pagesOfAnOpenDocumentComeAsItsUserKnowsThem)
+{
+    IKWFixedChildFrame *source = openPages(3, "b.ofd");
+    ASSERT_TRUE(source->getDoc()->deletePage(1));
+    IKWFixedChildFrame *frame = openPages(1);
+    const QString path = folder.filePath("b.ofd");
+    for (const char *answer : { "CancelBtn", "YesBtn" }) {
+        const bool goesOn = !qstrcmp(answer, "YesBtn");
+        onNext<QFileDialog>([=](QFileDialog *dialog) {
+            answerNext(answer);
+            if (goesOn)
+                onNext<KWAppendFileDlg>([](KWAppendFileDlg *pages) { pages->accept(); });
+            dialog->selectFile(path);
+            static_cast<QDialog *>(dialog)->accept();
+        });
+        grid(frame)->appendFile();
+        EXPECT_EQ(order(frame->getDoc()), goesOn ? "1 2 3" : "1");
+    }
+    EXPECT_EQ(said.count("b.ofd"), 2);
+    frame->getDoc()->changeDocStatus(false);
 }
 
 TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)

@@ -153,6 +153,16 @@ TEST_F(Jobs, splitCutsAsTheRowSays)
     EXPECT_EQ(content("a-2_1.ofd"), "6");
     EXPECT_EQ(content("a-2_2.ofd"), "7");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 6);
+
+    run(&dialog);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 6) << "all that can be cut is";
+    for (QLineEdit *edit : first->findChildren<QLineEdit *>()) {
+        if (!edit->placeholderText().isEmpty())
+            QTest::keyClicks(edit, ",4");
+    }
+    run(&dialog);
+    EXPECT_EQ(content("a-3_1.ofd"), "5 1 2 4") << "he wants other pages now";
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 7);
 }
 
 TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
@@ -177,6 +187,10 @@ TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
     EXPECT_EQ(dialog.files(), QStringList({ y, x }));
     run(&dialog);
     EXPECT_EQ(content("合并OFD_1.ofd"), "3 4 5 1 2");
+    dialog.findChild<QPushButton *>("movedown")->click();
+    EXPECT_EQ(state(&dialog, x), "") << "nobody has made this one yet";
+    run(&dialog);
+    EXPECT_EQ(content("合并OFD_2.ofd"), "1 2 3 4 5");
 }
 
 TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)

@@ -29,7 +29,6 @@ public:
 
 public slots:
     int exec() override; // and opens the result that the user clicked
-    bool offerToSave();
     void start();
 
 protected:
@@ -47,6 +46,7 @@ protected:
 
     void addOpenDocument(int kind);                 // -1: any; one that has a file here
     bool isPending(int row) const;                  // waits, or is to be tried again
+    void forgetResult(int row);                     // the user wants another one
     QString folderFor(const QString &source) const; // of the result
     static IKWDocManager *documents();
 

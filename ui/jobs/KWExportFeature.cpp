@@ -117,6 +117,8 @@ bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
             return false;
         text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
     }
+    if (text.isEmpty())
+        m_failure = QStringLiteral("所选页面中没有文字");
     return !text.isEmpty() && replaceFile(path, text.toUtf8());
 }
 

@@ -55,6 +55,8 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     newTool("moveup", QStringLiteral("上移"), -1);
     newTool("movedown", QStringLiteral("下移"), 1);
     m_name->setObjectName(QStringLiteral("filename"));
+    connect(m_name, &QLineEdit::textEdited, this, &KWMergeDlg::forgetResults);
+    connect(table()->model(), &QAbstractItemModel::rowsRemoved, this, &KWMergeDlg::forgetResults);
     startButton()->setText(targetPath.isEmpty() ? QStringLiteral("合并") : QStringLiteral("创建"));
     if (!targetPath.isEmpty()) {
         outputRow()->hide();
@@ -80,16 +82,19 @@ void KWMergeDlg::moveRow(int by)
     table()->setItem(from, 0, other);
     table()->setItem(to, 0, moved);
     table()->selectRow(to);
+    forgetResults();
+}
+
+// Other files, in another order or under another name, are another document.
+void KWMergeDlg::forgetResults()
+{
+    for (int row = 0; row < table()->rowCount(); ++row)
+        forgetResult(row);
 }
 
 QVector<KWBatchThread::Task> KWMergeDlg::tasks()
 {
     const QStringList sources = files();
-    bool pending = false;
-    for (int row = 0; row < sources.size(); ++row)
-        pending = pending || isPending(row);
-    if (!pending)
-        return {};
     // A name is one: it chooses no folder.
     const QString name = m_name->text().trimmed().replace(QLatin1Char('/'), QLatin1Char('_'));
     if (name.isEmpty()) {
