@@ -207,6 +207,17 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
     EXPECT_NEAR(third.width(), 1191, 1);
     EXPECT_GT(qBlue(third.pixel(5, 5)), 200) << "the colour of page 3";
 
+    ASSERT_TRUE(QFile::remove(folder.filePath("000001.jpg")));
+    answerNext("NoBtn");
+    {
+        Export dialog(frame);
+        find<QComboBox>(&dialog, "typeCombo")->setCurrentText("JPG");
+        find<QLineEdit>(&dialog, "savePath")->setText(folder.path());
+        dialog.accept();
+    }
+    EXPECT_EQ(said, "文件夹中已有导出的图片，是否覆盖？");
+    EXPECT_FALSE(QFile::exists(folder.filePath("000001.jpg")));
+
     EXPECT_EQ(run("OFD", "3,1"), 1);
     IKWDocument *made = kwGlobal()->docManager()->open(folder.filePath("a_1.ofd"), nullptr);
     ASSERT_TRUE(made) << "beside the open document";
