@@ -87,6 +87,19 @@ TEST_F(PagesOfAWindow, theirTabTurnsTheWindowIntoAGrid)
     frame->getDoc()->changeDocStatus(false);
 }
 
+TEST_F(PagesOfAWindow, theGridShowsWhatThePagesShow)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    PageEditScene *pages = grid(frame);
+    const auto corner = [=] {
+        return pages->viewport()->grab().toImage().pixelColor(
+            pages->grid().cell(1).topLeft() + QPoint(10, 10));
+    };
+    EXPECT_TRUE(QTest::qWaitFor([=] { return corner() == Qt::red; }));
+    frame->invoke("EnablePages", { "1", 0, "" });
+    EXPECT_TRUE(QTest::qWaitFor([=] { return corner() == Qt::white; })) << "its host has hidden it";
+}
+
 TEST_F(PagesOfAWindow, dialogsTellThePlaceThatWasChosen)
 {
     openPages(10);

@@ -51,6 +51,7 @@ PageEditScene *KWPageEditFeature::scene()
         m_scene->hide();
         frame()->centralWidget()->layout()->addWidget(m_scene);
         m_scene->setDocument(document());
+        connect(view(), &IKWDocViewScene::pagesReloaded, m_scene, &PageEditScene::contentChanged);
     }
     return m_scene;
 }

@@ -30,6 +30,7 @@ public:
 
     void setDocument(IKWDocument *document); // null lets go of it
     void refreshOnShow();
+    void contentChanged(); // pages look different or are others
 
     void zoomBy(int steps);
     void setDragMode(int mode);
@@ -66,7 +67,6 @@ private:
         int version = -1; // of the document when it was drawn; an older one shows until the new one is there
     };
 
-    void contentChanged();                                   // pages look different or are others
     void renumber(const std::function<int(int)> &newNumber); // 0: the page is gone
     void updateLayout();
     void loadThumbnails();

@@ -133,6 +133,7 @@ signals:
     void annotFinished();
     void objectFinished();
     void currentPageChanged(int page);
+    void pagesReloaded();             // they look different, for whatever reason
     void zoomModeChanged();           // also after zoomToRect
     void fullScreenRead();            // F11: the window calls switchFullScreenRead
     void contextMenu();               // right click beside everything
