@@ -205,6 +205,8 @@ TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
     dialog.addFiles(sources);
     dialog.show();
     dialog.start();
+    auto *kind = dialog.findChild<QComboBox *>("convertTypeCombo");
+    EXPECT_FALSE(kind->isEnabled()) << "the rows speak of what is being made";
     for (const int answer : { KWMessageBox::No, KWMessageBox::Yes }) {
         QTimer::singleShot(0, &dialog, [=] {
             auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
@@ -215,6 +217,7 @@ TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
         EXPECT_TRUE(answer == KWMessageBox::Yes || dialog.isVisible());
     }
     EXPECT_TRUE(QTest::qWaitFor([&] { return !dialog.isVisible(); }, 60000));
+    EXPECT_TRUE(kind->isEnabled());
     const QStringList made = QDir(folder.path()).entryList({ "*.pdf" });
     EXPECT_LT(made.size(), sources.size());
     for (const QString &name : made)

@@ -240,7 +240,17 @@ void KWBatchDlg::start()
     m_stop->setEnabled(true);
     m_stop->show();
     m_timer.start(200);
+    setLocked(true);
     m_thread->begin(found, QStringLiteral("%1中...").arg(m_verb));
+}
+
+void KWBatchDlg::lockWhileWorking(QWidget *choice) { m_choices.append(choice); }
+
+void KWBatchDlg::setLocked(bool locked)
+{
+    for (const QPointer<QWidget> &choice : qAsConst(m_choices))
+        if (choice)
+            choice->setDisabled(locked);
 }
 
 void KWBatchDlg::taken(const QString &source, const BatchResult &result)
@@ -300,6 +310,7 @@ void KWBatchDlg::onFinished()
 {
     m_timer.stop();
     m_stop->hide();
+    setLocked(false);
     showProgress();
     closeIfAsked();
 }

@@ -77,6 +77,7 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
     row->addStretch();
     column()->insertLayout(0, row);
     column()->insertWidget(1, m_hint);
+    lockWhileWorking(m_kind);
     connect(m_kind, QOverload<int>::of(&QComboBox::currentIndexChanged), this, &KWConvertDlg::keepSources);
     addOpenDocument(sourceKind);
     m_hint->setVisible(!isPictureKind(sourceKind));

@@ -54,6 +54,9 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     };
     newTool("moveup", QStringLiteral("上移"), -1);
     newTool("movedown", QStringLiteral("下移"), 1);
+    for (int tool = 0; tool < tools()->count(); ++tool)
+        lockWhileWorking(tools()->itemAt(tool)->widget());
+    lockWhileWorking(m_name);
     m_name->setObjectName(QStringLiteral("filename"));
     connect(m_name, &QLineEdit::textEdited, this, &KWMergeDlg::forgetResults);
     connect(table()->model(), &QAbstractItemModel::rowsRemoved, this, &KWMergeDlg::forgetResults);

@@ -202,12 +202,15 @@ void KWSplitDlg::rowAdded(int row)
     table()->setCellWidget(row, FileColumn, settings);
     table()->setCellWidget(row, SpanColumn, span);
 
+    lockWhileWorking(settings);
+    lockWhileWorking(span);
     const auto forget = [this, path] { forgetResult(rowOf(path)); };
     for (QLineEdit *edit : settings->findChildren<QLineEdit *>() + span->findChildren<QLineEdit *>())
         connect(edit, &QLineEdit::textEdited, this, forget);
     connect(
         settings->findChild<QComboBox *>(), QOverload<int>::of(&QComboBox::currentIndexChanged), this, [=] {
-            span->setDisabled(settings->isRange()); // which names its pages itself
+            for (QLineEdit *end : span->findChildren<QLineEdit *>())
+                end->setDisabled(settings->isRange()); // which names its pages itself
             forget();
         });
 }
