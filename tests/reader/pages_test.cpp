@@ -7,6 +7,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QRadioButton>
+#include <QScrollBar>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
@@ -98,6 +99,20 @@ TEST_F(PagesOfAWindow, theGridShowsWhatThePagesShow)
     EXPECT_TRUE(QTest::qWaitFor([=] { return corner() == Qt::red; }));
     frame->invoke("EnablePages", { "1", 0, "" });
     EXPECT_TRUE(QTest::qWaitFor([=] { return corner() == Qt::white; })) << "its host has hidden it";
+}
+
+TEST_F(PagesOfAWindow, theGridGoesWhereThePagesGo)
+{
+    IKWFixedChildFrame *frame = openPages(30);
+    frame->invoke("jumpToPage", { 20 });
+    PageEditScene *pages = grid(frame);
+    const auto shows = [=](int page) {
+        const QRect seen(QPoint(0, pages->verticalScrollBar()->value()), pages->viewport()->size());
+        return seen.contains(pages->grid().cell(page).center());
+    };
+    EXPECT_TRUE(shows(20)) << "where the user was reading";
+    frame->invoke("jumpToPage", { 5 }); // as the panels do
+    EXPECT_TRUE(shows(5));
 }
 
 TEST_F(PagesOfAWindow, dialogsTellThePlaceThatWasChosen)

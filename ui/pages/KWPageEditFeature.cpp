@@ -51,6 +51,10 @@ PageEditScene *KWPageEditFeature::scene()
         m_scene->hide();
         frame()->centralWidget()->layout()->addWidget(m_scene);
         m_scene->setDocument(document());
+        connect(view(), &IKWDocViewScene::pageAskedFor, m_scene, [this](int page) { // in a panel, say
+            if (m_scene->isVisible())
+                m_scene->scrollTo(page);
+        });
         connect(view(), &IKWDocViewScene::pagesReloaded, m_scene, &PageEditScene::contentChanged);
     }
     return m_scene;
