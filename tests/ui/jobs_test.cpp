@@ -91,6 +91,12 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     run(&dialog);
     EXPECT_EQ(content("out/broken.pdf"), "3");
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Files).size(), 4);
+
+    const QString last = write("last.ofd", ofdOf({ "4" }));
+    dialog.findChild<QLabel *>("outDirLabel")->setToolTip(path("gone"));
+    dialog.addFiles({ last });
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, last), "转换失败：目录不可写");
 }
 
 TEST_F(Jobs, everyDirectionWorks)
@@ -169,6 +175,7 @@ TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
 {
     const QString x = write("x.ofd", ofdOf({ "1", "2" })), y = write("y.pdf", pdfOf({ "3", "4", "5" }));
     KWMergeDlg dialog(nullptr, OfdDocument, QString());
+    dialog.findChild<QLineEdit *>("filename")->setText("合并OFD.ofd");
     dialog.addFiles({ x, y });
     run(&dialog);
     EXPECT_EQ(content("合并OFD.ofd"), "1 2 3 4 5");

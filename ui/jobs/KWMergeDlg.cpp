@@ -1,6 +1,6 @@
 #include "ui/jobs/KWMergeDlg.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -15,7 +15,6 @@
 static BatchResult merge(
     KWBatchThread *thread, IKWDocManager *documents, const QStringList &sources, const QString &target)
 {
-    const BatchResult failed = { BatchState::Failed, QStringLiteral("合并失败"), {}, {} };
     int pages = 0;
     QStringList unreadable;
     for (const QString &source : sources) {
@@ -36,7 +35,7 @@ static BatchResult merge(
         && documents->filePageCount(target) == pages)
         return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
     QFile::remove(target);
-    return failed;
+    return failedIn(QFileInfo(target).path(), QStringLiteral("合并失败"));
 }
 
 KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
@@ -99,7 +98,9 @@ QVector<KWBatchThread::Task> KWMergeDlg::tasks()
 {
     const QStringList sources = files();
     // A name is one: it chooses no folder.
-    const QString name = m_name->text().trimmed().replace(QLatin1Char('/'), QLatin1Char('_'));
+    QString name = m_name->text().trimmed().replace(QLatin1Char('/'), QLatin1Char('_'));
+    if (name.endsWith(QLatin1String(".ofd"), Qt::CaseInsensitive)) // which stands behind the field
+        name.chop(4);
     if (name.isEmpty()) {
         showStatusTip(QStringLiteral("请输入输出名称"), this);
         return {};
