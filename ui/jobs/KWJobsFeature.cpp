@@ -105,7 +105,9 @@ bool KWJobsFeature::createFromFile()
     if (!alive)
         return false;
     if (code != 0) {
-        frame()->tell(QStringLiteral("错误"), QStringLiteral("创建文件失败!\n") + source);
+        frame()->tell(QStringLiteral("错误"),
+            QStringLiteral("创建文件失败!\n") + source
+                + (code == 2 ? QStringLiteral("\n文档已加密") : QString()));
         return false;
     }
     if (!openUntitled(target))
