@@ -142,6 +142,8 @@ enum KWPrintFlag : quint32 {
     PrintUnrotated = 0x20,
     PrintKeepsDpi = 0x40,
     PrintNotCentred = 0x400,
+    PrintHiddenBlank = 0x1000, // also what masks cover on the screen alone: for pictures that leave the
+                               // document
 };
 
 struct KWPrintPageParams {

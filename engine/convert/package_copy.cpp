@@ -4,11 +4,15 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -31,6 +35,21 @@ int keepPages(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
     return kw_keep_pages(pages, int(doc->pages.size()), KWPW_FAILED, remove, move);
 }
 
+// The small picture of the first page.
+void removeCover(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_docinfo docinfo(ctx, doc);
+    ofd_xml *cover = fz_xml_find_down(docinfo.info, "Cover");
+    const char *file = kw_xml_get_text(cover);
+    const std::string part = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
+    if (!cover)
+        return;
+    kw_xml_remove(ctx, cover);
+    docinfo.changed();
+    if (!part.empty())
+        ofd_delete_entry(ctx, doc, part.c_str());
+}
+
 int save(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_renew_mod_date(ctx, doc);
@@ -51,6 +70,8 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     fz_catch(ctx) fz_rethrow(ctx);
     int code = set_active_doc(ctx, copy, body) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);
+    if (!code && std::find(pages.begin(), pages.end(), 1) == pages.end())
+        removeCover(ctx, copy);
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;

@@ -27,6 +27,7 @@ void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry,
 // before a record is passed over.
 void readDirectory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base)
 {
+    index->names.reserve(length / (CENTRAL_SIZE + 32)); // about as many as there are
     while (length >= CENTRAL_SIZE) {
         if (kw_le32(at) != CENTRAL_RECORD) {
             at += 4;

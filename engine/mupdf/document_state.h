@@ -15,8 +15,27 @@ inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
 
 // That something was taken out of it: the old bytes must not stand before the new ones, so it cannot be saved
 // by appending.
-inline void kw_pdf_set_redacted(pdf_document *pdf) { pdf->redacted = 1; }
+inline void kw_pdf_set_redacted(pdf_document *pdf, bool redacted = true) { pdf->redacted = redacted; }
 inline bool kw_pdf_is_redacted(const pdf_document *pdf) { return pdf->redacted; }
+
+// Its file has objects up to this number, which the first one added gets.
+inline int kw_pdf_stored_length(const pdf_document *pdf)
+{
+    int length = 0;
+    for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
+        length = pdf->xref_sections[i].num_objects > length ? pdf->xref_sections[i].num_objects : length;
+    return length;
+}
+
+// A changed object as the file has it, or null. Nothing is read for it.
+inline pdf_obj *kw_pdf_stored_object(fz_context *ctx, pdf_document *pdf, int number)
+{
+    const int base = pdf->xref_base;
+    pdf->xref_base = pdf->num_incremental_sections;
+    const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+    pdf->xref_base = base;
+    return entry ? entry->obj : nullptr;
+}
 
 inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected
 

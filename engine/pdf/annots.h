@@ -19,6 +19,9 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot);
 // annotation.
 void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks);
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot); // out of the document only
+// After an annotation was taken off the page: whoever still names it must not keep what it said. Answers to a
+// comment go on without it.
+void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone);
 
 // Draws those that are not hidden for the time being.
 void kw_pdf_run_shown_annots(

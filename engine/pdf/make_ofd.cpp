@@ -256,20 +256,33 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device 
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void runAnnot(fz_context *ctx, const Making &making, ofd_annot *annot, fz_matrix ctm)
+{
+    const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
+    writeAnnot(ctx, making,
+        { ofd_annot_get_kind(annot), box, fz_xml_att(annot->element, "Creator"),
+            kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
+            annot->print, false, ofd_annot_get_parameter(annot, "sealID"),
+            ofd_annot_get_parameter(annot, "name") },
+        [&](fz_device *to) { ofd_run_page(ctx, annot->page, to, ctm, nullptr, "View", 0, annot); });
+}
+
 void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix ctm)
 {
-    for (ofd_annot *annot : page->annots) {
-        const int kind = ofd_annot_get_kind(annot);
-        if ((!annot->visible && kind != KWPW_ANNOT_PAPER_MASK) || annot->hidden)
-            continue;
-        const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
-        writeAnnot(ctx, making,
-            { kind, box, fz_xml_att(annot->element, "Creator"),
-                kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
-                annot->print, false, ofd_annot_get_parameter(annot, "sealID"),
-                ofd_annot_get_parameter(annot, "name") },
-            [&](fz_device *to) { ofd_run_page(ctx, page, to, ctm, nullptr, "View", 0, annot); });
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, &page->super);
+    const auto goes = [masks](const ofd_annot *annot) {
+        return !annot->hidden
+            && (ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK
+                || (annot->visible && kw_is_beside_masks(*masks, kw_pdf_annot_area(annot))));
+    };
+    fz_try(ctx)
+    {
+        for (ofd_annot *annot : page->annots)
+            if (goes(annot))
+                runAnnot(ctx, making, annot, ctm);
     }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // Those of a PDF page: they hide nothing until the new one is printed.
@@ -313,17 +326,17 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
     for (const bool backdrop : { false, true }) {
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
         pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
-        const bool package = page->run_page_contents == ofd_run_page_contents, whole = !package && masked;
+        const bool package = page->run_page_contents == ofd_run_page_contents;
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
-        if (whole)
+        if (masked)
             kw_run_page_out(ctx, page, device, ctm, fields, false);
         else
             fz_run_page_contents(ctx, page, device, ctm, cookie);
         if (!fields)
             drawFrames(ctx, pdf, device, ctm);
-        else if (!whole)
+        else if (!masked)
             fz_run_page_widgets(ctx, page, device, ctm, cookie);
-        if (package) // its masks come along
+        if (package)
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
         else if (pdf)
             runAnnots(ctx, making, pdf, device, ctm);
@@ -360,7 +373,7 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
     fz_var(first);
     fz_try(ctx)
     {
-        first = kw_link_actions(ctx, making.source, page);
+        first = kw_links_beside_masks(ctx, making.source, page);
         for (ofd_action *action = first; action; action = action->next) {
             if (action->kind == KWPW_ACTION_GOTO)
                 action->dest.page_id = making.idOf(action->dest.page_id);

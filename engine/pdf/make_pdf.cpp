@@ -318,7 +318,7 @@ ofd_action *readLinks(fz_context *ctx, fz_document *source, fz_page *page)
 {
     ofd_action *links = nullptr;
     fz_var(links);
-    fz_try(ctx) links = kw_link_actions(ctx, source, page);
+    fz_try(ctx) links = kw_links_beside_masks(ctx, source, page);
     fz_catch(ctx)
     {
         if (fz_caught(ctx) == FZ_ERROR_MEMORY)

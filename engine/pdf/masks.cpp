@@ -8,6 +8,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/links.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/mupdf/time_limit.h"
 
@@ -25,16 +26,20 @@ const ofd_page *packagePage(const fz_page *page)
                                                             : nullptr;
 }
 
+bool isMask(fz_context *ctx, pdf_annot *annot)
+{
+    const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
+    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
+}
+
 // Runs `use(annot)` on each mask of a PDF page.
 template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use &use)
 {
     pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
     for (pdf_annot *annot = pdf ? pdf_first_annot(ctx, pdf) : nullptr; annot;
-         annot = pdf_next_annot(ctx, annot)) {
-        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
-        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
+         annot = pdf_next_annot(ctx, annot))
+        if (isMask(ctx, annot))
             use(annot);
-    }
 }
 
 // Else it is one for paper, or hidden.
@@ -191,6 +196,18 @@ bool kw_is_masked(fz_context *ctx, fz_page *page)
     return any;
 }
 
+bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages)
+{
+    bool any = false;
+    for (size_t i = 0; i < pages.size() && !any; ++i) {
+        fz_page *page = fz_load_page(ctx, doc, pages[i] - 1);
+        fz_try(ctx) any = kw_is_masked(ctx, page);
+        fz_always(ctx) fz_drop_page(ctx, page);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return any;
+}
+
 bool kw_has_masks(fz_context *ctx, fz_page *page)
 {
     bool any = false;
@@ -203,6 +220,11 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
+}
+
+bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot)
+{
+    return isMask(ctx, annot) && isSeen(ctx, annot);
 }
 
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
@@ -261,6 +283,30 @@ void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz
     }
     fz_always(ctx) delete masks;
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    ofd_action *first = nullptr;
+    fz_var(first);
+    fz_try(ctx)
+    {
+        first = kw_link_actions(ctx, doc, page);
+        for (ofd_action **place = &first; *place;) {
+            ofd_action *link = *place;
+            if (kw_is_beside_masks(*masks, link->area)) {
+                place = &link->next;
+                continue;
+            }
+            *place = link->next;
+            link->next = nullptr;
+            ofd_drop_actions(ctx, link);
+        }
+    }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return first;
 }
 
 void kw_run_page_out(

@@ -4,15 +4,18 @@
 #define ENGINE_PDF_MASKS_H
 
 #include "engine/fitz/mupdf.h"
+#include "engine/records/action.h"
 
 #include <vector>
 
 // The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone, for
 // PDF pages. The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
-bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
+bool kw_is_masked(fz_context *ctx, fz_page *page);                                    // on the screen
+bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
+bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot); // one that kw_new_masks tells of
 
 // Form fields stand over the annotations of their page, but not over a mask that was put on them: those are
 // drawn `below` the annotations, all others above. So are seals, which nobody hides. `paper`: masks for paper
@@ -25,6 +28,8 @@ void kw_run_fields(
 // kind; all others, which a mask covers in part, are run by the second function.
 bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place);
 void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz_cookie *cookie);
+// The page's links as kw_link_actions has them, without those below a mask.
+ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
 // Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
 // a picture of what the screen shows, over the text that is not covered. `fields`, `annots`: with the form

@@ -4,6 +4,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
@@ -272,19 +273,6 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         kw_pdf_forget_layers(ctx, pdf);
 }
 
-// Takes a field out of the form, with the groups that held only it.
-void removeField(fz_context *ctx, pdf_document *pdf, pdf_obj *field, int depth = 0)
-{
-    pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
-    pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
-                          : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-    const int place = pdf_array_find(ctx, list, field);
-    if (place >= 0)
-        pdf_array_delete(ctx, list, place);
-    if (group && pdf_array_len(ctx, list) == 0 && depth < 64)
-        removeField(ctx, pdf, group, depth + 1);
-}
-
 void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
 {
     if (isSigned(ctx, field))
@@ -304,22 +292,6 @@ bool isSame(fz_context *ctx, pdf_obj *a, pdf_obj *b)
     return pdf_resolve_indirect_chain(ctx, a) == pdf_resolve_indirect_chain(ctx, b);
 }
 
-// Tags repeat in words what stands on a page. Those that other pages share stay.
-void forgetWords(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
-{
-    pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
-    for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
-        pdf_obj *tag = pdf_array_get(ctx, tags, i), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
-        bool isShared = !isSame(ctx, pdf_dict_gets(ctx, tag, "Pg"), page);
-        for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
-            if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
-                isShared |= !isSame(ctx, other, page);
-        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
-            if (!isShared && pdf_dict_get(ctx, tag, key))
-                pdf_dict_del(ctx, tag, key);
-    }
-}
-
 // What stands on a deleted page must not stay in the file because something else names it.
 void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
@@ -327,15 +299,52 @@ void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         kw_pdf_untag_annot(ctx, pdf, pdf_array_get(ctx, annots, i));
         if (isField(ctx, pdf_array_get(ctx, annots, i)))
-            removeField(ctx, pdf, pdf_array_get(ctx, annots, i));
+            kw_pdf_remove_field(ctx, pdf, pdf_array_get(ctx, annots, i));
     }
-    forgetWords(ctx, pdf, page);
+    kw_pdf_forget_copies(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
-    pdf_dict_dels(ctx, page, "Thumb");
 }
 
-void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<const pdf_obj *> *pages)
+using PageSet = std::unordered_set<const pdf_obj *>;
+
+bool leadsNowhere(fz_context *ctx, pdf_document *pdf, const PageSet &pages, pdf_obj *dest)
+{
+    pdf_obj *page = kw_pdf_dest_page(ctx, pdf, dest);
+    return page && !pages.count(pdf_resolve_indirect(ctx, page));
+}
+
+// Names of places, which say what stood there: of a tree those in its leaves, and the limits of its branches.
+// Answers whether any is left.
+bool removeDeadNames(fz_context *ctx, pdf_document *pdf, pdf_obj *node, const PageSet &pages, int depth = 0)
+{
+    pdf_obj *names = pdf_dict_get(ctx, node, PDF_NAME(Names)),
+            *kids = pdf_dict_get(ctx, node, PDF_NAME(Kids));
+    const int before = pdf_array_len(ctx, names) + pdf_array_len(ctx, kids);
+    for (int i = pdf_array_len(ctx, names) - 2; i >= 0; i -= 2)
+        if (leadsNowhere(ctx, pdf, pages, pdf_array_get(ctx, names, i + 1))) {
+            pdf_array_delete(ctx, names, i + 1);
+            pdf_array_delete(ctx, names, i);
+        }
+    for (int i = pdf_array_len(ctx, kids) - 1; i >= 0 && depth < 64; --i)
+        if (!removeDeadNames(ctx, pdf, pdf_array_get(ctx, kids, i), pages, depth + 1))
+            pdf_array_delete(ctx, kids, i);
+    const int ownNames = pdf_array_len(ctx, names), branches = pdf_array_len(ctx, kids);
+    pdf_obj *limits = pdf_dict_get(ctx, node, PDF_NAME(Limits));
+    if (!limits || ownNames + branches == 0)
+        return before == 0 || ownNames + branches > 0;
+    const auto limitOf = [&](int kid, int end) {
+        return pdf_array_get(ctx, pdf_dict_get(ctx, pdf_array_get(ctx, kids, kid), PDF_NAME(Limits)), end);
+    };
+    pdf_obj *const ends[] = { ownNames ? pdf_array_get(ctx, names, 0) : limitOf(0, 0),
+        ownNames ? pdf_array_get(ctx, names, ownNames - 2) : limitOf(branches - 1, 1) };
+    for (int end = 0; end < 2; ++end)
+        if (ends[end] && pdf_objcmp(ctx, ends[end], pdf_array_get(ctx, limits, end)))
+            pdf_array_put(ctx, limits, end, ends[end]);
+    return true;
+}
+
+void removeDeadLinks(fz_context *ctx, pdf_document *pdf, PageSet *pages)
 {
     const int count = pdf_count_pages(ctx, pdf);
     for (int i = 0; i < count; ++i)
@@ -344,13 +353,17 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<cons
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, i), PDF_NAME(Annots));
         for (int at = pdf_array_len(ctx, annots) - 1; at >= 0; --at) {
             pdf_obj *annot = pdf_array_get(ctx, annots, at);
-            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link)))
-                continue;
-            pdf_obj *page = kw_pdf_dest_page(ctx, pdf, kw_pdf_held_dest(ctx, annot));
-            if (page && !pages->count(pdf_resolve_indirect(ctx, page)))
+            if (pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link))
+                && leadsNowhere(ctx, pdf, *pages, kw_pdf_held_dest(ctx, annot)))
                 pdf_array_delete(ctx, annots, at);
         }
     }
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    removeDeadNames(ctx, pdf, pdf_dict_getp(ctx, root, "Names/Dests"), *pages);
+    pdf_obj *older = pdf_dict_get(ctx, root, PDF_NAME(Dests)); // of files from before there was a tree
+    for (int i = pdf_dict_len(ctx, older) - 1; i >= 0; --i)
+        if (leadsNowhere(ctx, pdf, *pages, pdf_dict_get_val(ctx, older, i)))
+            pdf_dict_del(ctx, older, pdf_dict_get_key(ctx, older, i));
 }
 
 void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_document *source, int from)
@@ -366,43 +379,11 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
-        kw_pdf_strike_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
+        kw_pdf_mark_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
         copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
             pdf_page_from_fz_page(ctx, shown), fields);
     }
     fz_always(ctx) fz_drop_page(ctx, shown);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// What was added from this number on and is of no use: the next saving would append it all the same.
-void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
-{
-    const int end = pdf_xref_len(ctx, pdf);
-    if (end == first)
-        return;
-    auto *used = new std::vector<bool>(size_t(std::max(0, end - first)));
-    auto *open = new std::vector<int>;
-    fz_try(ctx)
-    {
-        for (int number = 1; number < first; ++number) // only what was changed can lead to them
-            if (pdf_xref_is_incremental(ctx, pdf, number))
-                open->push_back(number);
-        while (!open->empty()) {
-            pdf_obj *object = pdf_load_object(ctx, pdf, open->back());
-            open->pop_back();
-            fz_try(ctx) kw_pdf_follow(ctx, object, first, used, open);
-            fz_always(ctx) pdf_drop_obj(ctx, object);
-            fz_catch(ctx) fz_rethrow(ctx);
-        }
-        for (int number = first; number < end; ++number)
-            if (!(*used)[size_t(number - first)])
-                pdf_delete_object(ctx, pdf, number);
-    }
-    fz_always(ctx)
-    {
-        delete used;
-        delete open;
-    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -449,6 +430,38 @@ void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
             pdf_array_delete(ctx, parts, i);
 }
 
+void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+{
+    for (int depth = 0; depth < 64; ++depth) {
+        pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
+        pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
+                              : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+        const int place = pdf_array_find(ctx, list, field);
+        if (place >= 0)
+            pdf_array_delete(ctx, list, place);
+        if (!group || pdf_array_len(ctx, list) > 0)
+            return;
+        field = group;
+    }
+}
+
+void kw_pdf_forget_copies(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *tags = tagsOf(ctx, pdf, page, PDF_NAME(StructParents));
+    for (int i = 0; i < pdf_array_len(ctx, tags); ++i) {
+        pdf_obj *tag = pdf_array_get(ctx, tags, i), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+        bool isShared = !isSame(ctx, pdf_dict_gets(ctx, tag, "Pg"), page);
+        for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
+            if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
+                isShared |= !isSame(ctx, other, page);
+        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
+            if (!isShared && pdf_dict_get(ctx, tag, key))
+                pdf_dict_del(ctx, tag, key);
+    }
+    for (const char *key : { "Thumb", "PieceInfo", "Metadata" })
+        pdf_dict_dels(ctx, page, key);
+}
+
 bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     bool gone = false;
@@ -478,8 +491,8 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
             pdf_obj *seal = pdf_array_get(ctx, annots, i);
             if (!isField(ctx, seal) || !isSigned(ctx, seal))
                 continue;
-            kw_pdf_strike_field(ctx, pdf, seal); // nothing else will tell
-            removeField(ctx, pdf, seal);
+            kw_pdf_mark_field(ctx, pdf, seal); // nothing else will tell
+            kw_pdf_remove_field(ctx, pdf, seal);
             pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
             for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })
                 pdf_dict_del(ctx, seal, key);
@@ -495,7 +508,7 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
 
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
 {
-    const auto pages = new std::unordered_set<const pdf_obj *>;
+    const auto pages = new PageSet;
     fz_try(ctx) removeDeadLinks(ctx, pdf, pages);
     fz_always(ctx) delete pages;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -580,7 +593,8 @@ void kw_pdf_import_pages(
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
         return found == pages.end() ? -1 : to + int(found - pages.begin());
     };
-    const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
+    const int before = pdf_count_pages(ctx, pdf);
+    const bool redacted = kw_pdf_is_redacted(pdf);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
@@ -595,9 +609,12 @@ void kw_pdf_import_pages(
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
+        for (size_t i = 0; i < pages.size(); ++i)
+            kw_pdf_cut_masked(ctx, pdf, to + int(i));
     }
     fz_always(ctx)
     {
+        kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);
         pdf_drop_graft_map(ctx, map);
     }
@@ -608,8 +625,6 @@ void kw_pdf_import_pages(
             pdf_delete_page(ctx, pdf, to);
             closeGap(pdf, to);
         }
-        if (pdf->file) // else saving leaves them out by itself
-            deleteUnusedObjects(ctx, pdf, objects);
         fz_rethrow(ctx);
     }
 }

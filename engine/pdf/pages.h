@@ -17,6 +17,11 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
 
 // An annotation that goes must not be kept by the tags that name it.
 void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot);
+// Takes a field out of the form, with the groups that held only it. Its page keeps it.
+void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
+// What repeats the content of a page: words of its tags, unless other pages share them, its small picture,
+// and what other programs keep with it for themselves.
+void kw_pdf_forget_copies(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf);
 void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // The copy has annotations of its own. Form fields stay with the first page, and the copy shows what stands

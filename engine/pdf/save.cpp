@@ -6,6 +6,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/replaced.h"
 
 #include <cstring>
 
@@ -80,11 +81,13 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
+    if (pdf->file && kw_pdf_says_less(ctx, pdf))
+        kw_pdf_delete_for_good(ctx, pdf);
     if (kw_pdf_is_redacted(pdf)) // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
     if (pdf->file && pdf_can_be_saved_incrementally(ctx, pdf)) {
         copyOriginal(ctx, pdf, out);
-        return kw_pdf_append_changes(ctx, pdf, out, pdf->startxref, nullptr);
+        return kw_pdf_append_used(ctx, pdf, out);
     }
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(

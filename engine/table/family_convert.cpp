@@ -4,7 +4,9 @@
 #include "engine/convert/join.h"
 #include "engine/convert/package_copy.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/write/version_files.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/masks.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -57,6 +59,22 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 }
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
+
+// Chosen pages leave their document, and what masks cover stays behind. So do the package's other documents
+// and versions, unless it is copied with all pages. Such pages are made anew. A copy of the whole document is
+// still its own, with masks that can be taken off.
+bool mustBeMade(kwpw_document *doc, const char *pages)
+{
+    if (isAll(pages) || kwpw_document_encrypt_type(doc) > 0)
+        return false;
+    const std::vector<int> chosen = choose(doc, pages);
+    if (isPackage(doc) && int(chosen.size()) < kwpw_count_pages(doc)
+        && (doc->ofd->bodies.size() > 1 || ofd_has_other_versions(doc->ofd)))
+        return true;
+    bool masked = false;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { masked = kw_any_masked(ctx, doc->doc, chosen); });
+    return masked;
+}
 
 bool hasPages(kwpw_document *doc)
 {
@@ -138,7 +156,7 @@ kwpw_result kwpw_document_convert_range(
 {
     if (!doc || !doc->doc || !dst || !*dst || !format)
         return KWPW_BAD_ARGUMENT;
-    if (isPackage(doc) && !strcasecmp(kw_suffix(format), "ofd"))
+    if (isPackage(doc) && !strcasecmp(kw_suffix(format), "ofd") && !mustBeMade(doc, pages))
         return copyPackage(doc, dst, pages, embed == 1);
     const kw_format *target = kw_find_format(format);
     if (!target)
@@ -250,10 +268,13 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
     const char *const operation = __func__;
-    return kwpw_change_file(src, dst, [&](kwpw_document *doc) {
+    return kwpw_with_file(src, [&](kwpw_document *doc) {
         const std::vector<int> kept = choose(doc, pages);
         if (kept.empty())
             return KWPW_BAD_ARGUMENT;
+        const bool made = mustBeMade(doc, pages);
+        if (made || (isPackage(doc) && !isAll(pages)))
+            return kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", made, pages, 0);
         if (kwpw_has(doc, &kwpw_kind::give_up_signatures))
             kwpw_judge_seals(doc, true); // while the document is as it was signed
         bool whole = true;
@@ -264,7 +285,8 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
             return kwpw_delete_page(doc, page);
         };
         const auto move = [&](int from, int to) { return kwpw_move_page_to(doc, from, to); };
-        return kw_keep_pages(kept, kwpw_count_pages(doc), KWPW_FAILED, remove, move);
+        const kwpw_result result = kw_keep_pages(kept, kwpw_count_pages(doc), KWPW_FAILED, remove, move);
+        return result == KWPW_OK ? kwpw_save_document_as(doc, dst) : result;
     });
 }
 

@@ -1,4 +1,5 @@
 // Pages for paper: as pixmaps, and straight onto a caller's printer.
+#include "engine/pdf/masks.h"
 #include "engine/table/guard.h"
 #include "engine/table/print_job.h"
 
@@ -13,6 +14,15 @@ fz_irect deviceBox(const print_job *job, const float *pixels)
 {
     const fz_rect area = fz_transform_rect(toPoints(job->doc, toRect(pixels)), job->matrix);
     return fz_intersect_irect(fz_round_rect(area), job->box);
+}
+
+void blankMasked(fz_context *ctx, const print_job *job, fz_pixmap *pixmap)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, job->page);
+    for (const fz_rect &mask : *masks)
+        fz_clear_pixmap_rect_with_value(ctx, pixmap, 0xff,
+            fz_intersect_irect(fz_round_rect(fz_transform_rect(mask, job->matrix)), job->box));
+    delete masks;
 }
 
 // Dots per inch at which the page fills a box of that many points by 72ths.
@@ -98,6 +108,8 @@ kwpw_pixmap *kwpw_get_page_print_pixmap(kwpw_document *doc, int page, int rotati
         pixmap = drawPart(ctx, job, job->box);
         for (int i = 0; masks && i < mask_count; ++i)
             fz_clear_pixmap_rect_with_value(ctx, pixmap, 0xff, deviceBox(job, masks + 4 * i));
+        if (flags & PRINT_HIDDEN_BLANK)
+            blankMasked(ctx, job, pixmap);
     });
     return kwpw_handle(pixmap);
 }

@@ -28,6 +28,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
         return KWPW_NO_SIGNED_VALUE;
     case PARTLY_COVERED:
     case WEAK_DIGEST:
+    case TEXT_COVERED:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:
         return KWPW_UNKNOWN_SIGNER;

@@ -18,6 +18,7 @@
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
+#include "engine/pdf/masks.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -123,11 +124,15 @@ int insertPage(fz_context *ctx, kwpw_document *doc, int position, ofd_box box)
     return ofd_insert_empty_page(ctx, doc->ofd, position, box);
 }
 
-// Other documents become a package first, whose pages are then taken over like those of any other.
+// Other documents become a package first, whose pages are then taken over like those of any other. So do
+// pages with masks, without what those cover.
 kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
     const std::vector<int> &pages, int position, int flags)
 {
-    if (type == KWPW_TYPE_OFD)
+    bool asTheyAre = type == KWPW_TYPE_OFD;
+    if (asTheyAre)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
+    if (asTheyAre)
         return ofd_import_pages(doc->ctx, doc->ofd, packageOf(source), pages, position, flags);
     if (pages.empty())
         return KWPW_FAILED;

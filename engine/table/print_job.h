@@ -16,7 +16,8 @@ enum print_flags {
     PRINT_TEMPLATES = 0x100,
     PRINT_MASKS = 0x200,
     PRINT_AT_CORNER = 0x400,
-    PRINT_AS_PICTURE = 0x800, // on sheets: nothing beside the area is in the file
+    PRINT_AS_PICTURE = 0x800,    // on sheets: nothing beside the area is in the file
+    PRINT_HIDDEN_BLANK = 0x1000, // what masks cover on the screen is white: it is no paper, but a file
 };
 
 // One page made ready for paper: what to draw, and how it lies on the paper.

@@ -1,6 +1,9 @@
 // What somebody has covered stays covered on every road out of a document.
+#include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
+
+#include <functional>
 
 namespace {
 
@@ -45,11 +48,11 @@ protected:
             KWPW_OK);
         return pdf;
     }
-    // What can be selected and found on the first page.
-    std::string text(kwpw_document *of)
+    // What can be selected and found on a page.
+    std::string text(kwpw_document *of, int number = 1)
     {
         std::string result;
-        kwpw_page *page = ops->load_page(of, 1);
+        kwpw_page *page = ops->load_page(of, number);
         kwpw_text *text = nullptr;
         EXPECT_EQ(ops->page_load_text(page, &text), KWPW_OK);
         for (int i = 0; i < ops->text_count_glyphs(page, text); ++i) {
@@ -62,26 +65,30 @@ protected:
         ops->drop_page(page);
         return result;
     }
-    std::string textOfFile(const std::string &name)
+    std::string textOfFile(const std::string &name, int number = 1)
     {
         kwpw_document *file = nullptr;
         EXPECT_EQ(ops->open_document(name.c_str(), &file, 0), KWPW_OK);
-        const std::string result = text(file);
+        const std::string result = text(file, number);
         ops->close_document(file);
         return result;
     }
-    // Dark pixels of the first page between these heights.
-    bool showsInk(const std::string &name, int top, int bottom)
+    // Dark pixels between these heights.
+    bool showsInk(kwpw_pixmap *pixmap, int top, int bottom)
+    {
+        const int width = ops->pixmap_get_width(pixmap) * 4;
+        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
+        return std::any_of(samples + int(float(top) * px) * width, samples + int(float(bottom) * px) * width,
+            [](unsigned char value) { return value < 99; });
+    }
+    bool showsInk(const std::string &name, int top, int bottom, int number = 1)
     {
         kwpw_document *file = nullptr;
         EXPECT_EQ(ops->open_document(name.c_str(), &file, 0), KWPW_OK);
-        kwpw_page *page = ops->load_page(file, 1);
+        kwpw_page *page = ops->load_page(file, number);
         kwpw_pixmap *pixmap = nullptr;
         EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
-        const int width = ops->pixmap_get_width(pixmap) * 4;
-        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
-        const bool ink = std::any_of(samples + int(float(top) * px) * width,
-            samples + int(float(bottom) * px) * width, [](unsigned char value) { return value < 99; });
+        const bool ink = showsInk(pixmap, top, bottom);
         ops->drop_pixmap(file, pixmap);
         ops->drop_page(page);
         ops->close_document(file);
@@ -128,6 +135,20 @@ TEST_F(Masks, CoverTheTextInTheWindowAndInEveryFile)
                     EXPECT_TRUE(showsInk(target, 25, 35)) << source;
                 }
             }
+        }
+}
+
+// On paper one for the screen covers nothing; in a picture that is made as for paper it does.
+TEST_F(Masks, CoverWhatIsExportedAsPicture)
+{
+    for (const std::string &source : { plainPackage(), plainPdf() })
+        for (const bool exported : { false, true }) {
+            openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+            kwpw_pixmap *picture = ops->get_page_print_pixmap(
+                doc, 1, 0, nullptr, exported ? 0x112f : 0x12f, 96, 96, 100, nullptr, 0);
+            EXPECT_EQ(showsInk(picture, 5, 14), !exported) << source;
+            EXPECT_TRUE(showsInk(picture, 25, 35)) << source;
+            ops->drop_pixmap(doc, picture);
         }
 }
 
@@ -207,4 +228,173 @@ TEST_F(Masks, LeaveTheAnnotationsBesideThem)
         EXPECT_STREQ(ops->annot_get_remark(ops->page_first_annot(page)), "30");
         ops->drop_page(page);
     }
+}
+
+// Two pages, of which the first has a text, a form, a picture, a comment, a field and a link with "secret" at
+// its top, and what goes into `more` of its content.
+static std::string secretPdf(const std::string &more = "", const std::string &page = "")
+{
+    const auto stream = [](const std::string &entries, const std::string &content) {
+        return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
+            + "\nendstream";
+    };
+    const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+    std::string pixels;
+    while (pixels.size() < 600)
+        pixels += "secret";
+    const std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]>>>>",
+        "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
+        "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
+            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
+        "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
+        stream("",
+            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td /Span<</ActualText(secret)>>BDC (secret) Tj EMC "
+            "0 -80 Td (public) Tj ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
+                + more),
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 142 142]/Resources<<" + font + ">>",
+            "BT /F 10 Tf 9 110 Td (secret) Tj ET"),
+        stream("/Type/XObject/Subtype/Image/Width 20/Height 30/BitsPerComponent 8/ColorSpace/DeviceGray",
+            pixels),
+        "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(secret)/F 4/Popup 13 0 R>>",
+        "<</Type/Annot/Subtype/Link/Rect[9 110 30 120]/A<</S/URI/URI(http://secret)>>>>",
+        "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[40 110 58 120]>>",
+        stream("", "BT /F 10 Tf 9 120 Td (second) Tj ET"),
+        "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/F 4/IRT 8 0 R>>",
+        "<</Type/Annot/Subtype/Popup/Rect[20 20 50 50]/Contents(secret)/Parent 8 0 R>>",
+    };
+    std::string text = "%PDF-1.7\n";
+    for (size_t i = 0; i < objects.size(); ++i)
+        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    return writeFile(
+        more.empty() ? "secret.pdf" : "drawn.pdf", text + "trailer<</Root 1 0 R/Size 14>>\n%%EOF\n");
+}
+
+// The same with a text, a picture and a comment.
+static std::string secretPackage(const std::string &picture)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
+              "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    package.part("Doc_0/a.png", picture);
+    package.page(line(8, 5, "secret") + line(9, 25, "public")
+        + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
+    package.page(line(11, 5, "second"));
+    return package.file("secret.ofd");
+}
+
+TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
+{
+    using Road = std::function<kwpw_result(const std::string &source, const std::string &target)>;
+    const auto insert = [this](const std::string &source, const std::string &target, auto operation) {
+        open(target.back() == 'f' ? PdfFile({ "1 g" }, 50, 50).name
+                                  : PackageBuilder().page("").file("empty.ofd"));
+        const kwpw_result result = operation(source.c_str());
+        return result == KWPW_OK ? ops->save_document_as(doc, target.c_str()) : result;
+    };
+    const struct {
+        const char *name;
+        bool changesKind;
+        int page; // that the first one becomes
+        Road go;
+    } roads[] = {
+        { "conversion", true, 1,
+            [this](const std::string &source, const std::string &target) {
+                return ops->document_convert_file(
+                    source.c_str(), target.c_str(), "", target.c_str() + target.size() - 3, 1, "1-2", 0);
+            } },
+        { "split", false, 1,
+            [this](const std::string &source, const std::string &target) {
+                return ops->split_document(source.c_str(), target.c_str(), "", "1,2");
+            } },
+        { "joining", true, 1,
+            [this](const std::string &source, const std::string &target) {
+                const std::string names = source + '\0' + source + '\0';
+                return ops->document_convert_files(
+                    target.c_str(), target.c_str() + target.size() - 3, "", names.data(), int(names.size()));
+            } },
+        { "insertion", true, 1,
+            [&](const std::string &source, const std::string &target) {
+                return insert(source, target,
+                    [this](const char *file) { return ops->insert_page_from_file(doc, file, "1-2", 1); });
+            } },
+        { "appending", true, 2,
+            [&](const std::string &source, const std::string &target) {
+                return insert(
+                    source, target, [this](const char *file) { return ops->append_ofd(doc, file, "1-2"); });
+            } },
+    };
+    const std::string picture = rgbPicture(9, 9, { 1, 2, 3, 4, 5, 6, 7 });
+    const std::string drawn = "9 110 m 15 130 l 20 110 l S ";
+    const std::string plain = secretPdf();
+    for (const std::string &source : { plain, secretPdf(drawn), secretPackage(picture) }) {
+        openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+        const std::string masked = testFolder() + "/masked." + source.substr(source.size() - 3);
+        ASSERT_EQ(ops->save_document_as(doc, masked.c_str()), KWPW_OK);
+        EXPECT_NE(contentOf(masked).find("secret"), std::string::npos) << "masks can be taken off";
+        for (const auto &road : roads)
+            for (const std::string kind : { "pdf", "ofd" }) {
+                if (!road.changesKind && kind != masked.substr(masked.size() - 3))
+                    continue;
+                SCOPED_TRACE(source + " " + road.name + " " + kind);
+                const std::string target = testFolder() + "/out." + kind;
+                ASSERT_EQ(road.go(masked, target), KWPW_OK);
+                const std::string content = contentOf(target);
+                EXPECT_EQ(content.find("secret"), std::string::npos)
+                    << content.substr(content.find("secret") == std::string::npos
+                               ? 0
+                               : std::max<size_t>(300, content.find("secret")) - 300,
+                           600);
+                EXPECT_EQ(content.find(picture), std::string::npos);
+                const std::string seen = textOfFile(target, road.page);
+                {
+                    static int n = 0;
+                    std::filesystem::copy_file(target,
+                        "/tmp/hd/out" + std::to_string(n++) + road.name + "." + kind,
+                        std::filesystem::copy_options::overwrite_existing);
+                }
+                EXPECT_FALSE(has(seen, "secret")) << seen;
+                EXPECT_TRUE(has(seen, "public")) << seen;
+                EXPECT_FALSE(has(seen, "second")) << seen;
+                EXPECT_TRUE(has(textOfFile(target, road.page + 1), "second"));
+                EXPECT_EQ(content.find("(public)") != std::string::npos, kind == "pdf" && source == plain)
+                    << "text stays text";
+                EXPECT_FALSE(showsInk(target, 5, 14, road.page));
+                EXPECT_TRUE(showsInk(target, 25, 36, road.page));
+            }
+    }
+}
+
+// Whether its covered parts could be cut out or not, and however it lies.
+TEST_F(Masks, LeaveTheirPageAsItLooked)
+{
+    const auto pixels = [this](kwpw_document *of) {
+        kwpw_page *page = ops->load_page(of, 1);
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
+        const size_t size = size_t(ops->pixmap_get_width(pixmap) * ops->pixmap_get_height(pixmap) * 4);
+        const std::string copy(samples, samples + size);
+        ops->drop_pixmap(of, pixmap);
+        ops->drop_page(page);
+        return copy;
+    };
+    for (const std::string more : { "", "9 110 m 15 130 l 20 110 l S " })
+        for (const std::string page : { "", "/Rotate 90", "/CropBox[20 30 140 142]", "/UserUnit 2" }) {
+            SCOPED_TRACE(more + page);
+            openMasked(secretPdf(more, page), KWPW_ANNOT_SCREEN_MASK);
+            const std::string target = testFolder() + "/cut.pdf", before = pixels(doc);
+            ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+            open(target);
+            const std::string after = pixels(doc);
+            ASSERT_EQ(after.size(), before.size());
+            size_t others = 0;
+            for (size_t i = 0; i < after.size(); ++i)
+                others += std::abs(int((unsigned char)after[i]) - int((unsigned char)before[i])) > 99;
+            EXPECT_LT(others, after.size() / 500);
+        }
 }

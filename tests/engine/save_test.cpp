@@ -377,6 +377,13 @@ TEST_F(SavePdf, LeavesNothingOfWhatWasTakenOut)
     const auto putFile = [this](kwpw_document *doc, const char *text) {
         return ops->document_add_attachment_data(doc, "a.txt", 1, text, int(strlen(text)));
     };
+    const auto comment = [this](kwpw_document *doc, const char *text) {
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_annot *annot = ops->page_first_annot(page);
+        annot = annot ? annot : ops->page_create_annot(page, 4);
+        ops->annot_set_remark(annot, text);
+        return ops->annot_notify(annot);
+    };
     const struct {
         const char *what;
         std::function<kwpw_result(kwpw_document *)> put, take;
@@ -395,6 +402,12 @@ TEST_F(SavePdf, LeavesNothingOfWhatWasTakenOut)
             [this](kwpw_document *doc) { return ops->outline_delete(doc, ops->outline_first(doc)); } },
         { "replaced attachment", [&](kwpw_document *doc) { return putFile(doc, "secret"); },
             [&](kwpw_document *doc) { return putFile(doc, "other"); } },
+        { "comment", [&](kwpw_document *doc) { return comment(doc, "secret"); },
+            [&](kwpw_document *doc) { return comment(doc, "other"); } },
+        { "renamed entry of the outline",
+            [this](kwpw_document *doc) { return ops->outline_add(doc, "secret", nullptr); },
+            [this](
+                kwpw_document *doc) { return ops->outline_rename(doc, "other", ops->outline_first(doc)); } },
     };
     for (const auto &one : all) {
         SCOPED_TRACE(one.what);
@@ -410,6 +423,76 @@ TEST_F(SavePdf, LeavesNothingOfWhatWasTakenOut)
         ops->close_document(doc);
         EXPECT_EQ(readFile(file.name).find("secret"), std::string::npos);
     }
+}
+
+// Another program's comment says it in several places, and another comment answers it.
+TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
+{
+    const PdfFile file({ "0 1 0 rg" }, 100, 100);
+    const std::string name = writeFile("answered.pdf",
+        readFile(withObjects(file,
+            { "<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(secret)/RC(<p>secret</p>)/Popup 21 0 "
+              "R/AP<</N "
+              "23 0 R>>>>",
+                "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[@ 0 R 21 0 R 22 0 R]>>",
+                "=21 <</Type/Annot/Subtype/Popup/Rect[9 9 50 50]/Parent @ 0 R/Contents(secret)>>",
+                "=22 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(answer)/IRT @ 0 R>>",
+                "=23 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 8>>stream\n(secret)\nendstream" })));
+    for (const bool deleted : { false, true }) {
+        const std::string copy = writeFile("left.pdf", readFile(name));
+        kwpw_document *doc = open(copy);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_annot *annot = ops->page_first_annot(page);
+        if (deleted) {
+            EXPECT_EQ(ops->page_delete_annot(annot), KWPW_OK);
+        } else {
+            EXPECT_EQ(ops->annot_set_remark(annot, "other"), KWPW_OK);
+            EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        }
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+        const std::string left = readFile(copy);
+        EXPECT_EQ(left.find("/Contents(secret)"), std::string::npos) << left;
+        EXPECT_EQ(left.find("<p>secret"), std::string::npos) << left;
+        EXPECT_EQ(left.find("(secret)") == std::string::npos, deleted) << "it still looks as it was drawn";
+        EXPECT_NE(left.find("(answer)"), std::string::npos);
+        doc = open(copy);
+        page = ops->load_page(doc, 1);
+        EXPECT_EQ(ops->page_count_annots(page), deleted ? 1 : 2);
+        ops->close_document(doc);
+    }
+}
+
+// Of a comment that was red for a while, and of one that was moved, which says what it said.
+TEST_F(SavePdf, AppendsOnlyWhatIsSeen)
+{
+    const PdfFile file({ "0 1 0 rg" }, 100, 100);
+    const auto paint = [this](kwpw_document *doc, float red, float left) {
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_annot *annot = ops->page_first_annot(page);
+        annot = annot ? annot : ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+        const float color[] = { red, 0, 1 - red, 1 };
+        ops->annot_set_rect(annot, left, 0, left + 50, 50);
+        ops->annot_set_rectangle_path(annot, left, 0, left + 50, 50);
+        ops->annot_set_fill_color(annot, color, 4);
+        ops->annot_set_remark(annot, "words");
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    };
+    kwpw_document *doc = open(file.name);
+    paint(doc, 1, 0);
+    EXPECT_NE(readFile(file.name).find("1 0 0 rg"), std::string::npos);
+    paint(doc, 0, 0);
+    EXPECT_EQ(readFile(file.name).find("1 0 0 rg"), std::string::npos);
+    ops->close_document(doc);
+    const std::string before = readFile(file.name);
+    doc = open(file.name);
+    paint(doc, 0, 60);
+    ops->close_document(doc);
+    EXPECT_EQ(readFile(file.name).compare(0, before.size(), before), 0);
+    doc = open(file.name);
+    EXPECT_EQ(colour(doc, 1, 90, 20) + colour(doc, 1, 20, 20), "0000ff00ff00");
+    ops->close_document(doc);
 }
 
 // Page 1 has the words "secret" and a note, page 2 a word; they share another one.

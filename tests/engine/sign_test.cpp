@@ -305,6 +305,25 @@ TEST(Sign, WholePackagesAreCovered)
 }
 
 // A fault of the seal or its people, and the text it is refused with. The seal's bytes are sound in each.
+// é.png can also be read as 茅.png. Nobody has looked at the picture when the document is signed.
+TEST(Sign, APartWithTwoNamesKeepsTheOneThatTheDocumentUses)
+{
+    TestProvider provider;
+    PackageParts parts = threePages().parts();
+    std::string &resources = partOf(parts, "Doc_0/PublicRes.xml");
+    resources = replaced(resources, "a.png", "é.png");
+    parts.emplace_back("Doc_0/Res/é.png", squarePicture(0, 255, 0));
+    const std::string path = writeFile("twoNames.ofd", zipOf(parts));
+    for (const bool isSigned : { false, true }) {
+        Signed document(path);
+        ASSERT_TRUE(!isSigned || document.sign(provider) == KWPW_OK);
+        const std::string saved = document.save();
+        EXPECT_EQ(Signed(saved).verify(provider), isSigned ? "0" : "");
+        const PackageParts written = partsOf(saved);
+        EXPECT_EQ(partOf(written, "Doc_0/Res/é.png"), squarePicture(0, 255, 0));
+    }
+}
+
 TEST(Sign, EveryWrongSealIsRefusedForItsOwnReason)
 {
     for (const int version : { 2, 4 }) {
@@ -702,4 +721,43 @@ TEST(Sign, PdfWithEitherGenerationOfEntries)
         EXPECT_EQ(kwpw_sign_delete(document, entries, signature), KWPW_OK);
         EXPECT_FALSE(kwpw_get_sign_list(document));
     }
+}
+
+// Of a page's picture. A seal that is broken anyhow keeps nothing in the file, and one that follows covers
+// what is saved.
+TEST(Sign, KeepsNoPictureThatWasTakenOut)
+{
+    PackageBuilder package = threePages();
+    package.page(
+        "<ofd:ImageObject ID=\"40\" Boundary=\"10 10 50 50\" CTM=\"50 0 0 50 0 0\" ResourceID=\"4\"/>");
+    const std::string file = package.file("pictured.ofd");
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    TestProvider provider;
+    const struct {
+        const char *what;
+        bool before, after; // when it is signed
+        const char *verdicts;
+    } cases[] = { { "not signed", false, false, "" }, { "before it is signed", false, true, "0" },
+        { "after it was signed", true, false, "101" } };
+    for (const auto &one : cases)
+        for (const bool page : { false, true }) {
+            SCOPED_TRACE(one.what);
+            Signed document(file);
+            if (one.before) {
+                ASSERT_EQ(document.sign(provider), KWPW_OK);
+            }
+            kwpw_page *last = kwpw_load_page(document, 4);
+            kwpw_object *picture = ops->page_object_at(last, 100, 100);
+            ASSERT_TRUE(picture);
+            EXPECT_EQ(page ? kwpw_delete_page(document, 4) : ops->object_delete(picture), KWPW_OK);
+            kwpw_drop_page(last);
+            if (one.after) {
+                ASSERT_EQ(document.sign(provider), KWPW_OK);
+            }
+            const std::string saved = document.save();
+            EXPECT_EQ(Signed(saved).verify(provider), one.verdicts);
+            for (const auto &part : partsOf(saved))
+                EXPECT_NE(part.first, "Doc_0/Res/a.png");
+        }
 }

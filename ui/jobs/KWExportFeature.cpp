@@ -132,7 +132,7 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
 {
     KWPrintPageParams params;
     params.flags = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
-        | PrintUnrotated;
+        | PrintUnrotated | PrintHiddenBlank;
     params.scale = float(dpi) / 96;
     params.dpiX = params.dpiY = float(dpi);
     const QFileInfo file(path);

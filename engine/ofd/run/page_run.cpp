@@ -71,7 +71,7 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
         ofd_state(doc->run)->clip = shownArea(page, matrix);
         if (only) {
             ofd_run_annot(ctx, only, doc->run);
-            ofd_run_annot_cross(ctx, doc->run, only);
+            ofd_run_annot_mark(ctx, doc->run, only);
         }
         runParts(ctx, page, doc->run, parts);
     }

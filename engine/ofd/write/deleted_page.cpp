@@ -6,6 +6,7 @@
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 
@@ -87,6 +88,26 @@ void removeMedia(
     ofd_drop_entry(ctx, entry);
 }
 
+// The parts that go, or change, with these pictures and files.
+std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const Names &unused, Names files)
+{
+    for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
+        for (const std::string &path : *list) {
+            ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+            ofd_xml *root = entry ? entry->xml : nullptr;
+            ofd_xml *element = fz_xml_down(fz_xml_find_down(root, "MultiMedias"));
+            for (; element; element = fz_xml_next(element)) {
+                const char *id = fz_xml_att(element, "ID");
+                if (!id || !unused.count(id))
+                    continue;
+                files.insert(path);
+                addFiles(ctx, doc, baseOf(path, root), element, &files);
+            }
+            ofd_drop_entry(ctx, entry);
+        }
+    return { files.begin(), files.end() };
+}
+
 // What a link may lead to.
 struct Places {
     Names pageIds, bookmarks;
@@ -108,7 +129,8 @@ struct Remains {
 Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places)
 {
     Remains found;
-    for (const std::string &part : ofd_list_parts(ctx, doc)) {
+    for (const ofd_saved_part &saved : ofd_list_parts(ctx, doc)) {
+        const std::string part = saved.path();
         if (!ofd_is_xml_name(part.c_str()))
             continue;
         bool links = false;
@@ -231,8 +253,7 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
 
 void ofd_note_deleted_medium(ofd_document *doc, const char *id)
 {
-    // A signature that leaves out this page may cover the list of pictures.
-    if (id && standsAlone(doc) && doc->active->signatures.empty())
+    if (id && standsAlone(doc))
         doc->deleted_media.insert(id);
 }
 
@@ -287,6 +308,9 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
                 unused.insert(id);
     };
     findUnused();
+    // A signature that leaves out this page may cover the pictures, or the list of them.
+    if (!doc->signatures.empty() && ofd_is_held(ctx, doc, changedWith(ctx, doc, unused, files)))
+        return;
     if (!unused.empty() && removeTemplates(ctx, doc, unused)) {
         remains = lookThrough(ctx, doc, places);
         findUnused();

@@ -1,0 +1,124 @@
+// Files with some pages of a document know nothing of the others.
+#include "tests/engine/file_content.h"
+#include "tests/engine/table_test.h"
+
+namespace {
+
+std::string textObject(int id, const std::string &text)
+{
+    return "<ofd:TextObject ID=\"" + std::to_string(id)
+        + "\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">" + text
+        + "</ofd:TextCode></ofd:TextObject>";
+}
+
+// Pages with "hidden" and "shown", and all that names the first.
+PackageBuilder twoPages()
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.page(textObject(8, "hidden")).page(textObject(9, "shown"));
+    package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"hidden\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"Fit\" PageID=\"100\"/></ofd:Goto>"
+                           "</ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines><ofd:Annotations>"
+                           "Annotations.xml</ofd:Annotations><ofd:Bookmarks><ofd:Bookmark "
+                           "Name=\"hidden\"><ofd:Dest "
+                           "Type=\"Fit\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>";
+    package.part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Notes.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/Notes.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"20\" Type=\"Path\" Creator=\"a\" LastModDate=\"2024-05-06\"><ofd:Remark>hidden"
+              "</ofd:Remark><ofd:Appearance Boundary=\"0 0 9 9\"/></ofd:Annot></ofd:PageAnnot>");
+    return package;
+}
+
+// Its cover is a picture of the first page.
+std::string withCover()
+{
+    PackageParts parts = twoPages().part("Doc_0/cover.png", "hidden").parts();
+    parts[0].second.insert(parts[0].second.find("</ofd:DocInfo>"), "<ofd:Cover>Doc_0/cover.png</ofd:Cover>");
+    return writeFile("cover.ofd", zipOf(parts));
+}
+
+// The same with a second document, or with an older version that has the first page, too.
+std::string withDocument()
+{
+    PackageBuilder package = twoPages();
+    package.part("Doc_1/Document.xml",
+        PackageBuilder::root("Document")
+            + "<ofd:CommonData/><ofd:Pages><ofd:Page ID=\"1\" "
+              "BaseLoc=\"P.xml\"/></ofd:Pages></ofd:Document>");
+    package.part("Doc_1/P.xml",
+        PackageBuilder::root("Page") + "<ofd:Content><ofd:Layer ID=\"2\">" + textObject(3, "hidden")
+            + "</ofd:Layer></ofd:Content></ofd:Page>");
+    PackageParts parts = package.parts();
+    parts[0].second.replace(parts[0].second.find("</ofd:OFD>"), 10,
+        "<ofd:DocBody><ofd:DocInfo/><ofd:DocRoot>Doc_1/Document.xml</ofd:DocRoot></ofd:DocBody></ofd:OFD>");
+    return writeFile("documents.ofd", zipOf(parts));
+}
+
+std::string withVersion()
+{
+    PackageBuilder package = twoPages();
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" BaseLoc=\"V1.xml\"/><ofd:Version "
+                       "ID=\"2\" "
+                       "Index=\"2\" Current=\"true\" BaseLoc=\"V2.xml\"/></ofd:Versions>";
+    for (const char *name : { "V1.xml", "V2.xml" })
+        package.part(name,
+            PackageBuilder::root("DocVersion")
+                + "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    return package.file("versions.ofd");
+}
+
+// A PDF document whose first page is named by its outline, a tag and a name.
+std::string pdf()
+{
+    const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+    const std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R/StructTreeRoot 9 0 R/Names<</Dests<</Names[(hidden)[3 0 "
+        "R/Fit]]>>>>"
+        "/AcroForm<</Fields[11 0 R]>>>>",
+        "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R/StructParents 0/Annots[11 0 R 12 0 R]" + font + ">>",
+        "<</Type/Page/Parent 2 0 R/Contents 6 0 R" + font + ">>",
+        "<</Length 39>>stream\nBT /F 10 Tf 9 120 Td (hidden) Tj ET    \nendstream",
+        "<</Length 39>>stream\nBT /F 10 Tf 9 120 Td (shown) Tj ET     \nendstream",
+        "<</Type/Outlines/First 8 0 R/Last 8 0 R/Count 1>>",
+        "<</Title(hidden)/Parent 7 0 R/Dest[3 0 R/Fit]>>",
+        "<</Type/StructTreeRoot/K 10 0 R/ParentTree<</Nums[0[10 0 R]]>>>>",
+        "<</S/Span/P 9 0 R/Pg 3 0 R/K 0/ActualText(hidden)>>",
+        "<</Type/Annot/Subtype/Widget/FT/Tx/T(hidden)/V(hidden)/F 4/Rect[40 110 58 120]>>",
+        "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(hidden)>>",
+    };
+    std::string text = "%PDF-1.7\n";
+    for (size_t i = 0; i < objects.size(); ++i)
+        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    return writeFile("hidden.pdf", text + "trailer<</Root 1 0 R/Size 13>>\n%%EOF\n");
+}
+
+} // namespace
+
+using ChosenPages = TableTest;
+
+TEST_F(ChosenPages, LeaveTheOthersBehind)
+{
+    for (const std::string &source : { withCover(), withDocument(), withVersion(), pdf() })
+        for (const std::string kind : { "ofd", "pdf" })
+            for (const bool split : { false, true }) {
+                SCOPED_TRACE(source + " " + kind + (split ? " split" : ""));
+                const std::string target = testFolder() + "/chosen." + kind;
+                if (split && kind != source.substr(source.size() - 3))
+                    continue;
+                open(source);
+                ASSERT_EQ(split ? ops->split_document(source.c_str(), target.c_str(), "", "2")
+                                : ops->document_convert_range(doc, target.c_str(), kind.c_str(), 1, "2", 0),
+                    KWPW_OK);
+                const std::string content = contentOf(target);
+                EXPECT_EQ(content.find("hidden"), std::string::npos)
+                    << content.substr(std::max<size_t>(content.find("hidden"), 200) - 200, 400);
+                open(target);
+                EXPECT_EQ(ops->count_pages(doc), 1);
+                EXPECT_EQ(ops->count_doc_bodies(doc), kind == "ofd" ? 1 : ops->count_doc_bodies(doc));
+            }
+}
