@@ -8,6 +8,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 #include "base/IKWGlobalManager.h"
@@ -208,6 +209,22 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
         IKWChildFrame *frame = window->currentChildFrame();
         QSignalSpy shown(frame, &IKWChildFrame::OnOpen), ended(frame, &IKWChildFrame::OnPrintEnd);
         ASSERT_TRUE(shown.size() || shown.wait());
+        for (const bool exports : { false, true }) { // by the user, as the host allows
+            window->setCompositeEnable("f_export", exports);
+            bool seen = false;
+            QTimer::singleShot(0, frame, [&] {
+                auto *dialog = window->findChild<KWAbstractPrintDialog *>();
+                seen = dialog != nullptr;
+                ASSERT_TRUE(seen);
+                const auto *printer = dialog->findChild<QComboBox *>("printer");
+                EXPECT_EQ(printer->findText(pdfFilePrinter()) >= 0, exports) << name;
+                dialog->reject();
+            });
+            frame->invoke("PrintOut", { "", "", -1, 1, "" });
+            EXPECT_TRUE(QTest::qWaitFor([&] { return seen; }));
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+        ended.clear();
         EXPECT_TRUE(frame->invoke("PrintOut", { out, "", -1, 1, "" }).toBool()) << name;
         EXPECT_EQ(ended.size(), 1);
         const bool isPicture = !qstrcmp(name, "c.png");
