@@ -186,6 +186,10 @@ TEST_F(PagesOfAWindow, croppingLooksAtEveryPageFirst)
     const QSize cropped = document->pageSize(1), other = document->pageSize(2);
     ClipPageDlg again(frame);
     EXPECT_EQ(find<QDoubleSpinBox>(&again, "leftMargin")->value(), 10);
+    again.setPageRange("3");
+    EXPECT_EQ(find<QDoubleSpinBox>(&again, "leftMargin")->value(), 0);
+    EXPECT_NEAR(find<QDoubleSpinBox>(&again, "customW")->value(), 297, 1);
+    again.setPageRange("");
     again.accept();
     EXPECT_EQ(document->pageSize(1), cropped) << "what was cut off stays away unless somebody wants it";
     EXPECT_EQ(document->pageSize(2), other);

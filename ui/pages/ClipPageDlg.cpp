@@ -117,8 +117,10 @@ QWidget *ClipPageDlg::newSettings()
     m_width = newLength(QStringLiteral("customW"));
     m_height = newLength(QStringLiteral("customH"));
     for (QDoubleSpinBox *side : { m_width, m_height })
-        connect(
-            side, QOverload<double>::of(&QDoubleSpinBox::valueChanged), this, &ClipPageDlg::redrawPreview);
+        connect(side, QOverload<double>::of(&QDoubleSpinBox::valueChanged), this, [this] {
+            m_sizeTyped = true;
+            redrawPreview();
+        });
     indented(m_fixed, m_sizes);
     grid->addWidget(custom, row++, 1, 1, 2);
     indented(new QLabel(QStringLiteral("宽度：")), m_width);
@@ -232,6 +234,8 @@ void ClipPageDlg::showPage(int index)
     if (m_page > 0) {
         if (!m_marginsTyped)
             showMargins();
+        if (!m_sizeTyped)
+            showSize();
         const QSize whole = m_document->getPageBox(m_page, wholeBox).size();
         m_size->setText(QStringLiteral("页面尺寸：%1 * %2 毫米")
                             .arg(qRound(m_document->pxConvertToMM(whole.width())))
@@ -249,6 +253,14 @@ void ClipPageDlg::showMargins()
         const QSignalBlocker quiet(m_margins[side]);
         m_margins[side]->setValue(m_document->pxConvertToMM(margins[side]));
     }
+}
+
+void ClipPageDlg::showSize()
+{
+    const QSignalBlocker quietWidth(m_width), quietHeight(m_height);
+    const QSizeF size = m_document->pagePhysicalSize(m_page);
+    m_width->setValue(size.width());
+    m_height->setValue(size.height());
 }
 
 // A picture of the page, as large as the preview may need it.

@@ -43,7 +43,8 @@ private:
     QSizeF targetSizePx(int page) const;
     QString whyNot(const QVector<int> &pages) const; // these pages cannot be cropped so; empty: they can
     void showPage(int index);
-    void showMargins();
+    void showMargins(); // of the page in the preview, as
+    void showSize();    // its size
     void refreshPreview();
     void redrawPreview();
 
@@ -51,7 +52,7 @@ private:
     QPointer<IKWDocument> m_document;
     QCheckBox *m_hasMargins, *m_hasSize;
     QDoubleSpinBox *m_margins[4]; // left, top, right, bottom
-    bool m_marginsTyped = false;
+    bool m_marginsTyped = false, m_sizeTyped = false;
     QRadioButton *m_fixed;
     PageChoice *m_range;
     QComboBox *m_sizes;
