@@ -113,6 +113,20 @@ TEST_F(PagesOfAWindow, theGridGoesWhereThePagesGo)
     EXPECT_TRUE(shows(20)) << "where the user was reading";
     frame->invoke("jumpToPage", { 5 }); // as the panels do
     EXPECT_TRUE(shows(5));
+
+    frame->invoke("selectRibbinPage", { "tab_start" });
+    frame->invoke("setZoomRadio", { 10 }); // the smallest for pages, not for the grid
+    for (int i = 0; i < 3; ++i) {
+        grid(frame);
+        EXPECT_TRUE(enabled(frame, "ribb_btn_page_zoomout"));
+        click(frame, "ribb_btn_page_zoomout");
+        frame->invoke("selectRibbinPage", { "tab_start" });
+        EXPECT_FALSE(enabled(frame, "ribb_btn_page_zoomout"));
+    }
+    grid(frame);
+    for (int i = 0; i < 3; ++i)
+        click(frame, "ribb_btn_page_zoomout");
+    EXPECT_FALSE(enabled(frame, "ribb_btn_page_zoomout"));
 }
 
 TEST_F(PagesOfAWindow, dialogsTellThePlaceThatWasChosen)

@@ -12,6 +12,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 
+static const char *const zoomControls[] = { "ribb_btn_page_zoomout", "ribb_btn_page_zoomin" };
 static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
 
 KWControlTable KWPageEditFeature::controls()
@@ -36,8 +37,7 @@ KWControlTable KWPageEditFeature::controls()
     };
     // While the grid shows, they make its pictures larger and smaller.
     for (const int step : { -1, 1 })
-        table.insert(step < 0 ? "ribb_btn_page_zoomout" : "ribb_btn_page_zoomin",
-            control([this, step] { zoomBy(step); }));
+        table.insert(QLatin1String(zoomControls[step > 0]), control([this, step] { zoomBy(step); }));
     for (int mode = 0; mode < 3; ++mode)
         table.insert(QLatin1String(dragControls[mode]),
             control([this, mode] { setDragMode(mode); }).needs(KWRight::Edits));
@@ -55,6 +55,7 @@ PageEditScene *KWPageEditFeature::scene()
             if (m_scene->isVisible())
                 m_scene->scrollTo(page);
         });
+        connect(m_scene, &PageEditScene::zoomed, this, &KWPageEditFeature::showZoom);
         connect(view(), &IKWDocViewScene::pagesReloaded, m_scene, &PageEditScene::contentChanged);
     }
     return m_scene;
@@ -67,6 +68,15 @@ void KWPageEditFeature::zoomBy(int steps)
         m_scene->zoomBy(steps);
     else
         steps < 0 ? pages->onScaleDown() : pages->onScaleUp();
+}
+
+void KWPageEditFeature::showZoom()
+{
+    if (!m_scene || !m_scene->isVisible())
+        return frame()->ribbon()->showZoom();
+    for (const int step : { -1, 1 })
+        frame()->updateControlProp(QLatin1String(zoomControls[step > 0]), QStringLiteral("enabled_range"),
+            m_scene->canZoomBy(step), QStringLiteral("enabled"));
 }
 
 void KWPageEditFeature::setDragMode(int mode)
@@ -93,6 +103,8 @@ void KWPageEditFeature::followRibbon()
 void KWPageEditFeature::updateControls(int parts)
 {
     followRibbon();
+    if (parts & Controls::Zoom && m_scene && m_scene->isVisible())
+        showZoom();
     if (!(parts & Controls::Tools) || !frame()->ribbon())
         return;
     const int mode = m_scene ? m_scene->dragMode() : PageEditScene::Move;
@@ -114,5 +126,6 @@ void KWPageEditFeature::showTab(int index)
     for (const char *id : { "zoom", "actual", "width", "height", "wh" }) // of pages that are not seen
         frame()->updateControlProp(QLatin1String("ribb_btn_page_") + QLatin1String(id),
             QStringLiteral("enabled_grid"), !edits, QStringLiteral("enabled"));
+    showZoom();
     (edits ? static_cast<QWidget *>(m_scene) : view())->setFocus();
 }

@@ -25,6 +25,7 @@ private slots:
 
 private:
     void zoomBy(int steps);
+    void showZoom();
     void setDragMode(int mode);
     void followRibbon();
 

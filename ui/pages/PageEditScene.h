@@ -33,6 +33,7 @@ public:
     void contentChanged(); // pages look different or are others
 
     void zoomBy(int steps);
+    bool canZoomBy(int steps) const; // else it ends there
     void setDragMode(int mode);
     int dragMode() const { return m_dragMode; }
     QList<int> selectedPages() const { return m_selected; } // in the order of choosing
@@ -50,6 +51,9 @@ public:
     void insertFile(int position = -1);
     void replacePages(int page = -1);
     void appendFile();
+
+signals:
+    void zoomed();
 
 protected:
     void mousePressEvent(QMouseEvent *event) override;
