@@ -123,8 +123,11 @@ TEST_F(PagesOfAWindow, theGridGoesWhereThePagesGo)
         frame->invoke("selectRibbinPage", { "tab_start" });
         EXPECT_FALSE(enabled(frame, "ribb_btn_page_zoomout"));
     }
-    grid(frame);
-    for (int i = 0; i < 3; ++i)
+    QApplication::setActiveWindow(window.get());
+    const QSize cell = grid(frame)->grid().cellSize();
+    QTest::keyClick(pages, Qt::Key_Minus, Qt::ControlModifier);
+    EXPECT_LT(pages->grid().cellSize().width(), cell.width());
+    for (int i = 0; i < 2; ++i)
         click(frame, "ribb_btn_page_zoomout");
     EXPECT_FALSE(enabled(frame, "ribb_btn_page_zoomout"));
 }

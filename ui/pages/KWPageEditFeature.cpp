@@ -6,7 +6,6 @@
 
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/pages/KWPagesFeature.h"
 #include "ui/pages/PageEditScene.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
@@ -35,9 +34,6 @@ KWControlTable KWPageEditFeature::controls()
         { "ribb_btn_page_turnleft_page", edits([](PageEditScene *pages) { pages->rotatePages(-90); }) },
         { "ribb_btn_page_turnright_page", edits([](PageEditScene *pages) { pages->rotatePages(90); }) },
     };
-    // While the grid shows, they make its pictures larger and smaller.
-    for (const int step : { -1, 1 })
-        table.insert(QLatin1String(zoomControls[step > 0]), control([this, step] { zoomBy(step); }));
     for (int mode = 0; mode < 3; ++mode)
         table.insert(QLatin1String(dragControls[mode]),
             control([this, mode] { setDragMode(mode); }).needs(KWRight::Edits));
@@ -61,13 +57,19 @@ PageEditScene *KWPageEditFeature::scene()
     return m_scene;
 }
 
-void KWPageEditFeature::zoomBy(int steps)
+// While the grid shows, its pictures become larger and smaller, by the keys of the pages, too.
+void KWPageEditFeature::changeControls(KWControlTable *all)
 {
-    KWPageNavigation *pages = frame()->feature<KWPagesFeature>()->navigation();
-    if (m_scene && m_scene->isVisible())
-        m_scene->zoomBy(steps);
-    else
-        steps < 0 ? pages->onScaleDown() : pages->onScaleUp();
+    for (const char *id : { "ribb_btn_zoomout", "ribb_btn_zoomin", zoomControls[0], zoomControls[1] }) {
+        KWControl &row = (*all)[QLatin1String(id)];
+        const int step = QByteArray(id).endsWith("in") ? 1 : -1;
+        row.run = [this, step, run = row.run](const QString &text) {
+            if (!m_scene || !m_scene->isVisible())
+                return run(text);
+            m_scene->zoomBy(step);
+            return true;
+        };
+    }
 }
 
 void KWPageEditFeature::showZoom()
