@@ -26,7 +26,10 @@ static const QWidget *rootOf(const QWidget *widget)
 bool isUnattended(const QWidget *widget)
 {
     const QWidget *root = rootOf(widget);
-    return root && root->testAttribute(Qt::WA_DontShowOnScreen);
+    if (!root)
+        return false;
+    const QVariant seen = root->property("seen"); // what lies in another program's window knows that
+    return root->testAttribute(Qt::WA_DontShowOnScreen) || (seen.isValid() && !seen.toBool());
 }
 
 bool goesUnheard(const QWidget *asker, const QString &text)

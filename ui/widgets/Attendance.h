@@ -1,6 +1,6 @@
-// Who is there to answer. The window of an object that its host shows nowhere is seen by nobody: every
-// question that it would ask has its answer at once, which is that of a user who closes it, and the host can
-// ask for its text.
+// Who is there to answer. The window of an object that its host shows nowhere, or no longer, is seen by
+// nobody: every question that it would ask has its answer at once, which is that of a user who closes it, and
+// the host can ask for its text.
 #ifndef UI_WIDGETS_ATTENDANCE_H
 #define UI_WIDGETS_ATTENDANCE_H
 
