@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <map>
 
 namespace {
@@ -196,20 +197,20 @@ bool canBeCut(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 // ---- cutting ----
 
-// What stands in place of a piece of content, for those who copy or hear it, may say what was cut out of
-// that.
+// Words that accompany a piece of content, for those who copy or hear it, may say what was cut out of that.
 void writeSilently(fz_context *ctx, pdf_processor *writer, const char *tag, pdf_obj *raw, pdf_obj *properties,
     decltype(pdf_processor::op_BDC) write)
 {
+    const bool isLayer = !strcmp(tag, "OC"); // which has a name
     pdf_obj *rest = nullptr;
     fz_var(rest);
     fz_try(ctx)
     {
-        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E) }) {
-            if (!pdf_dict_get(ctx, properties, key))
+        for (int i = pdf_dict_len(ctx, properties) - 1; i >= 0 && !isLayer; --i) {
+            if (!pdf_is_string(ctx, pdf_dict_get_val(ctx, properties, i)))
                 continue;
             rest = rest ? rest : pdf_copy_dict(ctx, properties);
-            pdf_dict_del(ctx, rest, key);
+            pdf_dict_del(ctx, rest, pdf_dict_get_key(ctx, properties, i));
         }
         write(ctx, writer, tag, rest ? rest : raw, rest ? rest : properties);
     }
@@ -228,13 +229,15 @@ fz_buffer *newOwnContents(fz_context *ctx, pdf_document *pdf, pdf_obj *resources
     {
         writer = pdf_new_buffer_processor(ctx, bytes, 0);
         static const auto writeBegin = writer->op_BT;
-        static const auto writeTag = writer->op_BDC;
+        static const auto writeTag = writer->op_BDC, writePoint = writer->op_DP;
         writer->op_BT = [](fz_context *c, pdf_processor *own) {
             writeBegin(c, own);
             own->op_Tm(c, own, 1, 0, 0, 1, 0, 0);
         };
         writer->op_BDC = [](fz_context *c, pdf_processor *own, const char *tag, pdf_obj *raw,
                              pdf_obj *properties) { writeSilently(c, own, tag, raw, properties, writeTag); };
+        writer->op_DP = [](fz_context *c, pdf_processor *own, const char *tag, pdf_obj *raw,
+                            pdf_obj *properties) { writeSilently(c, own, tag, raw, properties, writePoint); };
         pdf_process_contents(ctx, writer, pdf, resources, contents, nullptr);
         pdf_close_processor(ctx, writer);
     }
@@ -261,6 +264,8 @@ pdf_obj *ownForm(fz_context *ctx, pdf_document *pdf, pdf_obj *form, pdf_obj *out
     fz_var(bytes);
     fz_try(ctx)
     {
+        for (const char *key : { "PieceInfo", "Metadata" }) // what its maker knows of it
+            pdf_dict_dels(ctx, dict, key);
         copy = pdf_add_object(ctx, pdf, dict);
         bytes = newOwnContents(ctx, pdf, own ? own : outer, form);
         pdf_update_stream(ctx, pdf, copy, bytes, 0);

@@ -249,11 +249,13 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
             + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
         "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
         stream("",
-            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td /Span<</ActualText(secret public)>>BDC (secret) "
+            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td /Span<</ActualText(secret "
+            "public)/Alt(secret)>>BDC (secret) "
             "Tj "
             "0 -80 Td (public) Tj EMC ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
                 + more),
-        stream("/Type/XObject/Subtype/Form/BBox[0 0 142 142]/Resources<<" + font + ">>",
+        stream(
+            "/Type/XObject/Subtype/Form/BBox[0 0 142 142]/PieceInfo<</A(secret)>>/Resources<<" + font + ">>",
             "BT /F 10 Tf 9 110 Td (secret) Tj 0 -60 Td (drawn) Tj ET"),
         stream("/Type/XObject/Subtype/Image/Width 20/Height 30/BitsPerComponent 8/ColorSpace/DeviceGray",
             pixels),
