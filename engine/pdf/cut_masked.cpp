@@ -8,12 +8,11 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/own_contents.h"
 #include "engine/pdf/pages.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <map>
 
 namespace {
 
@@ -197,142 +196,6 @@ bool canBeCut(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 // ---- cutting ----
 
-// Words that accompany a piece of content, for those who copy or hear it, may say what was cut out of that.
-void writeSilently(fz_context *ctx, pdf_processor *writer, const char *tag, pdf_obj *raw, pdf_obj *properties,
-    decltype(pdf_processor::op_BDC) write)
-{
-    const bool isLayer = !strcmp(tag, "OC"); // which has a name
-    pdf_obj *rest = nullptr;
-    fz_var(rest);
-    fz_try(ctx)
-    {
-        for (int i = pdf_dict_len(ctx, properties) - 1; i >= 0 && !isLayer; --i) {
-            if (!pdf_is_string(ctx, pdf_dict_get_val(ctx, properties, i)))
-                continue;
-            rest = rest ? rest : pdf_copy_dict(ctx, properties);
-            pdf_dict_del(ctx, rest, pdf_dict_get_key(ctx, properties, i));
-        }
-        write(ctx, writer, tag, rest ? rest : raw, rest ? rest : properties);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, rest);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// MuPDF takes the place of a text for that of the next one when the first vanishes, unless each begins with a
-// matrix.
-fz_buffer *newOwnContents(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, pdf_obj *contents)
-{
-    fz_buffer *bytes = fz_new_buffer(ctx, 1 << 14);
-    pdf_processor *writer = nullptr;
-    fz_var(writer);
-    fz_try(ctx)
-    {
-        writer = pdf_new_buffer_processor(ctx, bytes, 0);
-        static const auto writeBegin = writer->op_BT;
-        static const auto writeTag = writer->op_BDC, writePoint = writer->op_DP;
-        writer->op_BT = [](fz_context *c, pdf_processor *own) {
-            writeBegin(c, own);
-            own->op_Tm(c, own, 1, 0, 0, 1, 0, 0);
-        };
-        writer->op_BDC = [](fz_context *c, pdf_processor *own, const char *tag, pdf_obj *raw,
-                             pdf_obj *properties) { writeSilently(c, own, tag, raw, properties, writeTag); };
-        writer->op_DP = [](fz_context *c, pdf_processor *own, const char *tag, pdf_obj *raw,
-                            pdf_obj *properties) { writeSilently(c, own, tag, raw, properties, writePoint); };
-        pdf_process_contents(ctx, writer, pdf, resources, contents, nullptr);
-        pdf_close_processor(ctx, writer);
-    }
-    fz_always(ctx) pdf_drop_processor(ctx, writer);
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, bytes);
-        fz_rethrow(ctx);
-    }
-    return bytes;
-}
-
-using Forms = std::map<int, pdf_obj *>; // the copies of drawn forms by the numbers of these
-
-pdf_obj *newOwnResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Forms *forms);
-
-pdf_obj *ownForm(fz_context *ctx, pdf_document *pdf, pdf_obj *form, pdf_obj *outer, Forms *forms)
-{
-    pdf_obj *&copy = (*forms)[pdf_to_num(ctx, form)];
-    if (copy) // perhaps it draws itself
-        return copy;
-    pdf_obj *dict = pdf_copy_dict(ctx, form), *own = pdf_dict_get(ctx, form, PDF_NAME(Resources));
-    fz_buffer *bytes = nullptr;
-    fz_var(bytes);
-    fz_try(ctx)
-    {
-        for (const char *key : { "PieceInfo", "Metadata" }) // what its maker knows of it
-            pdf_dict_dels(ctx, dict, key);
-        copy = pdf_add_object(ctx, pdf, dict);
-        bytes = newOwnContents(ctx, pdf, own ? own : outer, form);
-        pdf_update_stream(ctx, pdf, copy, bytes, 0);
-        if (own)
-            pdf_dict_put_drop(ctx, copy, PDF_NAME(Resources), newOwnResources(ctx, pdf, own, forms));
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, bytes);
-        pdf_drop_obj(ctx, dict);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return copy;
-}
-
-pdf_obj *newOwnResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Forms *forms)
-{
-    pdf_obj *copy = pdf_copy_dict(ctx, resources), *objects = nullptr;
-    fz_var(objects);
-    fz_try(ctx)
-    {
-        if (pdf_obj *drawn = pdf_dict_get(ctx, resources, PDF_NAME(XObject))) {
-            objects = pdf_copy_dict(ctx, drawn);
-            for (int i = 0; i < pdf_dict_len(ctx, objects); ++i) {
-                pdf_obj *object = pdf_dict_get_val(ctx, objects, i);
-                if (pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Form)))
-                    pdf_dict_put(ctx, objects, pdf_dict_get_key(ctx, objects, i),
-                        ownForm(ctx, pdf, object, resources, forms));
-            }
-            pdf_dict_put(ctx, copy, PDF_NAME(XObject), objects);
-        }
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, objects);
-    fz_catch(ctx)
-    {
-        pdf_drop_obj(ctx, copy);
-        fz_rethrow(ctx);
-    }
-    return copy;
-}
-
-// Other pages may show the same content, and the same forms.
-void takeOwnContents(fz_context *ctx, pdf_page *page)
-{
-    Forms *forms = new Forms;
-    fz_buffer *bytes = nullptr;
-    fz_var(bytes);
-    fz_try(ctx)
-    {
-        pdf_obj *resources = pdf_page_resources(ctx, page);
-        bytes = newOwnContents(ctx, page->doc, resources, pdf_dict_get(ctx, page->obj, PDF_NAME(Contents)));
-        pdf_dict_put_drop(
-            ctx, page->obj, PDF_NAME(Contents), pdf_add_stream(ctx, page->doc, bytes, nullptr, 0));
-        if (resources)
-            pdf_dict_put_drop(
-                ctx, page->obj, PDF_NAME(Resources), newOwnResources(ctx, page->doc, resources, forms));
-    }
-    fz_always(ctx)
-    {
-        for (const auto &form : *forms)
-            pdf_drop_obj(ctx, form.second);
-        delete forms;
-        fz_drop_buffer(ctx, bytes);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // The middle of a letter: one that is covered there cannot be read. The box that MuPDF knows is that of all
 // letters of the font, which may reach over several lines.
 int isCovered(fz_context *, void *masks, int *, int, fz_matrix trm, fz_matrix ctm, fz_rect box)
@@ -409,7 +272,7 @@ fz_image *cutPicture(fz_context *ctx, void *user, fz_matrix ctm, const char *, f
 // `masks`: in the document's units.
 void cutContents(fz_context *ctx, pdf_page *page, Masks *masks)
 {
-    takeOwnContents(ctx, page);
+    kw_pdf_take_own_contents(ctx, page, masks);
     pdf_filter_options options = {};
     options.opaque = masks;
     options.text_filter = isCovered;

@@ -249,10 +249,9 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
             + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
         "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
         stream("",
-            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td /Span<</ActualText(secret "
-            "public)/Alt(secret)>>BDC (secret) "
-            "Tj "
-            "0 -80 Td (public) Tj EMC ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
+            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td "
+            "/Span<</ActualText(secret public)/Alt(secret)>>BDC (secret) Tj 0 -80 Td (public) Tj EMC "
+            "/Span<</ActualText(joined)>>BDC (j) Tj EMC ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
                 + more),
         stream(
             "/Type/XObject/Subtype/Form/BBox[0 0 142 142]/PieceInfo<</A(secret)>>/Resources<<" + font + ">>",
@@ -358,7 +357,7 @@ TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
                 EXPECT_TRUE(has(seen, "public")) << seen;
                 EXPECT_FALSE(has(seen, "second")) << seen;
                 EXPECT_TRUE(has(textOfFile(target, road.page + 1), "second"));
-                for (const char *text : { "(public)", "(drawn)" })
+                for (const char *text : { "(public)", "(drawn)", "(joined)" })
                     EXPECT_EQ(content.find(text) != std::string::npos, kind == "pdf" && source == plain)
                         << text << " stays text";
                 EXPECT_FALSE(showsInk(target, 5, 14, road.page));
