@@ -101,13 +101,12 @@ kwpw_result kwpw_action_get_goto(
     return KWPW_OK;
 }
 
-kwpw_result kwpw_action_get_uri(kwpw_actions *actions, const char **uri, const char **base)
+kwpw_result kwpw_action_get_uri(kwpw_actions *actions, const char **uri)
 {
     const ofd_action *action = current(actions, KWPW_ACTION_URI);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give(uri, orNull(action->uri));
-    give(base, orNull(action->base));
     return KWPW_OK;
 }
 

@@ -109,14 +109,17 @@ TEST_F(Outline, OfADamagedPdfEnds)
     EXPECT_NE(outline().find("b"), std::string::npos);
 }
 
-TEST_F(Outline, EntriesMayLeadToBookmarks)
+TEST_F(Outline, EntriesMayLeadToBookmarksAndAddresses)
 {
     PackageBuilder package;
     package.page("").page("");
     package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a\"><ofd:Actions><ofd:Action "
                            "Event=\"CLICK\">"
                            "<ofd:Goto><ofd:Bookmark Name=\"mark\"/></ofd:Goto></ofd:Action></ofd:Actions>"
-                           "</ofd:OutlineElem></ofd:Outlines><ofd:Bookmarks><ofd:Bookmark Name=\"mark\">"
+                           "</ofd:OutlineElem><ofd:OutlineElem Title=\"b\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:URI URI=\"c.html\" Base=\"http://h/\"/></ofd:Action>"
+                           "</ofd:Actions></ofd:OutlineElem></ofd:Outlines>"
+                           "<ofd:Bookmarks><ofd:Bookmark Name=\"mark\">"
                            "<ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"0\" Top=\"25.4\"/></ofd:Bookmark>"
                            "</ofd:Bookmarks>";
     const std::string source = package.file(), pdf = testFolder() + "/marks.pdf";
@@ -127,6 +130,11 @@ TEST_F(Outline, EntriesMayLeadToBookmarks)
         EXPECT_EQ(ops->outline_get_dest(doc, ops->outline_first(doc), &page, &x, &y), KWPW_OK);
         EXPECT_EQ(page, 2) << file;
         EXPECT_EQ(y, 96) << file;
+        const char *address = "";
+        kwpw_actions *actions = ops->outline_get_actions(doc, ops->outline_next(ops->outline_first(doc)));
+        EXPECT_EQ(ops->action_get_uri(actions, &address), KWPW_OK) << file;
+        EXPECT_STREQ(address, "http://h/c.html") << file;
+        ops->document_release_actions(actions);
     }
     const std::string twice = source + '\0' + source + '\0', joined = testFolder() + "/marks.ofd";
     ASSERT_EQ(
@@ -138,6 +146,35 @@ TEST_F(Outline, EntriesMayLeadToBookmarks)
         ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark_2"), &page, nullptr, &y), KWPW_OK);
     EXPECT_EQ(page, 4);
     EXPECT_EQ(y, 96);
+}
+
+TEST_F(Outline, RectanglesMoveAsAWhole)
+{
+    const std::string rectangle = "<ofd:Dest Type=\"FitR\" PageID=\"100\" Left=\"25.4\" Top=\"25.4\" "
+                                  "Right=\"76.2\" Bottom=\"50.8\"/>";
+    PackageBuilder package;
+    package.page("").page("");
+    package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:Goto>"
+        + rectangle
+        + "</ofd:Goto></ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines>"
+          "<ofd:Bookmarks><ofd:Bookmark Name=\"b\">"
+        + rectangle + "</ofd:Bookmark></ofd:Bookmarks>";
+    open(package.file("rectangles.ofd"));
+    EXPECT_EQ(ops->outline_relocate(doc, ops->outline_first(doc), 2, 192, 288), KWPW_OK);
+    EXPECT_EQ(ops->bookmark_set_dest(doc, ops->document_find_bookmark(doc, "b"), 2, 192, 288), KWPW_OK);
+    reopen();
+    int page = 0, rect[4], right = 0, bottom = 0;
+    kwpw_actions *actions = ops->outline_get_actions(doc, ops->outline_first(doc));
+    EXPECT_EQ(ops->action_get_goto(actions, nullptr, &page, rect, nullptr, nullptr), KWPW_OK);
+    ops->document_release_actions(actions);
+    EXPECT_EQ(page, 2);
+    EXPECT_EQ(std::vector<int>(rect, rect + 4), (std::vector<int>{ 192, 288, 384, 384 }));
+    EXPECT_EQ(
+        ops->bookmark_get_dest_extent(doc, ops->document_find_bookmark(doc, "b"), nullptr, &right, &bottom),
+        KWPW_OK);
+    EXPECT_EQ(right, 384);
+    EXPECT_EQ(bottom, 384);
 }
 
 TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)

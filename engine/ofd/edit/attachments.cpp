@@ -55,7 +55,7 @@ public:
     ofd_xml *withId(int id) const
     {
         ofd_xml *element = first();
-        while (element && ofd_int_attribute(element, "ID", -1) != id)
+        while (element && ofd_name_number(fz_xml_att(element, "ID")) != id)
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }

@@ -34,6 +34,16 @@ ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, co
     return element;
 }
 
+// A rectangle that the place shows goes along as it is.
+void moveDest(ofd_dest *dest, int page_id, float left, float top)
+{
+    dest->page_id = page_id;
+    dest->right += left - dest->left;
+    dest->bottom += top - dest->top;
+    dest->left = left;
+    dest->top = top;
+}
+
 ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
 {
     return kw_xml_find_child_by_attribute(fz_xml_find_down(root, "Bookmarks"), "Name", name.c_str());
@@ -146,9 +156,15 @@ int ofd_set_outline_dest(
         made.zoom = 1;
         dest = writeDest(ctx, doc, kw_xml_append_child(ctx, action, "Goto", nullptr), made);
     }
+    ofd_dest place = ofd_parse_dest(doc, dest);
+    moveDest(&place, page_id, left, top);
     kw_xml_set_attribute(ctx, dest, "PageID", std::to_string(page_id).c_str());
     kw_xml_set_attribute(ctx, dest, "Left", millimetres(doc, left).c_str());
     kw_xml_set_attribute(ctx, dest, "Top", millimetres(doc, top).c_str());
+    if (place.type == "FitR") {
+        kw_xml_set_attribute(ctx, dest, "Right", millimetres(doc, place.right).c_str());
+        kw_xml_set_attribute(ctx, dest, "Bottom", millimetres(doc, place.bottom).c_str());
+    }
     ofd_drop_actions(ctx, item->actions);
     item->actions = ofd_parse_actions(ctx, doc, nullptr, fz_xml_find_down(item->element, "Actions"), "CLICK");
     item->dest = ofd_parse_dest(doc, dest);
@@ -215,9 +231,7 @@ int ofd_set_bookmark_dest(
     if (!element)
         return OFD_ERROR_NO_NODE;
     ofd_dest dest = item->dest;
-    dest.page_id = page_id;
-    dest.left = left;
-    dest.top = top;
+    moveDest(&dest, page_id, left, top);
     ofd_xml *old = fz_xml_down(element);
     if (!writeDest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;
