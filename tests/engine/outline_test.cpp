@@ -146,6 +146,10 @@ TEST_F(Outline, EntriesMayLeadToBookmarksAndAddresses)
         ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark_2"), &page, nullptr, &y), KWPW_OK);
     EXPECT_EQ(page, 4);
     EXPECT_EQ(y, 96);
+
+    open(source);
+    EXPECT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    EXPECT_EQ(outline(), "b") << "the bookmark is gone";
 }
 
 TEST_F(Outline, RectanglesMoveAsAWhole)
