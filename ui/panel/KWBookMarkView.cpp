@@ -36,7 +36,6 @@ KWBookMarkView::KWBookMarkView(IKWDocViewScene *scene, QWidget *parent)
     m_tree->setEditTriggers(QAbstractItemView::NoEditTriggers);
     setContent(m_tree);
     connect(m_tree, &QTreeWidget::itemClicked, this, &KWBookMarkView::onBookmarkItemClicked);
-    connect(m_tree, &QTreeWidget::itemActivated, this, &KWBookMarkView::onBookmarkItemClicked);
     connect(m_tree, &QTreeWidget::itemChanged, this, &KWBookMarkView::onNameEdited);
     connect(m_tree, &QTreeWidget::customContextMenuRequested, this, &KWBookMarkView::onBookmarkPopMenu);
 }
