@@ -28,5 +28,3 @@ QLabel *DetailForm::addValue(const QString &caption)
     addWidget(caption, value);
     return value;
 }
-
-QString plainTip(const QString &text) { return Qt::mightBeRichText(text) ? text.toHtmlEscaped() : text; }
