@@ -1,7 +1,6 @@
 #include "programs/yPlatformTools/DetailForm.h"
 
 #include <QLabel>
-#include <QTextDocument>
 
 #include "programs/yPlatformTools/PageParts.h"
 #include "ui/widgets/KWTools.h"

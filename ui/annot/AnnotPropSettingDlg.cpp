@@ -51,7 +51,9 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     m_width->setValue(property(LineWidth).toDouble());
     m_widthBefore = m_width->value();
     form->addRow(QStringLiteral("线宽"), m_width);
-    form->addRow(QStringLiteral("作者"), new QLabel(property(Creator).toString()));
+    auto *author = new QLabel(property(Creator).toString());
+    author->setTextFormat(Qt::PlainText);
+    form->addRow(QStringLiteral("作者"), author);
     form->addRow(QStringLiteral("修改时间"),
         new QLabel(property(Changed).toDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));
     m_remark->setAcceptRichText(false);
