@@ -179,12 +179,13 @@ ofd_action *clickActions(fz_context *ctx, kwpw_document *, const kwpw_page *page
 
 ofd_page *annotPage(kwpw_page *page) { return page->ofd; }
 
-int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, char *target, size_t size)
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
-    if (action == KWPW_ACTION_GOTO)
-        return number > 0 && size_t(number) <= pages.size() ? pages[size_t(number) - 1]->id : 0;
-    return ofd_attachment_id(ctx, doc->ofd, number - 1);
+    if (action == KWPW_ACTION_GOTOA)
+        ofd_attachment_id(ctx, doc->ofd, number - 1, target, size);
+    else if (number > 0 && size_t(number) <= pages.size())
+        snprintf(target, size, "%d", pages[size_t(number) - 1]->id);
 }
 
 kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)

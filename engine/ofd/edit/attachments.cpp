@@ -137,9 +137,12 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     return attachment;
 }
 
-int ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position)
+void ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position, char *id, size_t size)
 {
-    return ofd_int_attribute(List(ctx, doc).at(position), "ID", 0);
+    const List list(ctx, doc);
+    const char *text = fz_xml_att(list.at(position), "ID");
+    if (text && strlen(text) < size)
+        strcpy(id, text);
 }
 
 int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *attachment, int conflict)
