@@ -204,7 +204,8 @@ fz_buffer *readAttachment(fz_context *ctx, fz_document *doc, const kwpw_attachme
 int outlinePage(fz_context *ctx, kwpw_document *doc, const kwpw_outline *item, fz_point *point)
 {
     const ofd_dest *const place = ofd_place_of(ctx, doc->ofd, item->dest);
-    *point = { place->left, place->top };
+    const fz_rect shown = ofd_shown_place(ctx, doc->ofd, place);
+    *point = { shown.x0, shown.y0 };
     return ofd_page_number_from_id(doc->ofd, place->page_id);
 }
 

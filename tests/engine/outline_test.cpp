@@ -152,6 +152,44 @@ TEST_F(Outline, EntriesMayLeadToBookmarksAndAddresses)
     EXPECT_EQ(outline(), "b") << "the bookmark is gone";
 }
 
+TEST_F(Outline, PlacesStandWhereTheirTurnedOrCroppedPageShowsThem)
+{
+    const auto page = [](const std::string &area) {
+        return PackageBuilder::root("Page") + "<ofd:Area>" + area + "</ofd:Area></ofd:Page>";
+    };
+    const auto entry = [](const std::string &title, const std::string &id) {
+        return "<ofd:OutlineElem Title=\"" + title
+            + "\"><ofd:Actions><ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" PageID=\"" + id
+            + "\" Left=\"35.5\" Top=\"71\"/></ofd:Goto></ofd:Action></ofd:Actions></ofd:OutlineElem>";
+    };
+    PackageBuilder package;
+    package.page("").page("");
+    package.part("Doc_0/Pages/Page_0/Content.xml", page("<ofd:PhysicalBox>10 20 100 100</ofd:PhysicalBox>"));
+    package.part("Doc_0/Pages/Page_1/Content.xml",
+        page("<ofd:PhysicalBox>0 0 100 200</ofd:PhysicalBox><ofd:Rotate>90</ofd:Rotate>"));
+    package.documentTail = "<ofd:Outlines>" + entry("a", "100") + entry("b", "200") + "</ofd:Outlines>";
+    const std::string source = package.file(), pdf = testFolder() + "/turned.pdf";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { source, pdf }) {
+        open(file);
+        EXPECT_EQ(outline(), "a>1@96,192 b>2@487,134") << file;
+    }
+    open(source);
+    kwpw_bookmark *mark = nullptr;
+    EXPECT_EQ(ops->outline_relocate(doc, ops->outline_first(doc), 2, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->document_add_bookmark(doc, 2, 300, 200, "mark", &mark), KWPW_OK);
+    reopen();
+    int number = 0, x = 0, y = 0;
+    EXPECT_EQ(ops->outline_get_dest(doc, ops->outline_first(doc), &number, &x, &y), KWPW_OK);
+    EXPECT_EQ(number, 2);
+    EXPECT_NEAR(x, 300, 1);
+    EXPECT_NEAR(y, 200, 1);
+    EXPECT_EQ(
+        ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark"), nullptr, &x, &y), KWPW_OK);
+    EXPECT_NEAR(x, 300, 1);
+    EXPECT_NEAR(y, 200, 1);
+}
+
 TEST_F(Outline, RectanglesMoveAsAWhole)
 {
     const std::string rectangle = "<ofd:Dest Type=\"FitR\" PageID=\"100\" Left=\"25.4\" Top=\"25.4\" "

@@ -2,8 +2,10 @@
 
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 
+#include <algorithm>
 #include <strings.h>
 
 static const int deepest = 64;
@@ -94,6 +96,36 @@ const ofd_dest *ofd_place_of(fz_context *ctx, ofd_document *doc, const ofd_dest 
     return &dest;
 }
 
+// In device units, from the page's coordinates to those of the page as it is shown.
+static fz_matrix shownMatrix(fz_context *ctx, ofd_document *doc, int page_id)
+{
+    const fixpage *fix = ofd_find_page(doc, ofd_page_number_from_id(doc, page_id));
+    if (!fix)
+        return fz_identity;
+    ofd_get_page_rotation(ctx, doc, fix->number); // completes the page
+    fz_matrix matrix = fix->matrix;
+    matrix.e = ofd_mm_to_px(doc, matrix.e);
+    matrix.f = ofd_mm_to_px(doc, matrix.f);
+    return matrix;
+}
+
+fz_rect ofd_shown_place(fz_context *ctx, ofd_document *doc, const ofd_dest *dest)
+{
+    const fz_rect place = { dest->left, dest->top, dest->right, dest->bottom };
+    const fz_matrix matrix = shownMatrix(ctx, doc, dest->page_id);
+    if (dest->type == "FitR")
+        return fz_transform_rect(place, matrix);
+    if (!dest->left && !dest->top) // the page, wherever it begins
+        return place;
+    const fz_point corner = fz_transform_point_xy(dest->left, dest->top, matrix);
+    return { std::max(0.f, corner.x), std::max(0.f, corner.y), place.x1, place.y1 };
+}
+
+fz_point ofd_place_on_page(fz_context *ctx, ofd_document *doc, int page_id, fz_point shown)
+{
+    return fz_transform_point(shown, fz_invert_matrix(shownMatrix(ctx, doc, page_id)));
+}
+
 static char *addressOf(fz_context *ctx, const kwpw_outline *item)
 {
     for (const ofd_action *action = item->actions; action; action = action->next)
@@ -112,11 +144,12 @@ static fz_outline *copyEntries(fz_context *ctx, ofd_document *doc, const kwpw_ou
             fz_outline *copy = *end = fz_new_outline(ctx);
             const ofd_dest *const place = ofd_place_of(ctx, doc, item->dest);
             const int page = ofd_page_number_from_id(doc, place->page_id);
+            const fz_rect shown = ofd_shown_place(ctx, doc, place);
             copy->title = fz_strdup(ctx, item->title.c_str());
             copy->page = fz_make_location(page ? 0 : -1, page - 1);
             copy->uri = page ? fz_asprintf(ctx, "#page=%d", page) : addressOf(ctx, item);
-            copy->x = place->left;
-            copy->y = place->top;
+            copy->x = shown.x0;
+            copy->y = shown.y0;
             copy->is_open = item->open;
             copy->down = copyEntries(ctx, doc, item->down);
             end = &copy->next;
