@@ -245,3 +245,30 @@ TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)
     EXPECT_EQ(left, 96);
     EXPECT_EQ(top, 192);
 }
+
+// The engine makes no such documents, others do.
+TEST_F(Outline, BookmarksOfOneNameAreToldApart)
+{
+    PackageBuilder package;
+    package.page("").page("").page("");
+    const auto mark = [](const char *page) {
+        return std::string("<ofd:Bookmark Name=\"same\"><ofd:Dest Type=\"Fit\" PageID=\"") + page
+            + "\"/></ofd:Bookmark>";
+    };
+    package.documentTail = "<ofd:Bookmarks><ofd:Bookmark Name=\"same\"/>" + mark("100") + mark("200")
+        + mark("300") + "</ofd:Bookmarks>";
+    open(package.file("same.ofd"));
+    EXPECT_EQ(ops->bookmark_rename(doc, ops->document_get_bookmark(doc, 1), "other"), KWPW_OK);
+    EXPECT_EQ(ops->document_delete_bookmark(doc, ops->document_get_bookmark(doc, 2)), KWPW_OK);
+    reopen();
+    std::string left;
+    for (int i = 0; i < ops->document_count_bookmarks(doc); ++i) {
+        int page = 0;
+        kwpw_bookmark *bookmark = ops->document_get_bookmark(doc, i);
+        char *name = ops->bookmark_get_name(doc, bookmark);
+        EXPECT_EQ(ops->bookmark_get_dest(doc, bookmark, &page, nullptr, nullptr), KWPW_OK);
+        left += name + std::to_string(page);
+        ops->free(name);
+    }
+    EXPECT_EQ(left, "same1other2");
+}

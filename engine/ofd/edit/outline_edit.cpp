@@ -45,11 +45,6 @@ void moveDest(fz_context *ctx, ofd_document *doc, ofd_dest *dest, int page_id, f
     dest->top = place.y;
 }
 
-ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
-{
-    return kw_xml_find_child_by_attribute(fz_xml_find_down(root, "Bookmarks"), "Name", name.c_str());
-}
-
 } // namespace
 
 ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *item, ofd_outline_place place,
@@ -200,7 +195,7 @@ int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left
 int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_xml *element = findBookmark(document.root(), item->title);
+    ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
     kw_xml_remove(ctx, element);
@@ -212,7 +207,7 @@ int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
 int ofd_rename_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *name)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_xml *element = findBookmark(document.root(), item->title);
+    ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
     if (!kw_xml_set_attribute(ctx, element, "Name", name))
@@ -226,7 +221,7 @@ int ofd_set_bookmark_dest(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_xml *element = findBookmark(document.root(), item->title);
+    ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
     ofd_dest dest = item->dest;

@@ -44,17 +44,21 @@ static void readEntries(fz_context *ctx, ofd_document *doc, ofd_xml *elements, k
     }
 }
 
+static bool isBookmark(ofd_xml *element)
+{
+    return fz_xml_is_tag(element, "Bookmark") && fz_xml_att(element, "Name")
+        && fz_xml_is_tag(fz_xml_down(element), "Dest");
+}
+
 static void readBookmarks(const ofd_document *doc, ofd_xml *elements, kwpw_outline **first)
 {
     kwpw_outline *last = nullptr;
     for (ofd_xml *element = fz_xml_down(elements); element; element = fz_xml_next(element)) {
-        const char *name = fz_xml_att(element, "Name");
-        ofd_xml *dest = fz_xml_down(element);
-        if (!fz_xml_is_tag(element, "Bookmark") || !name || !fz_xml_is_tag(dest, "Dest"))
+        if (!isBookmark(element))
             continue;
         kwpw_outline *item = new kwpw_outline;
-        item->title = name;
-        item->dest = ofd_parse_dest(doc, dest);
+        item->title = fz_xml_att(element, "Name");
+        item->dest = ofd_parse_dest(doc, fz_xml_down(element));
         ofd_link_outline(first, nullptr, last, item);
         last = item;
     }
@@ -85,6 +89,17 @@ kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc)
         ofd_drop_entry(ctx, entry);
     }
     return &body->bookmarks;
+}
+
+ofd_xml *ofd_find_bookmark_element(ofd_xml *document, const kwpw_outline *mark)
+{
+    int before = 0;
+    for (const kwpw_outline *other = mark->prev; other; other = other->prev)
+        before += other->title == mark->title;
+    ofd_xml *element = fz_xml_down(fz_xml_find_down(document, "Bookmarks"));
+    while (element && (!isBookmark(element) || mark->title != fz_xml_att(element, "Name") || before-- > 0))
+        element = fz_xml_next(element);
+    return element;
 }
 
 const ofd_dest *ofd_place_of(fz_context *ctx, ofd_document *doc, const ofd_dest &dest)

@@ -8,6 +8,8 @@
 // The active body's; they are read from Document.xml when first asked for and belong to the body.
 kwpw_outline **ofd_load_outline(fz_context *ctx, ofd_document *doc);
 kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc);
+// The bookmark's element in Document.xml; others may have the same name.
+ofd_xml *ofd_find_bookmark_element(ofd_xml *document, const kwpw_outline *mark);
 // A target may name a bookmark, which has the place.
 const ofd_dest *ofd_place_of(fz_context *ctx, ofd_document *doc, const ofd_dest &dest);
 // Places are written in the coordinates of their page, which may be turned or cropped. Answers where a place
