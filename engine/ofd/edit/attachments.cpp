@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <cstring>
 #include <ctime>
@@ -71,9 +72,9 @@ public:
     void remove(ofd_xml *element)
     {
         const std::string file = ofd_attachment_part(ctx, doc, element);
-        if (!file.empty())
-            ofd_delete_entry(ctx, doc, file.c_str());
         kw_xml_remove(ctx, element);
+        if (!file.empty())
+            ofd_delete_unless_used(ctx, doc, file);
     }
     int changed()
     {

@@ -285,6 +285,13 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
     }
 }
 
+void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const bool isOwn = doc->bodies.size() < 2 || path.rfind(doc->active->folder, 0) == 0;
+    if (isOwn && path != "/OFD.xml" && !ofd_list_shown_parts(ctx, doc).count(ofd_part_name(doc, path)))
+        ofd_delete_entry(ctx, doc, path.c_str());
+}
+
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
     if (doc->deleted_media.empty() && doc->deleted_resources.empty())
