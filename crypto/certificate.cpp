@@ -229,6 +229,26 @@ static std::string integerOf(der_bytes number)
         DER_INTEGER, (*number.data & 0x80 ? std::string(1, '\0') : std::string()) + number.text());
 }
 
+// An SM2 value as OpenSSL wants it. Others write its two numbers bare, fill them up with zeros, or forget the
+// one that keeps a number positive.
+static std::string sm2Value(der_bytes signature)
+{
+    der_element pair, r, s;
+    if (signature.size == 64) {
+        r.content = { signature.data, 32 };
+        s.content = { signature.data + 32, 32 };
+    } else {
+        der_reader whole(signature);
+        if (!whole.next(DER_SEQUENCE, &pair) || !whole.at_end())
+            return {};
+        der_reader numbers(pair.content);
+        if (!numbers.next(DER_INTEGER, &r) || !numbers.next(DER_INTEGER, &s) || !numbers.at_end()
+            || !r.content.size || !s.content.size)
+            return {};
+    }
+    return der_wrap(DER_SEQUENCE, integerOf(r.content) + integerOf(s.content));
+}
+
 byte_source source_of(der_bytes data)
 {
     return [data](const byte_sink &sink) {
@@ -243,14 +263,11 @@ bool signature_verify(const X509 *certificate, const std::string &method, const 
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
     const bool sm2 = is_sm2_key(key);
     const EVP_MD *md = digest_method(sm2 ? sm3_oid : method);
+    const std::string converted = sm2 ? sm2Value(signature) : std::string();
+    if (sm2)
+        signature = der_from(converted);
     if (!key || !md || !signature.size)
         return false;
-    std::string converted;
-    if (sm2 && signature.size == 64) {
-        converted = der_wrap(
-            DER_SEQUENCE, integerOf({ signature.data, 32 }) + integerOf({ signature.data + 32, 32 }));
-        signature = der_from(converted);
-    }
     const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
         EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free);
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> check(EVP_MD_CTX_new(), EVP_MD_CTX_free);

@@ -47,8 +47,9 @@ static bool readSigner(der_bytes bytes, message_signer *signer)
 bool signed_message_read(der_bytes bytes, signed_message *message)
 {
     *message = signed_message();
+    message->bytes = std::make_shared<const std::string>(der_from_ber(bytes));
     der_element outer, type, wrapped, data, version, methods, inner, content, certificates, signers;
-    if (!der_reader(bytes).next(DER_SEQUENCE, &outer))
+    if (!der_reader(der_from(*message->bytes)).next(DER_SEQUENCE, &outer))
         return false;
     der_reader parts(outer.content);
     if (!parts.next(DER_OID, &type) || !parts.next(DER_CONTEXT, &wrapped)

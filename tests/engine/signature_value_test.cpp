@@ -1,6 +1,7 @@
 #include "crypto/base64.h"
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
+#include "crypto/signed_data.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
@@ -74,6 +75,69 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         "smime -sign -in data -binary -signer cipher.pem -inkey key.pem -outform DER -out out", "out");
     kw_pdf_value_info info;
     EXPECT_EQ(check("adbe.pkcs7.detached", cipher, "signed data", &info), SES_UNTRUSTED);
+}
+
+// As programs write it that begin before they know how long it gets.
+static std::string berOf(der_bytes der)
+{
+    const std::string end(2, '\0');
+    std::string ber;
+    for (const der_element &element : der_list(der)) {
+        const int constructed = 0x20;
+        if (element.tag == DER_OCTET_STRING)
+            ber += "\x24\x80" + der_wrap(DER_OCTET_STRING, element.content.text().substr(0, 5))
+                + der_wrap(DER_OCTET_STRING, element.content.text().substr(5)) + end;
+        else if ((element.tag & constructed) && !x509_read(element.whole))
+            ber += char(element.tag) + std::string("\x80") + berOf(element.content) + end;
+        else
+            ber += element.whole.text();
+    }
+    return ber;
+}
+
+TEST(SignatureValue, NationalMessagesComeInBer)
+{
+    const std::string digest = digest_of("SM3", der_from("signed data")), other(32, 'x');
+    const std::string message = plainSignature(newIdentity("张三"), digest);
+    for (const std::string &value : { message, berOf(der_from(message)) }) {
+        signed_message read;
+        ASSERT_TRUE(signed_message_read(der_from(value), &read));
+        EXPECT_TRUE(signed_message_fits(read, der_from(digest)));
+        EXPECT_FALSE(signed_message_fits(read, der_from(other)));
+        kw_pdf_value_info info;
+        EXPECT_EQ(check("adbe.pkcs7.detached", value + std::string(9, '\0'), digest, &info), SES_VALID);
+        EXPECT_EQ(check("adbe.pkcs7.detached", value, other, &info), SES_BAD_SIGNATURE);
+    }
+}
+
+// Their two numbers have up to 32 bytes, and may begin with a bit that makes them negative.
+TEST(SignatureValue, Sm2ValuesHaveManyForms)
+{
+    const TestIdentity signer = newIdentity("张三");
+    const x509_ptr certificate = x509_read(der_from(signer.certificate));
+    const auto isGood = [&](const std::string &value, const char *data) {
+        return signature_verify(certificate.get(), sm3_oid, source_of(der_from(data)), der_from(value));
+    };
+    for (int round = 0; round < 8; ++round) {
+        std::string numbers[2];
+        const std::string value = sm2Sign(signer, "data");
+        der_element pair;
+        ASSERT_TRUE(der_reader(der_from(value)).next(&pair));
+        for (int i = 0; i < 2; ++i) {
+            numbers[i] = std::string(32, '\0') + der_list(pair.content)[size_t(i)].content.text();
+            numbers[i].erase(0, numbers[i].size() - 32);
+        }
+        const auto written = [&](const std::string &before) {
+            return der_wrap(DER_SEQUENCE,
+                der_wrap(DER_INTEGER, before + numbers[0]) + der_wrap(DER_INTEGER, before + numbers[1]));
+        };
+        for (const std::string &form :
+            { value, numbers[0] + numbers[1], written(""), written(std::string(1, '\0')) }) {
+            EXPECT_TRUE(isGood(form, "data"));
+            EXPECT_FALSE(isGood(form, "date"));
+            EXPECT_FALSE(isGood(form + "x", "data"));
+        }
+    }
 }
 
 TEST(SignatureValue, SealsSignPdfDataToo)
