@@ -4,6 +4,7 @@
 #include "crypto/digest.h"
 #include "crypto/proven.h"
 
+#include <algorithm>
 #include <ctime>
 
 // ---- reading ----
@@ -124,11 +125,21 @@ static bool readTimestamp(der_reader *reader, der_bytes *timestamp)
     return element.tag == DER_BIT_STRING && der_get_bits(element.content, timestamp) && reader->at_end();
 }
 
+// Some programs store all of the buffer that they had made for the value.
+static der_bytes withoutFilling(der_bytes bytes)
+{
+    der_element whole;
+    const unsigned char *end = bytes.data + bytes.size;
+    const bool filled = der_reader(bytes).next(&whole)
+        && std::all_of(bytes.data + whole.whole.size, end, [](unsigned char byte) { return byte == 0; });
+    return filled ? whole.whole : bytes;
+}
+
 bool ses_read_signature(der_bytes bytes, ses_signature *signature)
 {
     *signature = ses_signature();
     der_element whole, toSign, seal, hash, property, signer, method, value, extensions;
-    der_reader outside(bytes);
+    der_reader outside(withoutFilling(bytes));
     if (!outside.next(DER_SEQUENCE, &whole) || !outside.at_end())
         return false;
     der_reader parts(whole.content);
