@@ -110,6 +110,51 @@ TEST(SignatureValue, NationalMessagesComeInBer)
     }
 }
 
+// The same person with a name in GBK, which the certificate calls UTF-8.
+static TestIdentity renamed(const TestIdentity &person, const TestIdentity &issuer)
+{
+    der_element whole, names, method;
+    der_reader(der_from(person.certificate)).next(&whole);
+    der_reader parts(whole.content);
+    parts.next(&names);
+    parts.next(&method);
+    std::string changed = names.whole.text();
+    for (size_t at = 0; (at = changed.find("ROOT")) != std::string::npos;)
+        changed.replace(at, 4, "\xb8\xf9\xb8\xf9");
+    if (const size_t at = changed.find("USER"); at != std::string::npos)
+        changed.replace(at, 4, "\xd5\xc5\xc8\xfd");
+    return { person.key,
+        der_wrap(DER_SEQUENCE, changed + method.whole.text() + der_bits(sm2Sign(issuer, changed))) };
+}
+
+TEST(SignatureValue, NamesMayBeGbk)
+{
+    const TestIdentity authority = newIdentity("ROOT"), root = renamed(authority, authority),
+                       signer = renamed(newIdentity("USER", &authority), authority);
+    const der_bytes certificate = der_from(signer.certificate);
+    EXPECT_EQ(x509_write(x509_read(certificate).get()), signer.certificate);
+    EXPECT_TRUE(x509_is_issued_by(certificate, der_from(root.certificate)));
+    std::string changed = signer.certificate;
+    changed[changed.find("\xd5\xc5")] ^= 1;
+    EXPECT_FALSE(x509_is_issued_by(der_from(changed), der_from(root.certificate)));
+
+    std::string message = plainSignature(signer, "data");
+    const std::string read = "\x14\x04\xb8\xf9"; // the issuer, as OpenSSL was made to read it
+    for (size_t at = 0; (at = message.find(read, at)) != std::string::npos;)
+        message[at] = DER_UTF8_STRING;
+    kw_pdf_value_info info;
+    EXPECT_EQ(check("adbe.pkcs7.detached", message, "data", &info), SES_VALID);
+    EXPECT_EQ(info.signer, signer.certificate);
+
+    TestProvider provider;
+    provider.signer = signer;
+    provider.seal = TestSeal().bytes(provider.maker, signer);
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    document.verify(provider);
+    EXPECT_STREQ(kwpw_sign_get_signer_name(document, kwpw_get_sign_list(document)), "张三");
+}
+
 // Their two numbers have up to 32 bytes, and may begin with a bit that makes them negative.
 TEST(SignatureValue, Sm2ValuesHaveManyForms)
 {
