@@ -187,6 +187,9 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     changed = parts; // whoever does not know the digest cannot call the document changed
     partOf(changed, signature) = replaced(partOf(changed, signature), "1.2.156.10197.1.401", "1.2.3");
     EXPECT_EQ(codesOf(changed), std::to_string(KWPW_UNKNOWN_FORMAT));
+    EXPECT_EQ(colorAt(Signed(testFolder() + "/changed.ofd"), 1, 110, 155), "090") << "the seal's picture";
+    partOf(changed, value) = signedValue(4, provider.seal, provider.maker, std::string(32, 'x'), "forged");
+    EXPECT_EQ(colorAt(Signed(writeFile("forged.ofd", zipOf(changed))), 1, 110, 155), "999");
 }
 
 TEST(Sign, AFailedSigningChangesNothing)
