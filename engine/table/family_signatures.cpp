@@ -464,6 +464,12 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
     return textOrNull(name);
 }
 
+const char *kwpw_sign_get_reason(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? textOrNull(signature->stated_reason) : nullptr;
+}
+
 kwpw_result kwpw_sign_get_cert(kwpw_document *doc, kwpw_sign *sign, void **data, int *length)
 {
     const ofd_signature *signature = find(doc, sign);

@@ -326,7 +326,7 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
     for (const int permission : { 1, 2, 3 }) {
         const std::string filter = "adbe.pkcs7.detached/Reference[<</TransformMethod/DocMDP/"
                                    "TransformParams<</P "
-            + std::to_string(permission) + ">>>>]";
+            + std::to_string(permission) + ">>>>]/Reason(Approved)";
         const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr));
         const std::string comment = "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 60 40 90]>>";
         Signed commented(writeFile("commented.pdf",
@@ -335,6 +335,7 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         EXPECT_EQ(commented.verify(provider), permission == 3 ? "partly" : "2");
         Signed document(writeFile("certified.pdf", file));
         EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_STREQ(kwpw_sign_get_reason(document, kwpw_get_sign_list(document)), "Approved");
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");
     }
