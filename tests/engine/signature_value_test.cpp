@@ -198,6 +198,7 @@ TEST(SignatureValue, SealsSignPdfDataToo)
         TestSeal seal;
         seal.version = version;
         seal.method = method;
+        seal.textTag = version == 1 ? DER_PRINTABLE_STRING : version == 2 ? DER_UTF8_STRING : DER_IA5_STRING;
         const std::string value = signedValue(version, seal.bytes(maker, signer), signer,
                                       digest_of("SM3", der_from("signed data")), "property", time(nullptr),
                                       method)
