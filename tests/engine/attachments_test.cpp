@@ -80,17 +80,29 @@ TEST_F(Attachments, LeaveFilesThatOthersUse)
             + "</ofd:FileLoc></ofd:Attachment>";
     package.part(
         "Doc_0/Attachments.xml", PackageBuilder::root("Attachments") + entries + "</ofd:Attachments>");
-    open(package.file("shared.ofd"));
-    for (int position : { 4, 3, 1, 0 })
-        EXPECT_EQ(ops->document_delete_attachment(doc, position), KWPW_OK);
-    EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
-    const TestContext ctx;
-    fz_archive *zip = fz_open_zip_archive(ctx, copy.c_str());
-    std::string left;
-    for (const char *file : { "OFD.xml", "Doc_0/a.png", "Doc_0/b", "Doc_0/c" })
-        left += fz_has_archive_entry(ctx, zip, file) ? "+" : "-";
-    fz_drop_archive(ctx, zip);
-    EXPECT_EQ(left, "+++-");
+    const auto filesAfterDeleting = [&] {
+        open(package.file("shared.ofd"));
+        for (int position : { 4, 3, 1, 0 })
+            EXPECT_EQ(ops->document_delete_attachment(doc, position), KWPW_OK);
+        EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        const TestContext ctx;
+        fz_archive *zip = fz_open_zip_archive(ctx, copy.c_str());
+        std::string left;
+        for (const char *file : { "OFD.xml", "Doc_0/a.png", "Doc_0/b", "Doc_0/c" })
+            left += fz_has_archive_entry(ctx, zip, file) ? "+" : "-";
+        fz_drop_archive(ctx, zip);
+        return left;
+    };
+    EXPECT_EQ(filesAfterDeleting(), "+++-");
+
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" BaseLoc=\"V1.xml\"/>"
+                       "<ofd:Version ID=\"2\" Index=\"2\" Current=\"true\" "
+                       "BaseLoc=\"V2.xml\"/></ofd:Versions>";
+    for (const char *version : { "V1.xml", "V2.xml" })
+        package.part(version,
+            PackageBuilder::root("DocVersion")
+                + "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    EXPECT_EQ(filesAfterDeleting(), "++++") << "the older version may have it";
 }
 
 TEST_F(Attachments, GetTheirEndingOnceInAPdf)

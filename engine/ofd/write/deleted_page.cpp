@@ -9,6 +9,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 
@@ -288,7 +289,8 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
 void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     const bool isOwn = doc->bodies.size() < 2 || path.rfind(doc->active->folder, 0) == 0;
-    if (isOwn && path != "/OFD.xml" && !ofd_list_shown_parts(ctx, doc).count(ofd_part_name(doc, path)))
+    if (isOwn && path != "/OFD.xml" && !ofd_has_other_versions(doc)
+        && !ofd_list_shown_parts(ctx, doc).count(ofd_part_name(doc, path)))
         ofd_delete_entry(ctx, doc, path.c_str());
 }
 
