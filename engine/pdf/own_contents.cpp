@@ -32,13 +32,18 @@ bool hasWords(fz_context *ctx, pdf_obj *properties)
     return false;
 }
 
+void notePart(int parts, bool covered)
+{
+    if (pieces->open.empty())
+        return;
+    pieces->open.back().parts += parts;
+    pieces->open.back().covered |= covered;
+}
+
 void notePart(fz_rect area, int parts)
 {
-    const bool covered = !pieces->open.empty() && !kw_is_beside_masks(*pieces->masks, area);
-    for (Piece &piece : pieces->open) {
-        piece.parts += parts;
-        piece.covered |= covered;
-    }
+    if (!pieces->open.empty())
+        notePart(parts, !kw_is_beside_masks(*pieces->masks, area));
 }
 
 void noteLetters(fz_context *ctx, fz_device *, const fz_text *text, fz_matrix ctm)
@@ -67,6 +72,7 @@ void closePiece(fz_context *ctx, pdf_processor *runner)
         return;
     const Piece piece = pieces->open.back();
     pieces->open.pop_back();
+    notePart(std::min(piece.parts, 2), piece.covered); // it is part of another one
     if (piece.covered && piece.parts > 1 && piece.properties)
         pieces->telling.push_back(piece.properties);
     else
@@ -100,6 +106,8 @@ void findTelling(fz_context *ctx, pdf_page *page)
         runner->op_EMC = closePiece;
         pdf_process_contents(ctx, runner, page->doc, pdf_page_resources(ctx, page),
             pdf_dict_get(ctx, page->obj, PDF_NAME(Contents)), nullptr);
+        while (!pieces->open.empty())
+            closePiece(ctx, runner);
         pdf_close_processor(ctx, runner);
         fz_close_device(ctx, device);
     }
