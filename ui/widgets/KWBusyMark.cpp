@@ -91,6 +91,7 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     case QEvent::Wheel:
     case QEvent::KeyPress:
     case QEvent::KeyRelease:
+    case QEvent::InputMethod:
     case QEvent::Shortcut:
     case QEvent::ContextMenu:
     case QEvent::DragEnter:
