@@ -11,6 +11,7 @@ class QComboBox;
 class QHBoxLayout;
 class QToolButton;
 class TemplateList;
+struct DrawingStyle;
 
 class HandwritingWindow : public KWDialog {
     Q_OBJECT
@@ -32,6 +33,7 @@ private:
     void makeStyleFields();
     void showMode(DrawMode mode);
     void showStyle();
+    DrawingStyle useStyle(); // that the fields show
     void changeStyle();
     void chooseSeal();
     void keepAsTemplate();

@@ -59,7 +59,7 @@ void yHandWritingView::SetPenColor(const QColor &color)
     for (CODShape *shape : m_model.GetSelection())
         shape->SetColor(color);
     if (m_text)
-        m_field->setTextColor(color);
+        colorField();
     update();
 }
 
@@ -297,15 +297,26 @@ void yHandWritingView::editText(CODText *text)
 {
     m_model.SelectShape(text);
     m_field->setFont(text->font());
-    m_field->setTextColor(text->color());
     m_field->setPlainText(text->text());
     m_text = text;
+    colorField();
     text->hide(true);
     const int frame = m_field->frameWidth();
     m_field->setGeometry(text->GetRect().toAlignedRect().adjusted(-frame, -frame, frame, frame));
     m_field->show();
     m_field->setFocus();
     m_field->moveCursor(QTextCursor::End);
+}
+
+// What stands there, too: the field would only colour what is typed from now on.
+void yHandWritingView::colorField()
+{
+    QTextCursor all(m_field->document());
+    all.select(QTextCursor::Document);
+    QTextCharFormat format;
+    format.setForeground(m_text->color());
+    all.mergeCharFormat(format);
+    m_field->setTextColor(m_text->color());
 }
 
 void yHandWritingView::endText()

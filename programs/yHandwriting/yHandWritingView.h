@@ -46,6 +46,7 @@ private:
     void pressToSelect(QPointF point);
     void placeSeal(QPointF centre);
     void editText(CODText *text);
+    void colorField();
     void endText();
     void endStep(); // whatever is being written or dragged
     void showCursor(QPointF point);
