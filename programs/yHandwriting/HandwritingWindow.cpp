@@ -3,6 +3,7 @@
 #include <QButtonGroup>
 #include <QComboBox>
 #include <QFontDatabase>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -286,6 +287,15 @@ void HandwritingWindow::loadTemplate(const QString &name)
 }
 
 // ---- the reply ----
+
+// One key must not throw a signature away.
+void HandwritingWindow::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Escape && !m_view->GetModel()->GetShapes().empty())
+        m_view->SetDrawMode(DM_SELECT);
+    else
+        KWDialog::keyPressEvent(event);
+}
 
 void HandwritingWindow::accept()
 {

@@ -27,6 +27,9 @@ public slots:
 signals:
     void written(const QByteArray &reply); // by every OK. It may hold a PIN.
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     QHBoxLayout *newTools();
     QHBoxLayout *newButtons();

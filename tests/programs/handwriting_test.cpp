@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QComboBox>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QPushButton>
@@ -137,4 +138,33 @@ TEST(HandwritingProgram, GoesOnWithATextThatHasNoWordsYet)
     window.findChild<QPushButton *>("dlgOK")->setFocus();
     QTest::mouseClick(view, Qt::LeftButton, {}, { 302, 202 });
     EXPECT_EQ(view->GetModel()->GetShapes().size(), 1);
+}
+
+TEST(HandwritingProgram, EscapeLosesNoSignature)
+{
+    HandwritingWindow window;
+    window.show();
+    auto *view = window.findChild<yHandWritingView *>();
+    write(view, { 100, 100 }, { 200, 150 });
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(view, Qt::Key_Escape);
+    EXPECT_TRUE(window.isVisible());
+    view->ClearAll();
+    QTest::keyClick(view, Qt::Key_Escape);
+    EXPECT_FALSE(window.isVisible());
+}
+
+TEST(HandwritingProgram, KeepsTheStyleUntilTheUserChangesIt)
+{
+    const DrawingStyle kept = { Qt::blue, 7, QFont("没有安装", 15) };
+    keepStyle(kept);
+    HandwritingWindow window;
+    const DrawingStyle after = keptStyle();
+    EXPECT_EQ(after.penWidth, kept.penWidth);
+    EXPECT_EQ(after.font.family(), kept.font.family());
+    EXPECT_EQ(after.font.pointSize(), kept.font.pointSize());
+    QStringList shown;
+    for (const QComboBox *field : window.findChildren<QComboBox *>())
+        shown.append(field->currentText());
+    EXPECT_TRUE(shown.contains("2pt") && shown.contains("10pt")) << "for what no list offers";
 }
