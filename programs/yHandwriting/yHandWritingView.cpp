@@ -221,6 +221,9 @@ void yHandWritingView::mousePressEvent(QMouseEvent *event)
     update();
 }
 
+// What reaches over the edge is cut off: no seal may be.
+bool yHandWritingView::fits(const QRectF &seal) const { return QRectF(area()).contains(seal); }
+
 // Whole in the area, as far as it fits.
 void yHandWritingView::placeSeal(QPointF centre)
 {
@@ -243,8 +246,10 @@ void yHandWritingView::mouseMoveEvent(QMouseEvent *event)
         m_model.GetSelection().first()->MoveHandleTo(m_handle, point);
     else if (m_drag == Moving) {
         const QPointF whole = (point - m_last).toPoint(); // ink lies on whole pixels
-        for (CODShape *shape : m_model.GetSelection())
-            shape->MoveBy(whole);
+        for (CODShape *shape : m_model.GetSelection()) {
+            if (shape->GetType() != DM_SEAL || fits(shape->GetRect().translated(whole)))
+                shape->MoveBy(whole);
+        }
         m_last += whole;
         return update();
     } else if (m_drag == NoDrag)

@@ -44,6 +44,7 @@ private:
     enum Drag { NoDrag, Writing, Moving, Resizing, Selecting };
 
     void pressToSelect(QPointF point);
+    bool fits(const QRectF &seal) const;
     void placeSeal(QPointF centre);
     void editText(CODText *text);
     void colorField();

@@ -168,3 +168,28 @@ TEST(HandwritingProgram, KeepsTheStyleUntilTheUserChangesIt)
         shown.append(field->currentText());
     EXPECT_TRUE(shown.contains("2pt") && shown.contains("10pt")) << "for what no list offers";
 }
+
+TEST(HandwritingProgram, NoSealIsCutOffAtTheEdge)
+{
+    yHandWritingView view;
+    view.show();
+    QImage picture(40, 40, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    view.SetSeal(picture, { 20, 20 });
+    view.SetDrawMode(DM_SEAL);
+    const QPoint corner = view.area().topLeft();
+    QTest::mouseClick(&view, Qt::LeftButton, {}, corner + QPoint(5, 5));
+    const CODShape *seal = view.GetModel()->GetShapes().front().get();
+    for (const QPoint &to : { corner, QPoint(300, 200), view.area().bottomRight() }) {
+        const QPoint from = seal->GetRect().center().toPoint();
+        QTest::mousePress(&view, Qt::LeftButton, {}, from);
+        for (int i = 1; i <= 50; ++i) {
+            const QPoint at = from + (to - from) * i / 50;
+            QMouseEvent move(QEvent::MouseMove, at, Qt::NoButton, Qt::LeftButton, {});
+            QApplication::sendEvent(&view, &move);
+        }
+        QTest::mouseRelease(&view, Qt::LeftButton, {}, to);
+        EXPECT_TRUE(QRectF(view.area()).contains(seal->GetRect()));
+    }
+    EXPECT_GT(seal->GetRect().left(), 400) << "it was moved";
+}
