@@ -276,6 +276,8 @@ TEST_F(Jobs, workOnADocumentShowsHowFarItIsAndCanBeStopped)
 TEST_F(Jobs, clicksOnABusyWindowAreNotKeptForLater)
 {
     QPushButton window("close");
+    QLineEdit edit(&window);
+    edit.move(0, -100); // out of the way
     window.show();
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
     int clicks = 0;
@@ -286,6 +288,7 @@ TEST_F(Jobs, clicksOnABusyWindowAreNotKeptForLater)
         if (clicked || !window.findChild<KWBusyMark *>())
             return;
         QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, window.rect().center());
+        QTest::keyClicks(&edit, "ab");
         clicked = true;
     });
     user.start(20);
@@ -295,6 +298,7 @@ TEST_F(Jobs, clicksOnABusyWindowAreNotKeptForLater)
     });
     QApplication::processEvents();
     EXPECT_EQ(clicks, 0);
+    EXPECT_EQ(edit.text(), "ab") << "what was typed is not lost";
     QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, window.rect().center());
     EXPECT_EQ(clicks, 1);
 }

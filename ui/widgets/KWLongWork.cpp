@@ -81,10 +81,11 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         mark->setCancelVisible(canGiveUp);
         mark->setGeometry(window->rect());
         mark->show();
-        mark->holdInput();
-        mark->setFocus();
-        if (canGiveUp)
+        mark->holdInput(!canGiveUp);
+        if (canGiveUp) {
+            mark->setFocus();
             QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
+        }
         loop.quit(); // and on, with the user: a click on the mark must not reach the window afterwards
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
