@@ -272,16 +272,16 @@ void yHandWritingView::mouseReleaseEvent(QMouseEvent *event)
     update();
 }
 
-// Goes on with what lies there.
+// Goes on with what lies there; of a seal the next click sets down another.
 void yHandWritingView::mouseDoubleClickEvent(QMouseEvent *event)
 {
     CODShape *hit = m_model.ShapeAt(event->localPos());
-    if (m_mode != DM_SELECT || !hit || hit->GetType() == DM_SEAL)
+    if (m_mode != DM_SELECT || !hit)
         return mousePressEvent(event);
     SetDrawMode(hit->GetType());
     if (hit->GetType() == DM_TEXT)
         editText(static_cast<CODText *>(hit));
-    else
+    else if (hit->GetType() == DM_HANDWRITE)
         m_ink = static_cast<CODHandWriting *>(hit);
 }
 

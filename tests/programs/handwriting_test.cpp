@@ -192,4 +192,9 @@ TEST(HandwritingProgram, NoSealIsCutOffAtTheEdge)
         EXPECT_TRUE(QRectF(view.area()).contains(seal->GetRect()));
     }
     EXPECT_GT(seal->GetRect().left(), 400) << "it was moved";
+
+    QTest::mouseDClick(&view, Qt::LeftButton, {}, seal->GetRect().center().toPoint());
+    QTest::mouseClick(&view, Qt::LeftButton, {}, { 200, 200 });
+    ASSERT_EQ(view.GetModel()->GetShapes().size(), 2) << "the same seal again";
+    EXPECT_EQ(view.GetModel()->GetShapes()[1]->GetRect().size(), seal->GetRect().size());
 }
