@@ -129,6 +129,7 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
         QTimer::singleShot(600, &host, [&host] { host.start(100); });
         EXPECT_EQ(sign(frame), -1) << name;
         host.stop();
+        givesUp = false; // on a busy machine signing takes long, too
         EXPECT_GE(asked, 5) << name;
         EXPECT_LT(longest, 500) << name;
         behave("");
