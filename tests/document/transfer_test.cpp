@@ -69,16 +69,18 @@ TEST(Transfer, TellsWhenItBreaksOffWhileTheUserReads)
     EXPECT_TRUE(waitFor([alive = QPointer<IKWDocument>(document)] { return !alive; }));
 }
 
-// Servers that make documents often name them "show.php", or not at all.
+// Servers that make documents often name them "show.php", or not at all, or by another suffix.
 TEST(Transfer, TellsTheKindByTheContent)
 {
-    for (const char *name : { "", "show.php" }) {
+    const char *const names[][2] = { { "", ".pdf" }, { "show.php", ".pdf" }, { "letter.ofd", "letter.ofd" } };
+    for (const auto &[name, ending] : names) {
         TestServer server(pdfOf({ "one", "two" }), name);
         int result = -1;
         IKWDocument *document = docManager()->open(server.address(), &result);
         ASSERT_TRUE(document) << result;
         EXPECT_EQ(document->pageCount(), 2);
-        EXPECT_TRUE(document->cloudFileName().endsWith(".pdf")) << document->cloudFileName().toStdString();
+        EXPECT_EQ(document->docType(), PdfDocument) << name;
+        EXPECT_TRUE(document->cloudFileName().endsWith(ending)) << document->cloudFileName().toStdString();
         docManager()->close(document);
     }
 }
