@@ -43,8 +43,11 @@ static QString failure(int status, const QString &name)
     };
     const QFileInfo file(name);
     const bool locked = !isWebUrl(name) && file.exists() && !file.isReadable();
+    // Most often a page on which to log in.
+    const bool isOther = isWebUrl(name) && status == IKWDocManager::CannotLoad;
     const QString text = locked ? QStringLiteral("文件打开失败：没有读取权限")
-                                : QString::fromUtf8(reasons.value(status, "文件打开失败"));
+        : isOther ? QStringLiteral("文件打开失败：服务器发来的不是完好的文档，可能需要先登录")
+                  : QString::fromUtf8(reasons.value(status, "文件打开失败"));
     return text + QLatin1Char('\n') + withoutLogin(name);
 }
 
