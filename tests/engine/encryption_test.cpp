@@ -187,11 +187,16 @@ TEST(Encryption, OfPagesTakesThePicturesAlong)
                 + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
     for (const char *name : { "1", "2", "3", "4" })
         package.part(std::string("Doc_0/Res/") + name + ".png", std::string("picture ") + name);
-    OpenPackage plain(package);
+    PackageParts parts = package.parts();
+    for (auto &part : parts) // as some programs store them
+        part.first.insert(0, "./");
+    OpenPackage plain(zipOf(parts));
     const int first = 1;
     ASSERT_EQ(ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "secret", &first, 1), 0);
 
-    OpenPackage doc(saved(plain));
+    const std::string file = saved(plain);
+    EXPECT_EQ(file.find("Doc_0/Res/1.png"), std::string::npos) << "the readable one stays nowhere";
+    OpenPackage doc(file);
     const auto readable = [](const OpenPackage &package) {
         std::string all;
         for (const char *name : { "1", "2", "3", "4" })

@@ -125,7 +125,7 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
             const fixpage *fix = ofd_find_page(doc, number);
             const std::string annots = fix ? ofd_page_get_annot_path(ctx, doc, fix) : std::string();
             if (fix)
-                contents.insert(ofd_find_part(ctx, doc, fix->path));
+                contents.insert(fix->path);
             if (!annots.empty())
                 contents.insert(annots);
         }
