@@ -799,5 +799,15 @@ TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
     EXPECT_EQ(view->document()->scale(), 1.5f) << "the key belongs to the page";
     EXPECT_EQ(frame->invoke("GetFilePath", {}), folder.filePath("p.png"));
+
+    const auto button = [=](const char *id) { return frame->findChild<KWRibbonControl *>(id)->widget(); };
+    for (const bool on : { false, true }) { // by the host
+        window->setCompositeEnable("f_print", on);
+        window->EnableTools("ribb_btn_page_turnleft", on);
+        window->setCompositeVisible("w_tool", on);
+        EXPECT_EQ(button("ribb_btn_print")->isEnabled(), on);
+        EXPECT_EQ(button("ribb_btn_page_turnleft")->isEnabled(), on);
+        EXPECT_EQ(frame->findChild<KWRibbonBar *>()->isVisible(), on);
+    }
     EXPECT_TRUE(frame->closeTab());
 }

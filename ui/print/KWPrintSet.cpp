@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QTimer>
 
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -128,7 +129,9 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
         return false;
     if (const int left = copiesLeft(m_document); left > 0)
         m_dialog->setMostCopies(left);
-    if (frame && !frame->hasRight(KWRight::Exports)) // a host may have taken that from the user alone
+    // A host may have taken that from the user alone.
+    if (frame ? !frame->hasRight(KWRight::Exports)
+              : m_window && !m_window->setting()->value(QStringLiteral("ExportEnable")).toBool())
         m_dialog->leaveOutFiles();
     choose();
     connect(m_dialog, &QDialog::accepted, this, [this] {
