@@ -172,11 +172,12 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
     return result;
 }
 
-// Many a file bears the suffix of another kind. What its content says counts, then its name.
+// Many a document bears the suffix of another kind: then its content counts.
 static int kindOf(const QString &fileName, const QByteArray &head)
 {
-    const QString suffix = docSuffixOfBytes(head);
-    return docKindOfName(suffix.isEmpty() ? fileName : QLatin1Char('.') + suffix);
+    const int named = docKindOfName(fileName);
+    const QString suffix = named == UnknownDocument ? QString() : docSuffixOfBytes(head);
+    return suffix.isEmpty() ? named : docKindOfName(QLatin1Char('.') + suffix);
 }
 
 static QByteArray headOf(const QString &path)
