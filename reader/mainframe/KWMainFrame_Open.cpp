@@ -35,7 +35,7 @@ static QString failure(int status, const QString &name)
 {
     static const QHash<int, const char *> reasons = {
         { IKWDocManager::UnknownFormat, "文件打开失败：不支持这种格式，或文件已损坏" },
-        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应，或没有这个文件" },
+        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应、没有这个文件或不允许访问" },
         { IKWDocManager::TooLarge, "文件下载失败：文件过大，无法打开" },
         { IKWDocManager::NoFileName, "文件下载失败：服务器没有说明这是什么文件" },
         { IKWDocManager::CannotLoad, "文件打开失败：文件已损坏，或尺寸过大" },
