@@ -37,11 +37,15 @@ TEST(Transfer, ShowsTheFirstPageBeforeTheLastByteArrives)
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
     EXPECT_TRUE(document->getPageImage(5, QRectF()).isNull());
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool());
+    EXPECT_TRUE(document->isArriving());
 
-    int finished = 0;
+    int finished = 0, more = 0;
+    QObject::connect(document, &IKWDocument::moreArrived, [&] { ++more; });
     QObject::connect(document, &IKWDocument::downloadCloudFileFinished, [&] { ++finished; });
     server.goOn();
     EXPECT_TRUE(waitFor([&] { return finished == 1; }));
+    EXPECT_GT(more, 0) << "views try again what they could not show";
+    EXPECT_FALSE(document->isArriving());
     EXPECT_EQ(document->getPageImage(5, QRectF()).pixel(10, 10), pageColor(5));
     EXPECT_TRUE(document->getDocProperty("PermsEdit").toBool());
     EXPECT_TRUE(waitFor([&] { return document->findChildren<IKWHttpFile *>().isEmpty(); }));

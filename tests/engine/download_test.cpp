@@ -25,8 +25,7 @@ protected:
 TEST_F(Download, ShowsThePagesOfAPackageBeforeItsEnd)
 {
     PackageBuilder package;
-    package.page("");
-    package.part("Doc_0/Res/late.bin", std::string(5000, 'x'));
+    package.page("").part("Doc_0/Res/late.bin", std::string(5000, 'x')).page("");
     const std::string bytes = package.bytes();
 
     size_t sent = 0, loaded = 0;
@@ -36,17 +35,21 @@ TEST_F(Download, ShowsThePagesOfAPackageBeforeItsEnd)
         if (result == KWPW_OK && !loaded)
             result = ops->document_url_load(doc);
         ASSERT_TRUE(result == KWPW_OK || result == KWPW_TRY_LATER) << result;
-        if (result == KWPW_OK && !loaded && ops->count_pages(doc) == 1) {
+        if (result == KWPW_OK && !loaded && ops->count_pages(doc) == 2) {
             if (kwpw_page *page = ops->load_page(doc, 1)) {
                 loaded = sent;
                 ops->drop_page(page);
+                EXPECT_EQ(ops->load_page(doc, 2), nullptr);
             }
         }
     }
+    kwpw_page *last = ops->load_page(doc, 2); // its bytes have come
+    EXPECT_NE(last, nullptr);
+    ops->drop_page(last);
     EXPECT_GT(loaded, 0u);
     EXPECT_LT(loaded + 64, bytes.size());
     EXPECT_EQ(ops->document_url_download_finished(doc), KWPW_OK);
-    EXPECT_EQ(ops->count_pages(doc), 1);
+    EXPECT_EQ(ops->count_pages(doc), 2);
     EXPECT_EQ(append("more"), KWPW_BAD_ARGUMENT);
 }
 
