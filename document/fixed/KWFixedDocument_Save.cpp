@@ -183,6 +183,10 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
             .arg(withoutLogin(filePath())));
     if (isTaken(path, this))
         return false;
+    if (isArriving()) {
+        m_lastError = QStringLiteral("文档保存失败：文档尚未下载完，请稍后再试");
+        return false;
+    }
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     const QPointer<QObject> alive(this);

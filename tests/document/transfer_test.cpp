@@ -38,6 +38,8 @@ TEST(Transfer, ShowsTheFirstPageBeforeTheLastByteArrives)
     EXPECT_TRUE(document->getPageImage(5, QRectF()).isNull());
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool());
     EXPECT_TRUE(document->isArriving());
+    EXPECT_FALSE(document->saveAs(testFile("half.ofd"), false, false));
+    EXPECT_TRUE(document->lastError().contains("下载")) << document->lastError().toStdString();
 
     int finished = 0, more = 0;
     QObject::connect(document, &IKWDocument::moreArrived, [&] { ++more; });
