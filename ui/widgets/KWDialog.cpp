@@ -11,6 +11,7 @@
 #include <QSet>
 #include <QShowEvent>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <QX11Info>
 #include <QGuiApplication>
 #include <qdrawutil.h>
@@ -304,6 +305,7 @@ void KWDialog::showEvent(QShowEvent *event)
         move(keptWithin(place, room).topLeft());
         m_centred = true;
     }
+    m_mayBeMisplaced = !event->spontaneous();
     // With a style sheet Qt writes hints as dark as text that was typed.
     for (QLineEdit *edit : findChildren<QLineEdit *>()) {
         QPalette palette = edit->palette();
@@ -311,6 +313,19 @@ void KWDialog::showEvent(QShowEvent *event)
         edit->setPalette(palette);
     }
     QDialog::showEvent(event);
+}
+
+// Some window managers put a window into a frame first, and the frame into its place then. When Qt looks
+// between the two, it believes the window in the corner of the screen: lists would open there, and who drags
+// the window would take it there. Asked once more, the window manager says where it is.
+void KWDialog::moveEvent(QMoveEvent *event)
+{
+    QDialog::moveEvent(event);
+    if (!event->spontaneous() || !m_mayBeMisplaced || windowHandle()->isExposed())
+        return;
+    m_mayBeMisplaced = false;
+    QMetaObject::invokeMethod(
+        this, [this, place = event->oldPos()] { move(place); }, Qt::QueuedConnection);
 }
 
 void KWDialog::resizeEvent(QResizeEvent *event)

@@ -48,6 +48,7 @@ protected:
     void leaveEvent(QEvent *event) override;
     void changeEvent(QEvent *event) override;
     void showEvent(QShowEvent *event) override;
+    void moveEvent(QMoveEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private:
@@ -67,6 +68,7 @@ private:
     bool m_closePressed = false;
     bool m_dragging = false;
     bool m_centred = false; // the last place was not chosen by anybody
+    bool m_mayBeMisplaced = false;
     QPoint m_dragOffset;
 };
 
