@@ -129,25 +129,30 @@ int insertPage(fz_context *ctx, kwpw_document *doc, int position, ofd_box box)
 kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
     const std::vector<int> &pages, int position, int flags)
 {
+    const auto take = [&](ofd_document *package, const std::vector<int> &which) {
+        return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            return ofd_import_pages(ctx, doc->ofd, package, which, position, flags);
+        });
+    };
     bool asTheyAre = type == KWPW_TYPE_OFD;
     if (asTheyAre)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
     if (asTheyAre)
-        return ofd_import_pages(doc->ctx, doc->ofd, packageOf(source), pages, position, flags);
+        return take(packageOf(source), pages);
     if (pages.empty())
         return KWPW_FAILED;
     ofd_document *made = nullptr;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+    const kwpw_result converted = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
         made = pdf && kw_pdf_has_fields(ctx, pdf)
             ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
             : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
     });
-    const std::vector<int> all = kwpw_parse_pages(nullptr, int(pages.size()));
-    const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
-    if (made)
-        fz_drop_document(doc->ctx, &made->super);
-    return code ? KWPW_FAILED : KWPW_OK;
+    if (!made)
+        return converted;
+    const kwpw_result taken = take(made, kwpw_parse_pages(nullptr, int(pages.size())));
+    fz_drop_document(doc->ctx, &made->super);
+    return taken;
 }
 
 void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
@@ -179,12 +184,13 @@ ofd_action *clickActions(fz_context *ctx, kwpw_document *, const kwpw_page *page
 
 ofd_page *annotPage(kwpw_page *page) { return page->ofd; }
 
-int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, char *target, size_t size)
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
-    if (action == KWPW_ACTION_GOTO)
-        return number > 0 && size_t(number) <= pages.size() ? pages[size_t(number) - 1]->id : 0;
-    return ofd_attachment_id(ctx, doc->ofd, number - 1);
+    if (action == KWPW_ACTION_GOTOA)
+        ofd_attachment_id(ctx, doc->ofd, number - 1, target, size);
+    else if (number > 0 && size_t(number) <= pages.size())
+        snprintf(target, size, "%d", pages[size_t(number) - 1]->id);
 }
 
 kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)
@@ -203,7 +209,8 @@ fz_buffer *readAttachment(fz_context *ctx, fz_document *doc, const kwpw_attachme
 int outlinePage(fz_context *ctx, kwpw_document *doc, const kwpw_outline *item, fz_point *point)
 {
     const ofd_dest *const place = ofd_place_of(ctx, doc->ofd, item->dest);
-    *point = { place->left, place->top };
+    const fz_rect shown = ofd_shown_place(ctx, doc->ofd, place);
+    *point = { shown.x0, shown.y0 };
     return ofd_page_number_from_id(doc->ofd, place->page_id);
 }
 

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QTimer>
 
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -128,7 +129,9 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
         return false;
     if (const int left = copiesLeft(m_document); left > 0)
         m_dialog->setMostCopies(left);
-    if (frame && !frame->hasRight(KWRight::Exports)) // a host may have taken that from the user alone
+    // A host may have taken that from the user alone.
+    if (frame ? !frame->hasRight(KWRight::Exports)
+              : m_window && !m_window->setting()->value(QStringLiteral("ExportEnable")).toBool())
         m_dialog->leaveOutFiles();
     choose();
     connect(m_dialog, &QDialog::accepted, this, [this] {
@@ -271,6 +274,8 @@ void KWPrintSet::onRunFinished()
     if (self && !run->error().isEmpty() && !m_silent)
         KWMessageBox::showMessage(
             windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
+    else if (self && !run->error().isEmpty())
+        tellHost(windowOf(), run->error());
     else if (self && run->isComplete() && !run->file().isEmpty() && !m_silent)
         showStatusTip(QStringLiteral("已打印到文件\n%1").arg(run->file()), windowOf());
     if (self)

@@ -37,8 +37,14 @@ bool goesUnheard(const QWidget *asker, const QString &text)
     if (!isUnattended(asker))
         return false;
     KW_INFO(KWLogCommand, QStringLiteral("nobody was there to read: %1").arg(text));
-    const_cast<QWidget *>(rootOf(asker))->setProperty(unheard, text);
+    tellHost(asker, text);
     return true;
+}
+
+void tellHost(const QWidget *teller, const QString &text)
+{
+    if (auto *root = const_cast<QWidget *>(rootOf(teller)))
+        root->setProperty(unheard, text);
 }
 
 QString lastUnheard(const QWidget *object) { return object->property(unheard).toString(); }
