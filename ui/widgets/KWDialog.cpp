@@ -10,8 +10,8 @@
 #include <QScrollBar>
 #include <QSet>
 #include <QShowEvent>
+#include <QTimer>
 #include <QVBoxLayout>
-#include <QWindow>
 #include <QX11Info>
 #include <QGuiApplication>
 #include <qdrawutil.h>
@@ -305,7 +305,12 @@ void KWDialog::showEvent(QShowEvent *event)
         move(keptWithin(place, room).topLeft());
         m_centred = true;
     }
-    m_mayBeMisplaced = !event->spontaneous();
+    if (!event->spontaneous()) {
+        const int appearsWithinMs = 1000;
+        m_place = pos();
+        m_appearing = true;
+        QTimer::singleShot(appearsWithinMs, this, [this] { m_appearing = false; });
+    }
     // With a style sheet Qt writes hints as dark as text that was typed.
     for (QLineEdit *edit : findChildren<QLineEdit *>()) {
         QPalette palette = edit->palette();
@@ -315,17 +320,15 @@ void KWDialog::showEvent(QShowEvent *event)
     QDialog::showEvent(event);
 }
 
-// Some window managers put a window into a frame first, and the frame into its place then. When Qt looks
-// between the two, it believes the window in the corner of the screen: lists would open there, and who drags
-// the window would take it there. Asked once more, the window manager says where it is.
+// A window manager may show a window in the corner, put it where it wants to be, and tell only of the corner.
+// Lists would open there, and the dialog jump there when it is moved.
 void KWDialog::moveEvent(QMoveEvent *event)
 {
+    if (!event->spontaneous())
+        m_place = pos();
+    else if (std::exchange(m_appearing, false) && pos() != m_place)
+        QTimer::singleShot(0, this, [this, place = m_place] { move(place); });
     QDialog::moveEvent(event);
-    if (!event->spontaneous() || !m_mayBeMisplaced || windowHandle()->isExposed())
-        return;
-    m_mayBeMisplaced = false;
-    QMetaObject::invokeMethod(
-        this, [this, place = event->oldPos()] { move(place); }, Qt::QueuedConnection);
 }
 
 void KWDialog::resizeEvent(QResizeEvent *event)
