@@ -70,6 +70,8 @@ static void annotate(IKWDocument *document)
     EXPECT_TRUE(annots->addWacom("M 100 300 B 120 300 150 320 150 350 ", { 100, 300, 50, 50 }, 1));
     EXPECT_TRUE(annots->addMaskAnnot(1, { 10, 10, 50, 50 }, AnnotKeywordMask));
     EXPECT_TRUE(annots->addLinkAnnot({ { 10, 10 }, { 50, 50 } }, 1, 1, "http://a.example", QString()));
+    for (const stAnnotProp &each : annots->loadAnnot(1)) // pictures have no lines
+        annots->setAnnotProperty(each.handle, AnnotProperty::StrokeColor, QColor(Qt::green));
     annots->setAnnotStyle(nullptr);
 }
 
@@ -99,6 +101,24 @@ TEST(Schema, HoldsForAllThatWeWrite)
     document->setDocProperty("PermsValidPriodStart", QDate(2024, 5, 1));
     document->setDocProperty("PermsValidPriodEnd", QDate(2034, 5, 1));
     EXPECT_TRUE(document->setDocPassword("owner"));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+    EXPECT_EQ(faultsOf(path), "");
+}
+
+TEST(Schema, HoldsForDocumentsWithoutResources)
+{
+    const QString path = writeTestFile("bare.ofd", ofdOf({ "one line" }));
+    std::unique_ptr<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    ASSERT_TRUE(package->openPackage(path));
+    const QByteArray before = package->readEntry("Doc_0/Document.xml");
+    const QByteArray after = QByteArray(before).replace("<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>", "");
+    ASSERT_TRUE(
+        after != before && package->writeEntry("Doc_0/Document.xml", after) && package->savePackage());
+    package.reset();
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    annotate(document);
     ASSERT_TRUE(document->save());
     docManager()->close(document);
     EXPECT_EQ(faultsOf(path), "");

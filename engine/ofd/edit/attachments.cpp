@@ -132,7 +132,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     const char *usage = fz_xml_att(element, "Usage");
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
-    attachment->visible = ofd_text(fz_xml_att(element, "Visible")) != "false";
+    attachment->visible = !ofd_is_false(fz_xml_att(element, "Visible"));
     attachment->part = ofd_attachment_part(ctx, doc, element);
     return attachment;
 }

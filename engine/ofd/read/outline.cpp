@@ -3,8 +3,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
-
-#include <strings.h>
+#include "engine/ofd/read/values.h"
 
 static const int deepest = 64;
 
@@ -28,7 +27,7 @@ static void readEntries(fz_context *ctx, ofd_document *doc, ofd_xml *elements, k
             continue;
         kwpw_outline *item = new kwpw_outline;
         item->title = title;
-        item->open = !expanded || !strcasecmp(expanded, "true");
+        item->open = !expanded || ofd_is_true(expanded);
         item->element = element;
         ofd_link_outline(first, parent, last, item);
         last = item;

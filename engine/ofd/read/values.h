@@ -15,6 +15,8 @@ int ofd_int_attribute(ofd_xml *element, const char *name, int fallback);
 fz_matrix ofd_parse_ctm(const char *text);                    // missing numbers, or a null text: identity
 const char *ofd_parse_point(const char *text, fz_point *out); // answers what follows the point
 
+// Whether the text is that word, whatever its letter case and the blanks around it.
+bool ofd_is_word(const char *text, const char *word);
 // "true" and "false" as XML writes them.
 bool ofd_is_true(const char *text);
 bool ofd_is_false(const char *text);
