@@ -179,11 +179,12 @@ ofd_action *clickActions(fz_context *ctx, kwpw_document *, const kwpw_page *page
 
 ofd_page *annotPage(kwpw_page *page) { return page->ofd; }
 
-int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+std::string linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
     if (action == KWPW_ACTION_GOTO)
-        return number > 0 && size_t(number) <= pages.size() ? pages[size_t(number) - 1]->id : 0;
+        return number > 0 && size_t(number) <= pages.size() ? std::to_string(pages[size_t(number) - 1]->id)
+                                                            : std::string();
     return ofd_attachment_id(ctx, doc->ofd, number - 1);
 }
 

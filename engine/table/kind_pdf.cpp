@@ -325,9 +325,10 @@ int writeAnnot(fz_context *ctx, kwpw_document *, const kwpw_page *page, ofd_anno
     return 0;
 }
 
-int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+std::string linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
 {
-    return action == KWPW_ACTION_GOTO && number <= pdf_count_pages(ctx, doc->pdf) ? number : 0;
+    const bool leads = action == KWPW_ACTION_GOTO && number > 0 && number <= pdf_count_pages(ctx, doc->pdf);
+    return leads ? std::to_string(number) : std::string();
 }
 
 // ---- attachments ----

@@ -55,7 +55,7 @@ public:
     ofd_xml *withId(int id) const
     {
         ofd_xml *element = first();
-        while (element && ofd_int_attribute(element, "ID", -1) != id)
+        while (element && ofd_attachment_number(fz_xml_att(element, "ID")) != id)
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
@@ -137,9 +137,9 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     return attachment;
 }
 
-int ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position)
+std::string ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position)
 {
-    return ofd_int_attribute(List(ctx, doc).at(position), "ID", 0);
+    return ofd_text(fz_xml_att(List(ctx, doc).at(position), "ID"));
 }
 
 int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *attachment, int conflict)

@@ -110,7 +110,7 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
         action->kind = KWPW_ACTION_GOTO;
     } else if (fz_xml_is_tag(node, "GotoA")) {
         const char *window = fz_xml_att(node, "NewWindow");
-        action->attach_id = ofd_int_attribute(node, "AttachID", 0);
+        action->attach_id = ofd_attachment_number(fz_xml_att(node, "AttachID"));
         action->new_window = !window || ofd_is_true(window);
         action->kind = KWPW_ACTION_GOTOA;
     } else if (fz_xml_is_tag(node, "URI")) {

@@ -69,6 +69,17 @@ int ofd_int_attribute(ofd_xml *element, const char *name, int fallback)
     return text ? fz_atoi(text) : fallback;
 }
 
+int ofd_attachment_number(const char *id)
+{
+    if (!id || !id[strspn(id, "0123456789 ")])
+        return fz_atoi(id);
+    const unsigned aboveNumbers = 0x40000000;
+    unsigned hash = 2166136261u;
+    for (; *id; ++id)
+        hash = (hash ^ (unsigned char)*id) * 16777619u;
+    return int(aboveNumbers | (hash & (aboveNumbers - 1)));
+}
+
 fz_matrix ofd_parse_ctm(const char *text)
 {
     float v[6] = { 1, 0, 0, 1, 0, 0 };

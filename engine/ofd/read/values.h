@@ -10,6 +10,8 @@ inline std::string ofd_text(const char *text) { return text ? text : ""; }
 float ofd_parse_float(const char *text, const char **end);
 // An attribute as a number, or the fallback when it is missing.
 float ofd_float_attribute(ofd_xml *element, const char *name, float fallback);
+// An attachment's ID may be a word. Callers know it by a number, the same for the same word.
+int ofd_attachment_number(const char *id);
 int ofd_int_attribute(ofd_xml *element, const char *name, int fallback);
 
 fz_matrix ofd_parse_ctm(const char *text);                    // missing numbers, or a null text: identity
