@@ -124,6 +124,30 @@ TEST(Schema, HoldsForDocumentsWithoutResources)
     EXPECT_EQ(faultsOf(path), "");
 }
 
+// Many lists may be missing, but not be empty.
+TEST(Schema, HoldsWhenTheLastEntryIsGone)
+{
+    const QString path = writeTestFile("emptied.ofd", ofdOf({ "one", "two" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocOutline *outline = document->outlineManager()->root();
+    IKWDocBookmarkManager *bookmarks = document->bookmarkManager();
+    ASSERT_TRUE(outline->addDown("1") && bookmarks->addBookmark(-1, 1, "b", QPoint(30, 40)));
+    document->setDocumentMetaData("签发人", "李四");
+    document->setDocProperty("Keywords", "a,b");
+    ASSERT_TRUE(document->save());
+    EXPECT_TRUE(outline->child(0)->remove() && bookmarks->deleteBookmark(0));
+    document->deleteDocumentMateData("签发人");
+    document->setDocProperty("Keywords", "");
+    ASSERT_TRUE(document->save());
+    EXPECT_EQ(faultsOf(path), "") << "by hand";
+    outline = document->outlineManager()->root()->addDown("1");
+    ASSERT_TRUE(outline && outline->relocate(1, QPointF()) && bookmarks->addBookmark(-1, 1, "b", QPoint()));
+    ASSERT_TRUE(document->deletePage(1) && document->save());
+    docManager()->close(document);
+    EXPECT_EQ(faultsOf(path), "") << "with its page";
+}
+
 TEST(Schema, HoldsForPicturesThatCameAndWent)
 {
     QImage picture(20, 20, QImage::Format_RGB32);

@@ -66,15 +66,16 @@ static bool writeKeywords(fz_context *ctx, ofd_xml *info, const char *value)
 {
     if (ofd_xml *old = fz_xml_find_down(info, "Keywords"))
         kw_xml_remove(ctx, old);
-    ofd_xml *keywords = ofd_add_element(ctx, info, "Keywords", nullptr);
-    for (const char *at = value; keywords && *at; at += *at == ',') {
+    for (const char *at = value; *at; at += *at == ',') {
         const std::string word(at, strcspn(at, ","));
         at += word.size();
-        if (!word.empty()
-            && kw_xml_set_text(ctx, kw_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
+        if (word.empty())
+            continue;
+        ofd_xml *keywords = ofd_ensure_element(ctx, info, "Keywords"); // there is none without words
+        if (kw_xml_set_text(ctx, kw_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
             return false;
     }
-    return keywords != nullptr;
+    return true;
 }
 
 int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const char *value)

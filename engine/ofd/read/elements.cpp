@@ -69,3 +69,12 @@ bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, cons
 {
     return !kw_xml_set_text(ctx, ofd_ensure_element(ctx, parent, name), text);
 }
+
+void ofd_remove_entry(fz_context *ctx, ofd_xml *element)
+{
+    ofd_xml *list = fz_xml_up(element);
+    kw_xml_remove(ctx, element);
+    for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias" })
+        if (list && !fz_xml_down(list) && fz_xml_is_tag(list, name))
+            return kw_xml_remove(ctx, list);
+}
