@@ -101,6 +101,8 @@ TEST(Schema, HoldsForAllThatWeWrite)
     document->setDocProperty("PermsValidPriodStart", QDate(2024, 5, 1));
     document->setDocProperty("PermsValidPriodEnd", QDate(2034, 5, 1));
     EXPECT_TRUE(document->setDocPassword("owner"));
+    document->setRotate(90, "2");
+    EXPECT_TRUE(document->clipPage(2, QRectF(10, 10, 20, 20), QSizeF()));
     ASSERT_TRUE(document->save());
     docManager()->close(document);
     EXPECT_EQ(faultsOf(path), "");

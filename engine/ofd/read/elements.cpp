@@ -17,7 +17,7 @@ static const struct {
     { "PageArea", "PhysicalBox ApplicationBox ContentBox BleedBox" },
     { "Permissions", "Edit Annot Export Signature Watermark PrintScreen Print ValidPeriod" },
     { "Page", "Template PageRes Area Content Actions" },
-    { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox" },
+    { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox Rotate" },
     { "Signatures", "MaxSignId Signature" },
     { "OutlineElem", "Actions OutlineElem" },
     { "Annot", "Remark Parameters Appearance" },
