@@ -43,6 +43,7 @@ private:
     void onRightAnnotMenu(QPoint global, int type);
     void usePreSeal(int page, QPointF point);
     void onStartUseSign(int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture);
+    bool signStamp(int page, QPoint place, kwpw_annot *annotation);
     void onAddSignatureSuccess(const QString &sealName);
     void onFailure(const QString &reason);
 
