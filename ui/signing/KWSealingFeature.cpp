@@ -322,7 +322,7 @@ bool KWSealingFeature::signStamp(int page, QPoint place, kwpw_annot *annotation)
         tellNoSeal();
         return false;
     }
-    dialog.setSignDocument(document()->pageCount());
+    dialog.leaveOutPlaces();
     if (dialog.exec() != QDialog::Accepted || !alive || !document())
         return false;
     const QRectF rect = document()
