@@ -171,6 +171,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
             .arg(withoutLogin(filePath())));
     if (isTaken(path, this))
         return false;
+    embedFonts = embedFonts && can(KWDocAbility::EmbedFonts); // others have theirs anyway
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     const QPointer<QObject> alive(this);
@@ -250,7 +251,7 @@ kwpw_document *KWFixedDocument::openCopy()
 // The bytes of the document file as saving would write it now.
 QByteArray KWFixedDocument::savedState(bool embedFonts)
 {
-    if (!embedFonts || docType() == PdfDocument)
+    if (!embedFonts)
         return urlContent();
     // The engine embeds fonts as it saves to a file, and stays with that file.
     QTemporaryDir folder;
