@@ -75,6 +75,8 @@ TEST_F(Attachments, GetTheirEndingOnceInAPdf)
               "</ofd:Attachment></ofd:Attachments>");
     open(package.file("attachments.ofd"));
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
+    add("合同.DOCX", 1, "two"); // users see the same name
+    EXPECT_EQ(list(), "合同.DOCX:two ");
     open(copy);
     EXPECT_EQ(list(), "合同.DOCX:one ");
 }

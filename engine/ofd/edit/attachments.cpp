@@ -61,10 +61,12 @@ public:
     }
     ofd_xml *withName(const std::string &name, const std::string &format) const
     {
+        const std::string file = ofd_attachment_file_name(name, format);
         ofd_xml *element = first();
         while (element
-            && (ofd_text(fz_xml_att(element, "Name")) != name
-                || ofd_text(fz_xml_att(element, "Format")) != format))
+            && ofd_attachment_file_name(
+                   ofd_text(fz_xml_att(element, "Name")), ofd_text(fz_xml_att(element, "Format")))
+                != file)
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
