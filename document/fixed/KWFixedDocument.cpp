@@ -143,12 +143,16 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     const QPointer<QObject> alive(this);
     KWProgress progress;
     bool done = false;
+    QString unreadable;
     int added = 0;
     const auto newNumber = [&](int n) { return n >= position ? n + added : n; };
     const auto steps = [&] {
         KWDocumentUse use(d); // until the pages have their new numbers
         const int before = kwEngine()->count_pages(d->handle());
-        done = use && change() == KWPW_OK;
+        const kwpw_result result = use ? change() : kwpw_result(KWPW_FAILED);
+        done = result == KWPW_OK;
+        if (result == KWPW_PAGE_UNREADABLE)
+            unreadable = takeText(kwEngine()->error_message(d->handle(), result));
         added = done ? kwEngine()->count_pages(d->handle()) - before : 0;
         if (done)
             d->renumber(newNumber);
@@ -156,7 +160,8 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     work(QStringLiteral("正在导入页面..."), steps, &progress);
     if (alive && !done)
         m_lastError = progress.stopped ? QStringLiteral("已停止导入")
-                                       : QStringLiteral("文件无法读取、已加密或没有所选的页面");
+            : !unreadable.isEmpty()    ? QStringLiteral("所选文件的") + unreadable
+                                    : QStringLiteral("文件无法读取、已加密或没有所选的页面");
     if (!alive || !finishEdit(done, newNumber))
         return false;
     emit insertPageFinished(position);

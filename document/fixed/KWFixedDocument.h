@@ -156,6 +156,7 @@ private:
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();
+    bool isClosedToChanges();
     bool mayLiftRights();
 
     IKWDocOutlineManager *m_outlineManager = nullptr;

@@ -217,8 +217,9 @@ void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void
     {
         create(ctx, file, path);
         writeContent(ctx, file, write, user);
+        sync_file_range(file->file, 0, 0, SYNC_FILE_RANGE_WRITE);
+        clearLeftovers(file->folder); // while the disk writes
         replaceTarget(ctx, file);
-        clearLeftovers(file->folder);
     }
     fz_always(ctx)
     {

@@ -230,7 +230,7 @@ int64_t ofd_find_zip_data(
     const int stray = got >= 8 && kw_le32(head) != LOCAL_HEADER ? 4 : 0;
     const unsigned char *local = head + stray;
     if (got < size_t(LOCAL_SIZE + stray) || kw_le32(local) != LOCAL_HEADER)
-        ofd_throw(ctx, kw_is_steady(archive->file) ? OFD_ERROR_GENERIC : OFD_ERROR_FILE_CHANGED,
+        ofd_throw(ctx, kw_is_steady(archive->file) ? OFD_ERROR_DAMAGED : OFD_ERROR_FILE_CHANGED,
             "wrong zip local file signature (0x%x)", got < 8 ? 0 : kw_le32(local));
     if (kw_le16(local + 6) & 1)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");

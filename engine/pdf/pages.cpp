@@ -11,6 +11,7 @@
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -472,8 +473,9 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     fz_try(ctx)
     {
         pdf_delete_page(ctx, pdf, at);
-        gone = !isListed(ctx, pdf, page);
-        if (gone && kw_pdf_delete_for_good(ctx, pdf))
+        const bool readable = pdf_is_dict(ctx, page);
+        gone = !readable || !isListed(ctx, pdf, page);
+        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf))
             emptyPage(ctx, pdf, page);
         kw_pdf_label_deleted(ctx, pdf, at);
     }
@@ -595,6 +597,8 @@ void kw_pdf_import_pages(
     };
     const int before = pdf_count_pages(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
+    for (const int page : pages)
+        kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)

@@ -414,6 +414,8 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 
 bool samePage(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
+    if (!old || !now) // other programs may find it
+        return false;
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox),
              PDF_NAME(Rotate), PDF_NAME(UserUnit), PDF_NAME(Group) })
         if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),

@@ -413,6 +413,8 @@ bool KWOESManager::setLoginInfo(const QString &account, const QString &pin, cons
         return true;
     const int code = provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
         secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
+    if (code != 0)
+        m_lastError = code;
     if (code != 0 && code != OES_NO_ANSWER)
         forgetRefusedPin(account, pin, loginModel == QLatin1String("2"));
     return code == 0;

@@ -199,6 +199,8 @@ int saveAndGoOn(fz_context *ctx, ofd_document *doc, const char *path)
         return code;
     code = writeFile(ctx, doc, path, false);
     ofd_encrypt_parts_done(ctx, doc, code == 0 && goOnWith(ctx, doc, path));
+    if (code == OFD_ERROR_DAMAGED)
+        ofd_throw(ctx, code, "文件已损坏，有一部分无法读取，请导出为新的文件");
     return code;
 }
 
