@@ -135,6 +135,20 @@ bool KWSealingFeature::mayFollowOthers()
     return true;
 }
 
+// A signature covers what is saved.
+bool KWSealingFeature::isSaved()
+{
+    if (!document()->isModified())
+        return true;
+    const QPointer<Feature> alive(this);
+    KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("立即保存"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("稍后保存"));
+    return question.exec() == KWMessageBox::Yes && alive && document() && frame()->SaveRight()
+        && frame()->save() && alive && document() && !document()->isModified();
+}
+
 // The hand tool, the right, a saved document and a provider.
 bool KWSealingFeature::mayBegin(bool byHand)
 {
@@ -149,15 +163,8 @@ bool KWSealingFeature::mayBegin(bool byHand)
     const QPointer<Feature> alive(this);
     if (!mayFollowOthers() || !alive || !document())
         return false;
-    if (document()->isModified()) {
-        KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
-            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
-        question.setButtonText(KWMessageBox::Yes, QStringLiteral("立即保存"));
-        question.setButtonText(KWMessageBox::No, QStringLiteral("稍后保存"));
-        if (question.exec() != KWMessageBox::Yes || !alive || !document() || !frame()->SaveRight()
-            || !frame()->save() || !alive || !document() || document()->isModified())
-            return false;
-    }
+    if (!isSaved())
+        return false;
     if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
         return false;
@@ -383,7 +390,9 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
-        annots->addPreSealAnnot(rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height()));
+        if (annots->addPreSealAnnot(
+                rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height())))
+            document()->changeDocStatus(false); // the next try needs no saving
     }
     lockKey();
     view()->reloadPages(page);

@@ -26,6 +26,8 @@ public:
     void triggeredDigitalSign();
     void triggeredSetCfg();
 
+    bool isSaved(); // or the user has it saved now
+
     // Does a step of signing for a host, which saves at the end. Signatures that are announced in the middle
     // of it are not saved one by one.
     bool signForHost(const std::function<bool()> &step);
