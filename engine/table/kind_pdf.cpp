@@ -329,10 +329,10 @@ int writeAnnot(fz_context *ctx, kwpw_document *, const kwpw_page *page, ofd_anno
     return 0;
 }
 
-std::string linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, char *target, size_t size)
 {
-    const bool leads = action == KWPW_ACTION_GOTO && number > 0 && number <= pdf_count_pages(ctx, doc->pdf);
-    return leads ? std::to_string(number) : std::string();
+    if (action == KWPW_ACTION_GOTO && number > 0 && number <= pdf_count_pages(ctx, doc->pdf))
+        snprintf(target, size, "%d", number);
 }
 
 // ---- attachments ----

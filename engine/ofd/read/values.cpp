@@ -69,15 +69,14 @@ int ofd_int_attribute(ofd_xml *element, const char *name, int fallback)
     return text ? fz_atoi(text) : fallback;
 }
 
-int ofd_attachment_number(const char *id)
+int ofd_name_number(const char *name)
 {
-    if (!id || !id[strspn(id, "0123456789 ")])
-        return fz_atoi(id);
-    const unsigned aboveNumbers = 0x40000000;
-    unsigned hash = 2166136261u;
-    for (; *id; ++id)
-        hash = (hash ^ (unsigned char)*id) * 16777619u;
-    return int(aboveNumbers | (hash & (aboveNumbers - 1)));
+    if (!name || !name[strspn(name, "0123456789")])
+        return name ? fz_atoi(name) : 0;
+    uint32_t number = 2166136261u;
+    for (; *name; ++name)
+        number = (number ^ uint8_t(*name)) * 16777619u;
+    return int(number >> 2 | 1u << 30); // beyond the numbers that documents count with
 }
 
 fz_matrix ofd_parse_ctm(const char *text)
