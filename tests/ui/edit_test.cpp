@@ -83,6 +83,17 @@ TEST(EditText, ChangesTheTextHoweverThePageIsShown)
     }
 }
 
+TEST(EditText, WritesTabsAsBlanks)
+{
+    EditedView view;
+    view.open();
+    view.typeAtEnd("\tpasted");
+    QTest::keyClick(view.text->edit(), Qt::Key_Tab);
+    view.typeAtEnd("typed");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "one line    pasted    typedanother");
+}
+
 // An input method shows what it composes without giving it to the text.
 TEST(EditText, KeepsWhatIsStillBeingComposed)
 {
