@@ -99,12 +99,24 @@ QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
 {
     const kwpw_ops *engine = kwEngine();
     QVector<stPageObject> objects;
+    QVector<kwpw_object *> handles;
     int index = 0;
     for (kwpw_block *block = this->block(page, 0); block; block = engine->object_next(block), ++index) {
         kwpw_object *first = engine->object_first_child(block);
         float edges[4] = {};
-        if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK)
-            objects.append({ index, objectProperty(first, Type).toInt(), rectOf(edges) });
+        if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK) {
+            objects.append({ index, objectProperty(first, Type).toInt(), rectOf(edges), {} });
+            handles.append(first);
+        }
+    }
+    const int picture = 1;
+    for (int i = 0; i < objects.size(); ++i) {
+        for (int below = 0; objects[i].type == picture && below < objects.size(); ++below) {
+            float edges[4] = {};
+            if (below != i && objects[below].rect.intersects(objects[i].rect)
+                && engine->object_hides(handles[i], handles[below], edges) == KWPW_OK)
+                objects[below].hidden.append(rectOf(edges));
+        }
     }
     return objects;
 }

@@ -2,6 +2,7 @@
 #include <QLabel>
 
 #include "document/IKWDocObjectManager.h"
+#include "document/IKWDocTextManager.h"
 #include "tests/ui/view.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWPictureEditor.h"
@@ -98,6 +99,41 @@ TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
     EXPECT_FALSE(view.doc->isModified());
     view.drag(view.seenAt(230, 320), view.seenAt(-400, 320));
     EXPECT_TRUE(near(view.rect(), QRect(-95, 300, 100, 60)));
+}
+
+// Text shows through a pale picture, and below one that was sent there.
+TEST(PictureFrame, IsMeantWhereItHidesTheText)
+{
+    const struct {
+        QColor colour;
+        bool sentBack, movesPicture;
+    } cases[] = { { Qt::blue, false, true }, { QColor(0, 0, 255, 100), false, false },
+        { Qt::blue, true, false } };
+    for (const auto &shown : cases) {
+        PictureView view;
+        const QPoint place = view.doc->textManager()->getText(1).at(0).rect.center().toPoint();
+        QTemporaryDir folder;
+        QImage picture(200, 200, QImage::Format_ARGB32);
+        picture.fill(shown.colour);
+        picture.save(folder.filePath("cover.png"));
+        ASSERT_TRUE(
+            view.objects->addImage(place - QPoint(50, 50), 1, folder.filePath("cover.png"), 200, 200));
+        view.setMouseMode(HandTool);
+        const auto cover = [&] {
+            for (const stPageObject &object : view.objects->pageObjects(1))
+                if (object.rect.toRect().width() == 200)
+                    return object;
+            return stPageObject();
+        };
+        for (int steps = 0; shown.sentBack && steps < 2; ++steps)
+            view.objects->setObjectProperty(
+                view.objects->firstChild(1, cover().index), ObjectProperty::Stacking, 1);
+        view.setMouseMode(EditObjectTool);
+        const QRectF before = cover().rect;
+        view.drag(view.seenAt(place.x(), place.y()), view.seenAt(place.x() + 60, place.y() + 40));
+        EXPECT_EQ(cover().rect != before, shown.movesPicture) << shown.colour.alpha() << shown.sentBack;
+        EXPECT_TRUE(view.doc->isModified());
+    }
 }
 
 TEST(PictureFrame, TurnsAndCrops)

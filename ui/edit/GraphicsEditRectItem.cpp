@@ -1,5 +1,6 @@
 #include "ui/edit/GraphicsEditRectItem.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include <QPainterPath>
@@ -36,7 +37,11 @@ QRectF GraphicsEditRectItem::rect() const { return m_dragged && m_handle != Crop
 
 bool GraphicsEditRectItem::contains(QPointF viewport) const
 {
-    return restingRect().adjusted(-grip, -grip, grip, grip).contains(viewport) || handleAt(viewport) == Turn;
+    if (!restingRect().adjusted(-grip, -grip, grip, grip).contains(viewport) && handleAt(viewport) != Turn)
+        return false;
+    // Who takes hold of a picture doesn't mean the text that it covers.
+    const auto covers = [&](const QRectF &px) { return scene()->toViewport(m_page, px).contains(viewport); };
+    return isEdited() || std::none_of(m_object.hidden.begin(), m_object.hidden.end(), covers);
 }
 
 bool GraphicsEditRectItem::isEdited() const

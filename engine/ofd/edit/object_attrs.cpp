@@ -367,17 +367,94 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     return clip;
 }
 
-int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
+// ---- above and below ----
+
+static const char *const types[] = { "Background", "Body", "Foreground" }; // of layers, as they are drawn
+
+static ofd_xml *layerOf(const kwpw_object *object)
 {
-    static const char *const types[] = { "Background", "Body", "Foreground" };
     ofd_xml *layer = fz_xml_up(object->element);
     while (layer && !fz_xml_is_tag(layer, "Layer"))
         layer = fz_xml_up(layer);
+    return layer;
+}
+
+static int placeOf(ofd_xml *layer)
+{
+    const char *own = fz_xml_att(layer, "Type");
+    return own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
+}
+
+static bool isDrawnAfter(const kwpw_object *object, const kwpw_object *other)
+{
+    const int place = placeOf(layerOf(object)), before = placeOf(layerOf(other));
+    if (place != before)
+        return place > before;
+    const auto pathTo = [](ofd_xml *element) {
+        std::vector<ofd_xml *> path;
+        for (; element; element = fz_xml_up(element))
+            path.push_back(element);
+        return path;
+    };
+    std::vector<ofd_xml *> path = pathTo(object->element), otherPath = pathTo(other->element);
+    while (!path.empty() && !otherPath.empty() && path.back() == otherPath.back()) {
+        path.pop_back();
+        otherPath.pop_back();
+    }
+    ofd_xml *next = path.empty() || otherPath.empty() ? nullptr : otherPath.back();
+    while (next && next != path.back())
+        next = fz_xml_next(next);
+    return next;
+}
+
+// Many pictures have an alpha channel and make no use of it.
+static bool isOpaque(fz_context *ctx, fz_image *image)
+{
+    if (!image || image->mask || image->imagemask || image->use_colorkey)
+        return false;
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    if (stored && stored->params.type == FZ_IMAGE_JPEG)
+        return true;
+    fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+    const bool opaque = kw_is_opaque(pixels);
+    fz_drop_pixmap(ctx, pixels);
+    return opaque;
+}
+
+static bool hasOpaquePicture(fz_context *ctx, kwpw_object *object)
+{
+    if (object->opaque >= 0)
+        return object->opaque;
+    object->opaque = 0;
+    fz_image *image = ofd_load_image(ctx, object->page->doc, object->page, nullptr, object->element);
+    fz_try(ctx) object->opaque = isOpaque(ctx, image);
+    fz_always(ctx) fz_drop_image(ctx, image);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return object->opaque;
+}
+
+fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below)
+{
+    ofd_xml *element = object->element;
+    const fz_matrix matrix = matrixOf(object);
+    if (object->kind != KWPW_OBJECT_IMAGE || object->part != below->part || !fz_is_rectilinear(matrix)
+        || ofd_int_attribute(element, "Alpha", 255) < 255 || fz_xml_att(element, "BlendMode")
+        || fz_xml_find_down(element, "Clips"))
+        return fz_empty_rect;
+    const fz_rect seen = fz_transform_rect(
+        fz_unit_rect, fz_concat(matrix, fz_translate(object->box.x0, object->box.y0)));
+    const fz_rect place = fz_intersect_rect(seen, object->box);
+    if (fz_is_empty_rect(fz_intersect_rect(place, below->seen)) || !isDrawnAfter(object, below))
+        return fz_empty_rect;
+    return hasOpaquePicture(ctx, object) ? place : fz_empty_rect;
+}
+
+int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
+{
+    ofd_xml *layer = layerOf(object);
     if (!layer)
         return OFD_ERROR_NO_NODE;
-    const char *own = fz_xml_att(layer, "Type");
-    const int now = own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
-    const int wanted = now + (up ? 1 : -1);
+    const int wanted = placeOf(layer) + (up ? 1 : -1);
     if (wanted < 0 || wanted > 2) { // all that is left is its place within the layer
         kw_xml_detach(ctx, object->element);
         if (up)
