@@ -9,6 +9,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
+#include "document/KWPng.h"
 #include "tests/ui/view.h"
 #include "ui/signing/KWDocViewSignature.h"
 
@@ -380,6 +381,31 @@ TEST(View, ProtectedPageOpensWithItsPassword)
     });
     QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, page.center());
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(2); }));
+}
+
+TEST(View, ACoverComesIntoSight)
+{
+    QImage picture(300, 400, QImage::Format_RGB32);
+    picture.fill(Qt::magenta);
+    View view(coveredOfdOf(pages(3), kwPng(picture)), "ofd");
+    const auto seesCover = [&] {
+        return view.seen().pixelColor(view.viewport()->rect().center()) == QColor(Qt::magenta);
+    };
+    for (int layout : { OnePageContinuous, OnePage }) {
+        view.setPageLayout(layout);
+        view.setCoverMode(true);
+        EXPECT_TRUE(seesCover()) << layout;
+        view.gotoPage(1);
+        EXPECT_FALSE(seesCover()) << layout;
+        QTest::keyClick(&view, Qt::Key_Home);
+        EXPECT_TRUE(seesCover()) << layout;
+        EXPECT_EQ(view.currentPage(), 1);
+        view.setCoverMode(false);
+        EXPECT_FALSE(seesCover()) << layout;
+    }
+    view.gotoPage(3);
+    view.setCoverMode(true);
+    EXPECT_EQ(view.currentPage(), 3) << "who reads stays there";
 }
 
 TEST(View, LockedViewDoesNotMove)

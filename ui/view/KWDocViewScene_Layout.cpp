@@ -152,6 +152,14 @@ void KWDocViewScene::gotoPage(int page, int x, int y)
     d->wantPictures();
 }
 
+// The cover lies before the first page.
+void KWDocViewScenePrivate::showBeginning()
+{
+    view->gotoPage(1);
+    setScroll(QPoint(scroll().x(), 0));
+    scrolled();
+}
+
 void KWDocViewScenePrivate::showRect(int page, const QRectF &rect)
 {
     const QRectF place = QRectF(
@@ -468,7 +476,10 @@ void KWDocViewScene::setCoverMode(bool on)
         d->document->coverImage(&d->cover);
     d->sizes[0] = d->cover.size();
     d->arrange();
-    gotoPage(d->currentPage);
+    if (d->currentPage == 1)
+        d->showBeginning(); // else nothing seems to happen
+    else
+        gotoPage(d->currentPage);
 }
 
 void KWDocViewScene::setReviseColumnVisible(bool visible)
