@@ -390,21 +390,28 @@ static bool isDrawnAfter(const kwpw_object *object, const kwpw_object *other)
     const int place = placeOf(layerOf(object)), before = placeOf(layerOf(other));
     if (place != before)
         return place > before;
-    const auto pathTo = [](ofd_xml *element) {
-        std::vector<ofd_xml *> path;
-        for (; element; element = fz_xml_up(element))
-            path.push_back(element);
-        return path;
+    const auto depthOf = [](ofd_xml *element) {
+        int depth = 0;
+        while ((element = fz_xml_up(element)))
+            ++depth;
+        return depth;
     };
-    std::vector<ofd_xml *> path = pathTo(object->element), otherPath = pathTo(other->element);
-    while (!path.empty() && !otherPath.empty() && path.back() == otherPath.back()) {
-        path.pop_back();
-        otherPath.pop_back();
+    ofd_xml *one = object->element, *two = other->element; // until they are siblings
+    int deeper = depthOf(one) - depthOf(two);
+    for (; deeper > 0; --deeper)
+        one = fz_xml_up(one);
+    for (; deeper < 0; ++deeper)
+        two = fz_xml_up(two);
+    while (fz_xml_up(one) != fz_xml_up(two)) {
+        one = fz_xml_up(one);
+        two = fz_xml_up(two);
     }
-    ofd_xml *next = path.empty() || otherPath.empty() ? nullptr : otherPath.back();
-    while (next && next != path.back())
-        next = fz_xml_next(next);
-    return next;
+    ofd_xml *afterOne = one, *afterTwo = two;
+    while (afterOne && afterTwo && afterOne != two && afterTwo != one) {
+        afterOne = fz_xml_next(afterOne);
+        afterTwo = fz_xml_next(afterTwo);
+    }
+    return afterTwo == one || !afterOne;
 }
 
 // Many pictures have an alpha channel and make no use of it.
