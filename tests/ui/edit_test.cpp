@@ -83,6 +83,19 @@ TEST(EditText, ChangesTheTextHoweverThePageIsShown)
     }
 }
 
+TEST(EditText, WhatWasFoundIsLookedForAnew)
+{
+    EditedView view;
+    ASSERT_EQ(view.findText("line", false, false, false), 0);
+    view.open();
+    view.typeAtEnd("s and lines");
+    view.finishAnnotDrawing();
+    EXPECT_TRUE(view.selectedText().isEmpty()) << "it may stand elsewhere";
+    for (int hit = 0; hit < 2; ++hit)
+        EXPECT_EQ(view.findText("line", false, false, false), 0) << hit;
+    EXPECT_GT(view.selectedText().first().rect.left(), 150) << "the new one";
+}
+
 TEST(EditText, WritesTabsAsBlanks)
 {
     EditedView view;
