@@ -387,6 +387,7 @@ TEST(View, ACoverComesIntoSight)
 {
     QImage picture(300, 400, QImage::Format_RGB32);
     picture.fill(Qt::magenta);
+    QPainter(&picture).fillRect(0, 0, 300, 80, Qt::cyan);
     View view(coveredOfdOf(pages(3), kwPng(picture)), "ofd");
     const auto seesCover = [&] {
         return view.seen().pixelColor(view.viewport()->rect().center()) == QColor(Qt::magenta);
@@ -406,6 +407,14 @@ TEST(View, ACoverComesIntoSight)
     view.gotoPage(3);
     view.setCoverMode(true);
     EXPECT_EQ(view.currentPage(), 3) << "who reads stays there";
+
+    QTest::keyClick(&view, Qt::Key_Home);
+    view.doc->setRotate(90);
+    QTest::keyClick(&view, Qt::Key_Home);
+    const QRect cover = view.pageRect(0);
+    const QImage seen = view.seen();
+    EXPECT_EQ(seen.pixelColor(cover.right() - 10, cover.center().y()), QColor(Qt::cyan));
+    EXPECT_EQ(seen.pixelColor(cover.left() + 10, cover.center().y()), QColor(Qt::magenta));
 }
 
 TEST(View, LockedViewDoesNotMove)
