@@ -13,6 +13,7 @@ struct stPageObject {
     int index = -1, type = 3; // as objectType()
     QRectF rect;
     QVector<QRectF> hidden; // below pictures that let nothing through
+    bool slanted = false;   // its edges are not those of the page
 };
 
 // Of objectProperty() and setObjectProperty().

@@ -105,7 +105,9 @@ QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
         kwpw_object *first = engine->object_first_child(block);
         float edges[4] = {};
         if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK) {
-            objects.append({ index, objectProperty(first, Type).toInt(), rectOf(edges), {} });
+            const double beside = std::remainder(double(engine->object_get_rotation(first)), 90);
+            objects.append(
+                { index, objectProperty(first, Type).toInt(), rectOf(edges), {}, std::abs(beside) > 0.1 });
             handles.append(first);
         }
     }

@@ -73,6 +73,22 @@ TEST(PictureFrame, MovesAndStretchesUnderTheMouseHoweverThePageIsShown)
     }
 }
 
+TEST(PictureFrame, NeverSkewsASlantedPicture)
+{
+    using namespace ObjectProperty;
+    PictureView view;
+    view.objects->setObjectProperty(view.objects->firstChild(1, view.index), Rotation, 30);
+    view.setMouseMode(HandTool);
+    view.setMouseMode(EditObjectTool);
+    const QSize before = view.rect().size();
+    view.drag(view.handle(1, 0), view.handle(1, 0) + QPoint(60, 0));
+    EXPECT_EQ(view.rect().size(), before) << "it was moved";
+    view.drag(view.handle(1, 1), view.handle(1, 1) + QPoint(before.width(), before.height()));
+    EXPECT_NEAR(view.rect().width(), 2 * before.width(), 3);
+    EXPECT_NEAR(view.rect().height(), 2 * before.height(), 3);
+    EXPECT_EQ(view.objects->objectProperty(view.objects->firstChild(1, view.index), Rotation).toInt(), 30);
+}
+
 TEST(PictureFrame, StretchesShapesAsWell)
 {
     PictureView view;

@@ -70,6 +70,12 @@ static QPointF placeOf(int handle, const QRectF &rect)
     return rect.topLeft() + QPointF(rect.width() * handles[handle].x, rect.height() * handles[handle].y);
 }
 
+// A slanted picture would be skewed by its edges; the corners keep its shape.
+bool GraphicsEditRectItem::hasHandle(int handle) const
+{
+    return !m_object.slanted || (handle != Left && handle != Right && handle != Bottom);
+}
+
 GraphicsEditRectItem::Handle GraphicsEditRectItem::handleAt(QPointF viewport) const
 {
     const int text = 0;
@@ -79,7 +85,7 @@ GraphicsEditRectItem::Handle GraphicsEditRectItem::handleAt(QPointF viewport) co
         return Crop;
     for (int handle : { TopLeft, BottomLeft, TopRight, BottomRight, Left, Right, Turn, Bottom }) {
         const QPointF way = placeOf(handle, restingRect()) - viewport;
-        if (qMax(qAbs(way.x()), qAbs(way.y())) <= (handle == Turn ? turnGrip : grip))
+        if (hasHandle(handle) && qMax(qAbs(way.x()), qAbs(way.y())) <= (handle == Turn ? turnGrip : grip))
             return Handle(handle);
     }
     return Move;
@@ -239,6 +245,8 @@ void GraphicsEditRectItem::paintHandles(QPainter *painter) const
     painter->setBrush(Qt::white);
     for (int handle = TopRight; handle <= Bottom; ++handle) {
         const QPointF place = placeOf(handle, frame);
+        if (!hasHandle(handle))
+            continue;
         if (handle != Turn) {
             painter->drawRect(QRectF(place - QPointF(3, 3), QSizeF(6, 6)));
             continue;
