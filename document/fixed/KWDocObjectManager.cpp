@@ -111,13 +111,21 @@ QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
             handles.append(first);
         }
     }
-    const int picture = 1;
+    const int picture = 1, shape = 2;
+    QVector<int> covers, others; // thousands of lines may make a drawing
     for (int i = 0; i < objects.size(); ++i) {
-        for (int below = 0; objects[i].type == picture && below < objects.size(); ++below) {
+        if (objects.at(i).type == picture || objects.at(i).type == shape)
+            covers.append(i);
+        if (objects.at(i).type <= picture)
+            others.append(i);
+    }
+    for (int below : qAsConst(others)) {
+        stPageObject &object = objects[below];
+        for (int above : qAsConst(covers)) {
             float edges[4] = {};
-            if (below != i && objects[below].rect.intersects(objects[i].rect)
-                && engine->object_hides(handles[i], handles[below], edges) == KWPW_OK)
-                objects[below].hidden.append(rectOf(edges));
+            if (above != below && object.rect.intersects(objects.at(above).rect)
+                && engine->object_hides(handles[above], handles[below], edges) == KWPW_OK)
+                object.hidden.append(rectOf(edges));
         }
     }
     return objects;

@@ -152,6 +152,34 @@ TEST(PictureFrame, IsMeantWhereItHidesTheText)
     }
 }
 
+TEST(PictureFrame, AFilledShapeHidesTextToo)
+{
+    const auto movesText = [](const QByteArray &fill) {
+        View view(ofdOfObjects("<ofd:TextObject ID=\"10\" Boundary=\"50 50 40 10\" Font=\"2\" Size=\"8\">"
+                               "<ofd:TextCode X=\"0\" Y=\"8\">secret</ofd:TextCode></ofd:TextObject>"
+                               "<ofd:PathObject ID=\"11\" Boundary=\"40 40 100 40\" Fill=\"true\">"
+                      + fill
+                      + "<ofd:AbbreviatedData>M 0 0 L 100 0 L 100 40 L 0 40 C</ofd:AbbreviatedData>"
+                        "</ofd:PathObject>"),
+            "ofd");
+        view.addLayer(new KWFixedDocEditScene(&view));
+        view.setMouseMode(EditObjectTool);
+        const auto placeOfText = [&] {
+            for (const stPageObject &object : view.doc->objectManager()->pageObjects(1))
+                if (object.type == 0)
+                    return object.rect;
+            return QRectF();
+        };
+        const QRectF before = placeOfText();
+        const QPoint place = view.pagePointToViewport(1, before.center()).toPoint();
+        drag(&view, place, place + QPoint(50, 30));
+        EXPECT_TRUE(view.doc->isModified());
+        return placeOfText() != before;
+    };
+    EXPECT_FALSE(movesText("<ofd:FillColor Value=\"255 255 255\"/>"));
+    EXPECT_TRUE(movesText("<ofd:FillColor Value=\"255 255 0\" Alpha=\"80\"/>")) << "it is seen";
+}
+
 TEST(PictureFrame, TurnsAndCrops)
 {
     using namespace ObjectProperty;

@@ -11,6 +11,7 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/device.h"
 
 #include <cmath>
 #include <cstring>
@@ -440,20 +441,39 @@ static bool hasOpaquePicture(fz_context *ctx, kwpw_object *object)
     return object->opaque;
 }
 
+static fz_rect filledRectangle(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
+{
+    ofd_xml *element = object->element, *color = fz_xml_find_down(element, "FillColor");
+    const char *data = kw_xml_get_text(fz_xml_find_down(element, "AbbreviatedData"));
+    if (!data || !isOn(element, "Fill", false) || !color || fz_xml_down(color) // a pattern
+        || ofd_int_attribute(color, "Alpha", 255) < 255)
+        return fz_empty_rect;
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
+    fz_rect place = fz_empty_rect;
+    fz_try(ctx)
+    {
+        if (ofd_is_rectangle(ctx, path, matrix))
+            place = fz_bound_path(ctx, path, nullptr, matrix);
+    }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return place;
+}
+
 fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below)
 {
     ofd_xml *element = object->element;
-    const fz_matrix matrix = matrixOf(object);
-    if (object->kind != KWPW_OBJECT_IMAGE || object->part != below->part || !fz_is_rectilinear(matrix)
+    if (object->part != below->part || fz_is_empty_rect(fz_intersect_rect(object->box, below->seen))
         || ofd_int_attribute(element, "Alpha", 255) < 255 || fz_xml_att(element, "BlendMode")
-        || fz_xml_find_down(element, "Clips"))
+        || fz_xml_find_down(element, "Clips") || !isDrawnAfter(object, below))
         return fz_empty_rect;
-    const fz_rect seen = fz_transform_rect(
-        fz_unit_rect, fz_concat(matrix, fz_translate(object->box.x0, object->box.y0)));
-    const fz_rect place = fz_intersect_rect(seen, object->box);
-    if (fz_is_empty_rect(fz_intersect_rect(place, below->seen)) || !isDrawnAfter(object, below))
-        return fz_empty_rect;
-    return hasOpaquePicture(ctx, object) ? place : fz_empty_rect;
+    const fz_matrix matrix = fz_concat(matrixOf(object), fz_translate(object->box.x0, object->box.y0));
+    fz_rect place = fz_empty_rect;
+    if (object->kind == KWPW_OBJECT_PATH)
+        place = filledRectangle(ctx, object, matrix);
+    else if (object->kind == KWPW_OBJECT_IMAGE && fz_is_rectilinear(matrix) && hasOpaquePicture(ctx, object))
+        place = fz_transform_rect(fz_unit_rect, matrix);
+    return fz_intersect_rect(place, object->box);
 }
 
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
