@@ -157,6 +157,12 @@ QMenu *newMenu(QWidget *owner)
     return menu;
 }
 
+void forgetPointer(QWidget *button)
+{
+    button->setAttribute(Qt::WA_UnderMouse, false);
+    button->update();
+}
+
 void showStatusTip(const QString &text, QWidget *widget)
 {
     if (!widget)

@@ -48,6 +48,8 @@ KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString
 // A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
 // that a shortcut or a host may have closed meanwhile.
 KW_EXPORT QMenu *newMenu(QWidget *owner);
+// Of a button that opens a popup: while that is open nobody tells it that the mouse left.
+KW_EXPORT void forgetPointer(QWidget *button);
 
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
