@@ -47,7 +47,7 @@ private:
 KW_EXPORT KWXmlConfig platformSettings();
 KW_EXPORT KWXmlConfig installedSettings();
 
-// Where this user wants seals ("SourceSeal") or certificates ("SourceCert") taken from.
+// Where this user wants seals ("SourceSeal") taken from, or certificates ("SourceCert") first.
 enum KWPlatformSource { FromAnywhere, FromKeys, FromServer };
 KW_EXPORT KWPlatformSource platformSource(const char *key);
 

@@ -3,6 +3,7 @@
 #include "crypto/digest.h"
 #include "crypto/proven.h"
 
+#include <algorithm>
 #include <array>
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -58,11 +59,12 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds)
     return from != -2 && from <= 0 && to >= 0; // -2: no time at all
 }
 
-// One that tells nothing of what it is for may issue certificates.
+// Old roots tell nothing of what they are for. Others have to: people's certificates may lie among the
+// trusted ones.
 static bool mayIssue(X509 *authority)
 {
     const uint32_t flags = X509_get_extension_flags(authority);
-    return (!(flags & EXFLAG_BCONS) || (flags & EXFLAG_CA))
+    return (flags & EXFLAG_BCONS ? flags & EXFLAG_CA : flags & EXFLAG_SI)
         && (X509_get_key_usage(authority) & KU_KEY_CERT_SIGN);
 }
 
@@ -83,6 +85,17 @@ static bool hasStrongKey(const X509 *certificate)
     return key && EVP_PKEY_get_security_bits(key) >= least;
 }
 
+// Some authorities may certify the people of one company only.
+static bool mayBearItsName(X509 *certificate, X509 *authority)
+{
+    const std::unique_ptr<NAME_CONSTRAINTS, decltype(&NAME_CONSTRAINTS_free)> names(
+        static_cast<NAME_CONSTRAINTS *>(X509_get_ext_d2i(authority, NID_name_constraints, nullptr, nullptr)),
+        NAME_CONSTRAINTS_free);
+    return !names || NAME_CONSTRAINTS_check(certificate, names.get()) == X509_V_OK;
+}
+
+static bool isAuthority(X509 *certificate) { return X509_get_extension_flags(certificate) & EXFLAG_CA; }
+
 static bool isIssuedBy(der_bytes certificate, der_bytes authority)
 {
     const x509_ptr read = x509_read(certificate), issuer = x509_read(authority),
@@ -94,6 +107,8 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
     const ASN1_TIME *from = X509_get0_notBefore(issued.get());
     if (!(certificate == authority)
         && (!mayIssue(issuer.get()) || !hasStrongSignature(issued.get())
+            || !mayBearItsName(issued.get(), issuer.get())
+            || (isAuthority(issued.get()) && X509_get_pathlen(issuer.get()) == 0)
             || ASN1_TIME_compare(from, X509_get0_notBefore(issuer.get())) < 0
             || ASN1_TIME_compare(X509_get0_notAfter(issuer.get()), from) < 0))
         return false;
@@ -111,6 +126,56 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
 bool x509_is_issued_by(der_bytes certificate, der_bytes authority)
 {
     return is_proven({ certificate, authority }, [&] { return isIssuedBy(certificate, authority); });
+}
+
+namespace {
+
+struct ChainLink {
+    der_bytes certificate;
+    int issued; // place of the link below it, -1 for the first
+    int height; // above the first
+};
+
+} // namespace
+
+// One that came along speaks for itself only by what its issuer has written into it.
+static bool mayStandAbove(der_bytes authority, const std::vector<ChainLink> &links, int below)
+{
+    const x509_ptr read = x509_read(authority);
+    const uint32_t flags = read ? X509_get_extension_flags(read.get()) : 0;
+    const long most = read ? X509_get_pathlen(read.get()) : 0; // authorities between it and the signer
+    if (!(flags & EXFLAG_CA) || (flags & (EXFLAG_CRITICAL | EXFLAG_INVALID))
+        || (most >= 0 && links[size_t(below)].height > most)
+        || !x509_is_issued_by(links[size_t(below)].certificate, authority))
+        return false;
+    for (; below >= 0; below = links[size_t(below)].issued)
+        if (!mayBearItsName(x509_read(links[size_t(below)].certificate).get(), read.get()))
+            return false;
+    return true;
+}
+
+bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried, int64_t seconds,
+    const std::function<bool(der_bytes)> &trusts)
+{
+    const int longest = 4;                         // authorities above the signer
+    const size_t mostCarried = 32, mostLinks = 12; // nobody needs more; a forger could send thousands
+    std::vector<ChainLink> links = { { certificate, -1, 0 } };
+    for (size_t i = 0; i < links.size(); ++i) {
+        const ChainLink link = links[i];
+        const x509_ptr read = x509_read(link.certificate);
+        if (!read || !x509_valid_at(read.get(), seconds))
+            continue;
+        if (trusts(link.certificate))
+            return true;
+        for (size_t k = 0; link.height < longest && k < std::min(carried.size(), mostCarried); ++k) {
+            const der_bytes other = der_from(carried[k]);
+            const bool known = std::any_of(
+                links.begin(), links.end(), [&](const ChainLink &one) { return one.certificate == other; });
+            if (!known && links.size() < mostLinks && mayStandAbove(other, links, int(i)))
+                links.push_back({ other, int(i), link.height + 1 });
+        }
+    }
+    return false;
 }
 
 bool x509_is_for_signing(const X509 *certificate)

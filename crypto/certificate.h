@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <openssl/x509.h>
+#include <vector>
 
 extern const char
     sm2_identity[]; // "1234567812345678": the signer's, which every national standard prescribes
@@ -24,6 +25,11 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds);
 // Whether the authority issued the certificate, while it was valid and in a way that nobody can forge. This
 // tells nothing about whether the authority is to be trusted.
 bool x509_is_issued_by(der_bytes certificate, der_bytes authority);
+using certificate_list = std::vector<std::string>; // DER
+// Whether somebody trustworthy stands behind the certificate: `trusts` accepts it, or an authority above it
+// among those that came along. All of them have to be valid at that time.
+bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried, int64_t seconds,
+    const std::function<bool(der_bytes)> &trusts);
 // People have a second certificate for ciphers, whose key others keep, too.
 bool x509_is_for_signing(const X509 *certificate);
 std::string x509_common_name(const X509 *certificate);  // of the subject, UTF-8

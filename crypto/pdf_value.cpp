@@ -53,6 +53,7 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
     info->signer = x509_write(certificate.get());
+    info->carried = signed_message_certificates(message);
     info->digest_method = signer.digest_method;
     info->sm2 = x509_has_sm2_key(certificate.get());
     info->weak_digest = signsDigest || signed_message_is_weak(message, signer);

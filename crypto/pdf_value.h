@@ -7,6 +7,7 @@
 
 struct kw_pdf_value_info { // filled as far as the value can be read
     std::string signer;    // certificate
+    certificate_list carried;
     std::string digest_method;
     bool sm2 = false;
     bool weak_digest = false; // somebody may have exchanged the signed data

@@ -112,6 +112,14 @@ x509_ptr signed_message_certificate(const signed_message &message, const message
     return found;
 }
 
+certificate_list signed_message_certificates(const signed_message &message)
+{
+    certificate_list all;
+    for (const der_bytes &one : message.certificates)
+        all.push_back(one.text());
+    return all;
+}
+
 // The first value of an attribute, the whole element.
 static der_bytes attributeOf(der_bytes attributes, const char *oid)
 {

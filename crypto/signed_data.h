@@ -25,6 +25,7 @@ struct signed_message {
 bool signed_message_read(der_bytes bytes, signed_message *message);
 // The signer's own; null also when several are named alike, as nobody can say then who signed.
 x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer);
+certificate_list signed_message_certificates(const signed_message &message); // all that came along
 // Whether the signer signed this data.
 bool signed_message_verify(
     const signed_message &message, const message_signer &signer, const byte_source &data);

@@ -50,6 +50,7 @@ int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info 
     const message_signer &signer = message.signers.front();
     const x509_ptr authority = signed_message_certificate(message, signer);
     info->authority = x509_write(authority.get());
+    info->carried = signed_message_certificates(message);
     if (info->authority.empty() && !message.certificates.empty())
         info->authority = message.certificates.front().text();
     Stamp stamp;

@@ -2,11 +2,13 @@
 #ifndef CRYPTO_TIMESTAMP_H
 #define CRYPTO_TIMESTAMP_H
 
+#include "crypto/certificate.h"
 #include "crypto/ses.h"
 
 struct timestamp_info {
     int64_t time = 0;
     std::string authority; // its certificate; both are filled as far as the token can be read
+    certificate_list carried;
 };
 
 // Whether the token is a timestamp of this signature value: SES_VALID, SES_MALFORMED, SES_BAD_TIMESTAMP, also

@@ -30,7 +30,8 @@ public:
     // Every hit on a page. Knows nothing of the search above; on any thread.
     virtual QList<stTextChars>
     searchPage(int page, const QString &text, bool wholeWord, bool caseSensitive) = 0;
-    virtual stTextChars getText(int page) = 0; // on any thread
+    // On any thread. `readable` learns whether these are all: a page that cannot be read has none.
+    virtual stTextChars getText(int page, bool *readable = nullptr) = 0;
     // from or up to the character under the point
     virtual stTextChars getText(int page, QPoint point, int length, bool backward) = 0;
     // a mouse selection; previous is the last result

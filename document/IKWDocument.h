@@ -189,6 +189,8 @@ signals:
     void uploadURLError();
     void uploadURLFinished();
     void rename(); // the document lives under another path now
+    // What holds numbers of pages takes the new ones; 0: the page is gone. Comes before the next three.
+    void pagesRenumbered(const std::function<int(int)> &newNumber);
     void removePageFinished(int page);
     void insertPageFinished(int page);
     void movePageFinished(int from, int to);

@@ -8,7 +8,7 @@
 #include "base/KWExport.h"
 
 enum class KWRight {
-    None,
+    None, // granted wherever the document may change at all
     Edits,
     Annotates,
     Signs,

@@ -15,7 +15,7 @@ static bool isOwnUser(const QLocalSocket &socket)
         && peer.uid == getuid();
 }
 
-KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent, const QByteArray &sent)
+KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent)
     : QObject(parent)
     , m_socket(socket)
 {
@@ -25,7 +25,7 @@ KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent, co
     if (!isOwnUser(*socket))
         socket->abort();
     else
-        take(sent + socket->readAll());
+        read();
 }
 
 static QByteArray lineOf(const QJsonObject &message)
@@ -44,14 +44,6 @@ void KWComponentChannel::send(const QJsonObject &message)
     m_socket->write(line.size() <= MaxMessage
             ? line
             : lineOf({ { "id", id }, { "error", QStringLiteral("the message is too long") } }));
-}
-
-QByteArray KWComponentChannel::takeAll(const QJsonObject &first)
-{
-    QByteArray all = lineOf(first);
-    while (!m_waiting.isEmpty())
-        all += m_waiting.dequeue() + '\n';
-    return all + std::exchange(m_begun, QByteArray()) + m_socket->readAll();
 }
 
 void KWComponentChannel::read() { take(m_socket->readAll()); }

@@ -11,19 +11,13 @@
 class KWComponentChannel : public QObject {
     Q_OBJECT
 public:
-    // Takes the connected socket. Another user's is closed at once. `sent` came before from there.
-    explicit KWComponentChannel(
-        QLocalSocket *socket, QObject *parent = nullptr, const QByteArray &sent = QByteArray());
+    // Takes the connected socket. Another user's is closed at once.
+    explicit KWComponentChannel(QLocalSocket *socket, QObject *parent = nullptr);
 
     bool isOpen() const { return m_socket->state() == QLocalSocket::ConnectedState; }
     void send(const QJsonObject &message);
     void close() { m_socket->disconnectFromServer(); } // what was sent still arrives
-
-    // For another process that goes on with the connection: its descriptor, and what has come and was not
-    // delivered, behind this message.
     int descriptor() const { return int(m_socket->socketDescriptor()); }
-    QByteArray takeAll(const QJsonObject &first);
-    void drop() { m_socket->abort(); } // here alone
 
     // Values of the types of KWComponentClass. Only what is sent as another type is converted: bytes as
     // Base64.

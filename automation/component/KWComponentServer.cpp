@@ -1,7 +1,12 @@
 #include "automation/component/KWComponentServer.h"
 
+#include <atomic>
 #include <cstdio>
 #include <fcntl.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 #include <QApplication>
@@ -10,17 +15,18 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QLocalServer>
+#include <QLocalSocket>
 #include <QTimer>
 
 #include "automation/component/ComponentIdl.h"
 #include "automation/component/KWComponentRegistry.h"
 #include "automation/component/KWComponentSession.h"
-#include "automation/component/LibraryObject.h"
 #include "base/KWSingleInstance.h"
 #include "base/UnixSocket.h"
 
 static const int StartPatienceMs = 10000;
-static const int IdleMs = 5000; // without users
+static const int IdleMs = 5000;  // without users
+static const int Connection = 3; // what a user's process finds open
 
 static bool isOption(const QString &argument, const char *name)
 {
@@ -48,35 +54,88 @@ static bool answers(const QByteArray &socket)
     return connection >= 0;
 }
 
-// Accepts users until none has been there for a while.
-static int acceptUsers(int listener, const KWComponentFactory &factory)
+// Only X11 shows a window inside another program's, also on a Wayland desktop.
+static void preferX11()
 {
-    QLocalServer server;
-    QObject users; // their sessions
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && !qEnvironmentVariableIsEmpty("DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
+}
+
+namespace {
+
+// Each user gets a process of his own. There nobody else's logins are, and a dialog, long work or a crash
+// holds up nobody else.
+class Users : public QLocalServer {
+public:
+    bool any() const { return m_count > 0; }
+
+protected:
+    void incomingConnection(quintptr connection) override
+    {
+        posix_spawn_file_actions_t files;
+        posix_spawn_file_actions_init(&files);
+        const int passed = fcntl(int(connection), F_DUPFD_CLOEXEC, Connection + 1);
+        ::close(int(connection));
+        posix_spawn_file_actions_adddup2(&files, passed, Connection);
+        QByteArray program = QCoreApplication::applicationFilePath().toLocal8Bit(), option = "-connection";
+        char *const arguments[] = { program.data(), option.data(), nullptr };
+        pid_t process = 0;
+        if (posix_spawn(&process, program.constData(), &files, nullptr, arguments, environ) == 0) {
+            ++m_count;
+            std::thread([this, process] {
+                waitpid(process, nullptr, 0);
+                --m_count;
+            }).detach();
+        }
+        posix_spawn_file_actions_destroy(&files);
+        ::close(passed);
+    }
+
+private:
+    std::atomic<int> m_count{ 0 };
+};
+
+} // namespace
+
+// Accepts users until none has been there for a while.
+static int acceptUsers(int listener)
+{
+    static auto *users = new Users; // its threads may outlive main()
     QTimer idle;
     idle.setInterval(IdleMs);
-    server.listen(qintptr(listener));
-    QObject::connect(&server, &QLocalServer::newConnection, [&] {
-        while (QLocalSocket *socket = server.nextPendingConnection())
-            new KWComponentSession(socket, factory, &users);
-        idle.start();
-    });
-    QObject::connect(&idle, &QTimer::timeout, [&] {
-        if (users.children().isEmpty())
+    users->listen(qintptr(listener));
+    QObject::connect(&idle, &QTimer::timeout, [] {
+        if (!users->any())
             qApp->quit();
     });
     idle.start();
-    return qApp->exec();
+    const int code = qApp->exec();
+    users->close();
+    return code;
+}
+
+static int serveUser(int &argc, char **argv, const KWComponentFactory &factory)
+{
+    char first;
+    if (recv(Connection, &first, 1, MSG_PEEK) <= 0) // only looked whether a server runs
+        return 0;
+    fcntl(
+        Connection, F_SETFD, FD_CLOEXEC); // else what this one starts would keep the user waiting for its end
+    preferX11();
+    QApplication app(argc, argv);
+    app.setQuitOnLastWindowClosed(false);
+    auto *socket = new QLocalSocket;
+    socket->setSocketDescriptor(Connection);
+    QObject::connect(new KWComponentSession(socket, factory), &QObject::destroyed, &app,
+        &QCoreApplication::quit, Qt::QueuedConnection);
+    return app.exec();
 }
 
 // Writes where to connect as soon as one can, and then closes the report.
 static int serve(int &argc, char **argv, const KWComponentFactory &factory, FILE *report)
 {
-    // Only X11 shows a window inside another program's, also on a Wayland desktop.
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && !qEnvironmentVariableIsEmpty("DISPLAY"))
-        qputenv("QT_QPA_PLATFORM", "xcb");
-    QApplication app(argc, argv);
-    app.setQuitOnLastWindowClosed(false);
+    preferX11();
+    QApplication app(argc, argv); // fails here and says why where no user could have a window
     const KWComponentClass &type = factory.type;
     const QByteArray socket = socketOf(type);
     QElapsedTimer time;
@@ -87,7 +146,7 @@ static int serve(int &argc, char **argv, const KWComponentFactory &factory, FILE
         if (listener >= 0 || answers(socket)) {
             fprintf(report, "%s\n", socket.constData());
             fclose(report);
-            return listener >= 0 ? acceptUsers(listener, factory) : 0;
+            return listener >= 0 ? acceptUsers(listener) : 0;
         }
     }
     return 1;
@@ -145,8 +204,8 @@ int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory)
             return serveInBackground(argc, argv, factory);
         if (isOption(option, "activex"))
             return serve(argc, argv, factory, fdopen(dup(STDOUT_FILENO), "w"));
-        if (isOption(option, "library"))
-            return libraryMain(argc, argv, arguments.value(0));
+        if (isOption(option, "connection"))
+            return serveUser(argc, argv, factory);
         if (isOption(option, "dumpidl"))
             return writeIdl(factory, arguments);
         const bool adds = isOption(option, "regserver");

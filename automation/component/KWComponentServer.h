@@ -12,11 +12,16 @@
 // What a user gets: a widget, which he may show in a window of his own.
 class KW_EXPORT KWServedObject : public QWidget {
     Q_OBJECT
+    Q_PROPERTY(bool seen READ isSeen) // by a person, who could answer a question
 public:
     using QWidget::QWidget;
+    bool isSeen() const { return !seenBy || seenBy(); }
+    std::function<bool()> seenBy; // asked anew each time: the user's window may close without a word
     // A method of the class, with arguments of the declared types. The answer is converted; an invalid one is
     // 0, false or empty.
     virtual QVariant call(const QString &method, const QVariantList &arguments) = 0;
+    // Its user has gone. What waits for anybody else returns without an answer.
+    virtual void giveUp() { }
 };
 
 struct KWComponentFactory {
@@ -30,7 +35,7 @@ struct KWComponentFactory {
 //   embedding    serves in the background: ends as soon as users can connect, and prints the socket for them;
 //                prints that of the running server when there is one
 //   activex      the same in the foreground
-//   library <class>  for itself: see LibraryObject.h
+//   connection   serves the one user who is connected to descriptor 3; the server starts it so
 //   regserver, unregserver [user]   register the class for the machine or for this user, remove it
 //   dumpidl <file> [version <x.y.z>]   writes the description of the class
 KW_EXPORT int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory);

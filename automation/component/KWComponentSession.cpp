@@ -1,22 +1,20 @@
 #include "automation/component/KWComponentSession.h"
 
-#include <QDialog>
 #include <QJsonArray>
+#include <QThread>
 #include <QTimer>
 
 #include "automation/component/LibraryObject.h"
 #include "automation/component/SignalRelay.h"
 #include "base/KWMethodCall.h"
 
-// Each takes room on the stack, which all users share.
+// Each takes room on the stack.
 static const int MaxWaitingCalls = 100;
 
 static QJsonObject failure(const QString &why) { return { { "error", why } }; }
 
-KWComponentSession::KWComponentSession(
-    QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent, const QByteArray &sent)
-    : QObject(parent)
-    , m_channel(socket, nullptr, sent)
+KWComponentSession::KWComponentSession(QLocalSocket *socket, const KWComponentFactory &factory)
+    : m_channel(socket)
     , m_factory(factory)
 {
     connect(&m_channel, &KWComponentChannel::received, this, &KWComponentSession::onMessage);
@@ -39,15 +37,16 @@ void KWComponentSession::onMessage(const QJsonObject &message)
     m_channel.send(reply);
 }
 
-// The object goes when its last call has returned. A call that waits for an answer to a dialog gets
-// "cancelled": nobody is left who could want it.
+// The object goes when nothing runs in it any more, be it a call or what its user has begun in the window.
+// What waits for an answer to a dialog gets "cancelled": nobody is left who could want it.
 void KWComponentSession::end()
 {
-    if (m_running == 0)
+    if (m_running == 0 && QThread::currentThread()->loopLevel() <= 1)
         return deleteLater();
-    for (QDialog *dialog : m_object ? m_object->findChildren<QDialog *>() : QList<QDialog *>()) {
-        if (dialog->isVisible())
-            dialog->reject();
+    if (m_object) {
+        m_object->seenBy = [] { return false; }; // some ask whether they may close
+        m_object->giveUp();
+        dismissDialogs(m_object.get());
     }
     QTimer::singleShot(100, this, &KWComponentSession::end);
 }
@@ -69,12 +68,10 @@ QJsonObject KWComponentSession::answer(const QJsonObject &request)
 QJsonObject KWComponentSession::create(const QJsonObject &request)
 {
     const QString nameOrClassId = request.value(QLatin1String("create")).toString();
-    if (nameOrClassId != m_factory.type.name && nameOrClassId != m_factory.type.classId) {
-        if (!m_object && serveFromLibrary(nameOrClassId, request, &m_channel))
-            return {};
+    const bool isServed = nameOrClassId == m_factory.type.name || nameOrClassId == m_factory.type.classId;
+    if (!isServed && (m_object || !findInLibrary(nameOrClassId, m_channel.descriptor(), &m_factory)))
         return failure(QStringLiteral("%1 is not registered; this program serves %2")
                            .arg(nameOrClassId, m_factory.type.name));
-    }
     if (!m_object) {
         m_object.reset(m_factory.create());
         if (!m_object)

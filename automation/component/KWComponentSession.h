@@ -10,8 +10,7 @@
 
 class KWComponentSession : public QObject { // deletes itself when its user is gone
 public:
-    KWComponentSession(QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent,
-        const QByteArray &sent = QByteArray());
+    KWComponentSession(QLocalSocket *socket, const KWComponentFactory &factory);
     ~KWComponentSession() override;
 
 private:
@@ -22,7 +21,7 @@ private:
     void end();
 
     KWComponentChannel m_channel;
-    const KWComponentFactory &m_factory;
+    KWComponentFactory m_factory; // of the first class that he has asked for
     std::unique_ptr<KWServedObject> m_object;
     std::unique_ptr<PlacedWindow> m_window;
     int m_running = 0; // calls that have not returned: one that waits for a person lets others in

@@ -1,8 +1,10 @@
 #include "automation/component/PlacedWindow.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include <QApplication>
+#include <QDialog>
 #include <QEvent>
 #include <QJsonArray>
 #include <QPointer>
@@ -11,6 +13,8 @@
 #include <QX11Info>
 
 #include <xcb/xcb.h>
+
+#include "automation/component/KWComponentServer.h"
 
 static bool exists(WId window)
 {
@@ -30,23 +34,40 @@ static xcb_window_t parentOf(xcb_window_t window)
     return parent;
 }
 
-// The window around it that the window manager knows.
-static xcb_window_t managedAround(xcb_window_t window)
+static bool isMapped(xcb_window_t window)
+{
+    xcb_connection_t *x = QX11Info::connection();
+    const auto reply = xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, window), nullptr);
+    const bool mapped = reply && reply->map_state != XCB_MAP_STATE_UNMAPPED;
+    free(reply);
+    return mapped;
+}
+
+// The window manager holds it: on the screen, minimised or on another desktop.
+static bool isManaged(xcb_window_t window)
 {
     xcb_connection_t *x = QX11Info::connection();
     const char name[] = "WM_STATE";
     xcb_intern_atom_reply_t *atom = xcb_intern_atom_reply(
         x, xcb_intern_atom(x, true, sizeof name - 1, name), nullptr);
-    bool managed = false;
-    while (atom && atom->atom && window && !managed) {
-        window = parentOf(window);
-        xcb_get_property_reply_t *state = xcb_get_property_reply(
-            x, xcb_get_property(x, false, window, atom->atom, 0, 0, 1), nullptr);
-        managed = state && state->type;
-        free(state);
-    }
+    xcb_get_property_reply_t *reply = atom && atom->atom
+        ? xcb_get_property_reply(
+            x, xcb_get_property(x, false, window, atom->atom, XCB_GET_PROPERTY_TYPE_ANY, 0, 1), nullptr)
+        : nullptr;
+    const uint32_t withdrawn = 0;
+    const bool managed = reply && xcb_get_property_value_length(reply) >= int(sizeof withdrawn)
+        && *static_cast<uint32_t *>(xcb_get_property_value(reply)) != withdrawn;
+    free(reply);
     free(atom);
-    return managed ? window : XCB_NONE;
+    return managed;
+}
+
+static xcb_window_t managedAround(xcb_window_t window)
+{
+    do
+        window = parentOf(window);
+    while (window && !isManaged(window));
+    return window;
 }
 
 // One of the windows around it has the keyboard.
@@ -62,13 +83,49 @@ static bool hostHasKeyboard(WId placed)
     return around;
 }
 
-PlacedWindow::PlacedWindow(QWidget *widget, std::function<void()> entered)
+void dismissDialogs(KWServedObject *over)
+{
+    QList<QPointer<QDialog>> open; // one may take others with it
+    for (QDialog *dialog : over->findChildren<QDialog *>()) {
+        if (dialog->isVisible())
+            open.append(dialog);
+    }
+    for (const QPointer<QDialog> &dialog : qAsConst(open)) {
+        if (dialog)
+            dialog->reject();
+    }
+}
+
+PlacedWindow::PlacedWindow(KWServedObject *widget, std::function<void()> entered)
     : m_widget(widget)
     , m_entered(std::move(entered))
 {
     widget->resize(1024, 768);
+    widget->seenBy = [this] { return isSeen(); };
     showNowhere();
+    m_asking.setInterval(500);
+    connect(&m_asking, &QTimer::timeout, this, [this] {
+        const QList<QDialog *> dialogs = m_widget->findChildren<QDialog *>();
+        const auto isOpen = [](const QDialog *dialog) { return dialog->isVisible(); };
+        if (std::none_of(dialogs.cbegin(), dialogs.cend(), isOpen))
+            m_asking.stop();
+        else if (!isSeen()) // the host's window has closed
+            dismissDialogs(m_widget);
+    });
     qApp->installEventFilter(this);
+}
+
+bool PlacedWindow::isSeen() const
+{
+    if (!m_parent)
+        return false;
+    xcb_window_t window = xcb_window_t(m_widget->winId());
+    while (window && !isManaged(window)) {
+        if (!isMapped(window))
+            return false;
+        window = parentOf(window);
+    }
+    return true;
 }
 
 // Until it has a place it is laid out and works like one that shows.
@@ -81,6 +138,7 @@ void PlacedWindow::showNowhere()
 
 PlacedWindow::~PlacedWindow()
 {
+    m_widget->seenBy = [] { return false; };
     m_widget->hide();
     if (m_widget->windowHandle())
         m_widget->windowHandle()->setParent(nullptr); // else it would go with m_parent
@@ -164,8 +222,10 @@ static bool isDialogOf(const QWidget *widget, const QWidget *dialog)
 // gives it to the whole window of the host first.
 bool PlacedWindow::eventFilter(QObject *watched, QEvent *event)
 {
-    if (event->type() == QEvent::Show && isDialogOf(m_widget, qobject_cast<QWidget *>(watched)))
+    if (event->type() == QEvent::Show && isDialogOf(m_widget, qobject_cast<QWidget *>(watched))) {
         tieDialog(static_cast<QWidget *>(watched));
+        m_asking.start();
+    }
     const bool clicked = event->type() == QEvent::MouseButtonPress && watched == m_widget->windowHandle();
     const QPointer<QWidget> left = event->type() == QEvent::WindowDeactivate
         ? qobject_cast<QWidget *>(watched)

@@ -6,13 +6,18 @@
 #include <memory>
 
 #include <QJsonObject>
-#include <QWidget>
+#include <QTimer>
 #include <QWindow>
+
+class KWServedObject;
+
+// As a user who closes them.
+void dismissDialogs(KWServedObject *over);
 
 class PlacedWindow : public QObject {
 public:
     // `entered` is called when the user gives the widget the keyboard.
-    PlacedWindow(QWidget *widget, std::function<void()> entered);
+    PlacedWindow(KWServedObject *widget, std::function<void()> entered);
     ~PlacedWindow() override;
 
     // "parent": X11 window; "place": [x, y, width, height] there, in its pixels; "visible"; "focus". False
@@ -23,14 +28,16 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    bool isSeen() const;
     void showNowhere();
     bool moveInto(WId parent);
     void tieDialog(QWidget *dialog);
     void takeKeyboard();
 
-    QWidget *m_widget;
+    KWServedObject *m_widget;
     std::function<void()> m_entered;
     std::unique_ptr<QWindow> m_parent, m_host; // the window it is in; the one for the window manager
+    QTimer m_asking;                           // runs while a dialog is open
 };
 
 #endif

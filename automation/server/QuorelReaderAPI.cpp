@@ -93,7 +93,7 @@ IKWChildFrame *QuorelReaderAPI::document() const
 
 bool QuorelReaderAPI::openFile(const QString &path, bool readOnly)
 {
-    if (!m_reader || !m_reader->openFile(path) || !document())
+    if (!m_reader || !m_reader->WebOpenLocalFile(path) || !document())
         return false;
     document()->invoke(QStringLiteral("setDocumentReadOnly"), { readOnly });
     return true;
@@ -153,6 +153,12 @@ bool QuorelReaderAPI::Alert(const QString &text)
 }
 
 static IKWOESManager *providers() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
+
+void QuorelReaderAPI::giveUp()
+{
+    if (providers())
+        providers()->giveUp();
+}
 
 bool QuorelReaderAPI::SetFieldByName(const QString &name, const QString &value)
 {

@@ -24,6 +24,7 @@ public:
     // One of its methods, or, for callers in this process, any operation of the main window or command of
     // the document that shows. Without that window or document the answer is invalid.
     QVariant call(const QString &method, const QVariantList &arguments) override;
+    void giveUp() override;
 
     // Methods of the object itself, reached through call().
     Q_INVOKABLE QString getPluginVersion();

@@ -37,6 +37,13 @@ bool kwIsText(kwpw_annot *annot, int object)
     return kwEngine()->annot_get_object_font_size(annot, object) > 0;
 }
 
+QRectF kwOnPage(QRectF rect, const QSizeF &page)
+{
+    rect.moveLeft(qMax(0.0, qMin(rect.left(), page.width() - rect.width())));
+    rect.moveTop(qMax(0.0, qMin(rect.top(), page.height() - rect.height())));
+    return rect;
+}
+
 bool kwSetOpacity(kwpw_annot *annot, double opacity)
 {
     const QVector<int> objects = kwAnnotObjects(annot);
@@ -154,13 +161,13 @@ static bool grow(kwpw_annot *annot, const QRectF &box, const Frame &frame)
     return done;
 }
 
-bool KWAnnotLines::rewrite(kwpw_annot *annot) const
+bool KWAnnotLines::rewrite(kwpw_annot *annot, const QSizeF &page) const
 {
     QRectF box = kwAnnotRect(annot);
     if (lines.isEmpty() || box.isEmpty())
         return false;
     Frame frame = frameOf(annot, box);
-    const QRectF needed(frame.rect.topLeft(), size().expandedTo(frame.rect.size()));
+    const QRectF needed = kwOnPage({ frame.rect.topLeft(), size().expandedTo(frame.rect.size()) }, page);
     if (needed != frame.rect) {
         frame.rect = needed;
         box |= needed;

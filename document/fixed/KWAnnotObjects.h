@@ -14,6 +14,8 @@ QVector<int> kwAnnotObjects(kwpw_annot *annot);
 QRectF kwAnnotRect(kwpw_annot *annot);                                      // px; null when it covers nothing
 bool kwSetAnnotRect(kwpw_annot *annot, const QRectF &rect, int object = 0); // 0: of the annotation
 bool kwIsText(kwpw_annot *annot, int object);
+// Moved as far as it hangs over the edge of its page, where nobody would see it.
+QRectF kwOnPage(QRectF rect, const QSizeF &page);
 
 bool kwSetOpacity(kwpw_annot *annot, double opacity);
 
@@ -33,8 +35,8 @@ struct KWAnnotLines {
     QSizeF size() const; // px, with the room around them
     // In place of the texts that the annotation has. Its box is px, as is the corner that they stand in.
     bool write(kwpw_annot *annot, const QRectF &box, QPointF corner) const;
-    // The same, where its texts stand now; the box grows with them.
-    bool rewrite(kwpw_annot *annot) const;
+    // The same, where its texts stand now; the box grows with them, on its page.
+    bool rewrite(kwpw_annot *annot, const QSizeF &page) const;
 };
 KWAnnotLines kwAnnotLines(kwpw_document *document, kwpw_annot *annot);
 

@@ -7,6 +7,7 @@
 #include "document/fixed/KWAnnotObjects.h"
 #include "document/fixed/KWAnnotOutline.h"
 #include "document/fixed/KWFixedDocument.h"
+#include "document/TurnedPlace.h"
 
 void KWAnnotDiscard::operator()(kwpw_annot *annot) const { kwEngine()->page_delete_annot(annot); }
 
@@ -15,6 +16,20 @@ KWDocAnnotManager::KWDocAnnotManager(KWFixedDocument *document)
     , m_document(document)
 {
     connect(document, &KWFixedDocument::pagesEnd, this, [this] { m_annots.clear(); }); // their handles end
+    connect(document, &KWFixedDocument::contentEnds, this, [this] { m_printAreas.clear(); });
+    connect(document, &IKWDocument::pagesRenumbered, this, [this](const std::function<int(int)> &newNumber) {
+        for (int i = m_printAreas.size() - 1; i >= 0; --i) {
+            m_printAreas[i].page = newNumber(m_printAreas[i].page);
+            if (m_printAreas[i].page < 1)
+                m_printAreas.remove(i);
+        }
+    });
+    connect(document, &IKWDocument::pageTurned, this, [this](int page, int degrees) {
+        for (PrintArea &area : m_printAreas) {
+            if (area.page == page)
+                area.rect = turnedPlace(area.rect, degrees, m_document->pageSize(page));
+        }
+    });
 }
 
 kwpw_page *KWDocAnnotManager::pageData(int page) { return m_document->d->getPageData(page); }
@@ -40,11 +55,15 @@ KWNewAnnot KWDocAnnotManager::draw(int page, int annotType, const KWAnnotOutline
     return annot;
 }
 
+bool KWDocAnnotManager::date(kwpw_annot *annot)
+{
+    return kwEngine()->annot_set_last_mod_date(annot, QDateTime::currentSecsSinceEpoch(), 0) == KWPW_OK;
+}
+
 bool KWDocAnnotManager::sign(kwpw_annot *annot)
 {
     const QString creator = m_style ? m_style->creator : QString();
-    return kwEngine()->annot_set_last_mod_date(annot, QDateTime::currentSecsSinceEpoch(), 0) == KWPW_OK
-        && kwEngine()->annot_set_creator(annot, creator.toUtf8().constData()) == KWPW_OK;
+    return date(annot) && kwEngine()->annot_set_creator(annot, creator.toUtf8().constData()) == KWPW_OK;
 }
 
 bool KWDocAnnotManager::applyStyle(kwpw_annot *annot)

@@ -122,7 +122,9 @@ bool KWDocAnnotManager::setLines(kwpw_annot *annot, const std::function<void(KWA
     if (text.lines.isEmpty())
         return false; // it is no box with text
     change(&text);
-    return text.rewrite(annot);
+    int page = 0;
+    kwEngine()->annot_get_page_no(annot, &page);
+    return text.rewrite(annot, m_document->pageSize(page));
 }
 
 bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const QVariant &value)
@@ -176,7 +178,8 @@ bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const 
     default:
         return false;
     }
-    return done && engine->annot_notify(annot) == KWPW_OK && changed(annot, true);
+    return done && (property == Changed || date(annot)) && engine->annot_notify(annot) == KWPW_OK
+        && changed(annot, true);
 }
 
 bool KWDocAnnotManager::changed(kwpw_annot *annot, bool inDocument)
@@ -193,7 +196,7 @@ bool KWDocAnnotManager::modifyAnnotPos(kwpw_annot *annot, const QVector<QPointF>
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("modifyAnnotPos() start"));
     if (!annot || points.size() < 2
-        || !kwSetAnnotRect(annot, QRectF(points.first(), points.last()).normalized())
+        || !kwSetAnnotRect(annot, QRectF(points.first(), points.last()).normalized()) || !date(annot)
         || kwEngine()->annot_notify(annot) != KWPW_OK)
         return false;
     m_document->contentChanged();

@@ -5,6 +5,7 @@
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
 #include "document/fixed/KWAnnotOutline.h"
+#include "document/fixed/KWFixedDocument.h"
 
 // ---- boxes ----
 
@@ -37,7 +38,8 @@ KWNewAnnot KWDocAnnotManager::writeTextBox(int page, const QRectF &drawn)
     const KWAnnotLines text = linesOf(*m_style);
     if (text.lines.isEmpty())
         return nullptr;
-    const QRectF box(drawn.topLeft(), drawn.size().expandedTo({ 50, 50 }).expandedTo(text.size()));
+    const QSizeF size = drawn.size().expandedTo({ 50, 50 }).expandedTo(text.size());
+    const QRectF box = kwOnPage({ drawn.topLeft(), size }, m_document->pageSize(page));
     QColor frame = m_style->textcolor;
     frame.setAlpha(0);
     KWNewAnnot annot = create(page, AnnotTextBox, box);

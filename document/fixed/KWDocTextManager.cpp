@@ -157,13 +157,16 @@ QList<stTextChars> KWDocTextManager::searchPage(
     return hits;
 }
 
-stTextChars KWDocTextManager::getText(int page)
+stTextChars KWDocTextManager::getText(int page, bool *readable)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("getText(%1)").arg(page));
     KWDocumentUse use(m_document->d);
     kwpw_page *data = use ? m_document->d->shownPageData(page) : nullptr;
     kwpw_text *text = nullptr;
-    if (!data || kwEngine()->page_load_text(data, &text) != KWPW_OK)
+    const bool read = data && kwEngine()->page_load_text(data, &text) == KWPW_OK;
+    if (readable)
+        *readable = read || m_document->hiddenPages().contains(page); // nobody is to know of those
+    if (!read)
         return stTextChars();
     const stTextChars characters = readCharacters(
         page, data, text, 0, kwEngine()->text_count_glyphs(data, text));

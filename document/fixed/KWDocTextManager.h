@@ -27,7 +27,7 @@ public:
     void searchEnd() override;
     QList<stTextChars> searchAllText(const QString &text, bool wholeWord, bool caseSensitive) override;
     QList<stTextChars> searchPage(int page, const QString &text, bool wholeWord, bool caseSensitive) override;
-    stTextChars getText(int page) override;
+    stTextChars getText(int page, bool *readable = nullptr) override;
     stTextChars getText(int page, QPoint point, int length, bool backward) override;
     stTextChars getText(int startPage, QPoint start, int endPage, QPoint end, bool *boxSelect,
         const stTextChars &previous) override;

@@ -134,7 +134,7 @@ bool KWFixedDocument::editPages(const std::function<bool()> &change, const std::
         if (done)
             d->renumber(newNumber);
     }
-    return finishEdit(done);
+    return finishEdit(done, newNumber);
 }
 
 bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, int position)
@@ -143,33 +143,42 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     const QPointer<QObject> alive(this);
     KWProgress progress;
     bool done = false;
+    QString unreadable;
+    int added = 0;
+    const auto newNumber = [&](int n) { return n >= position ? n + added : n; };
     const auto steps = [&] {
         KWDocumentUse use(d); // until the pages have their new numbers
         const int before = kwEngine()->count_pages(d->handle());
-        done = use && change() == KWPW_OK;
-        const int added = done ? kwEngine()->count_pages(d->handle()) - before : 0;
+        const kwpw_result result = use ? change() : kwpw_result(KWPW_FAILED);
+        done = result == KWPW_OK;
+        if (result == KWPW_PAGE_UNREADABLE)
+            unreadable = takeText(kwEngine()->error_message(d->handle(), result));
+        added = done ? kwEngine()->count_pages(d->handle()) - before : 0;
         if (done)
-            d->renumber([&](int n) { return n >= position ? n + added : n; });
+            d->renumber(newNumber);
     };
     work(QStringLiteral("正在导入页面..."), steps, &progress);
     if (alive && !done)
         m_lastError = progress.stopped ? QStringLiteral("已停止导入")
-                                       : QStringLiteral("文件无法读取、已加密或没有所选的页面");
-    if (!alive || !finishEdit(done))
+            : !unreadable.isEmpty()    ? QStringLiteral("所选文件的") + unreadable
+                                    : QStringLiteral("文件无法读取、已加密或没有所选的页面");
+    if (!alive || !finishEdit(done, newNumber))
         return false;
     emit insertPageFinished(position);
     return true;
 }
 
 // Also after a failure: what the engine put back are other records.
-bool KWFixedDocument::finishEdit(bool done)
+bool KWFixedDocument::finishEdit(bool done, const std::function<int(int)> &newNumber)
 {
     if (d->handle()) {
         static_cast<KWDocOutlineManager *>(outlineManager())->follow();
         static_cast<KWDocBookmarkManager *>(bookmarkManager())->follow();
     }
-    if (done)
+    if (done) {
+        emit pagesRenumbered(newNumber);
         changeDocStatus(true);
+    }
     return done;
 }
 

@@ -143,7 +143,7 @@ private:
     // The same for pages of another file, which may take long: the user can stop it.
     bool importPages(const std::function<kwpw_result()> &change, int position);
     bool mayTakePages(const QString &file);
-    bool finishEdit(bool done);
+    bool finishEdit(bool done, const std::function<int(int)> &newNumber);
     QImage draw(int page, QRectF area, double zoom);
     void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
@@ -156,6 +156,7 @@ private:
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();
+    bool isClosedToChanges();
     bool mayLiftRights();
 
     IKWDocOutlineManager *m_outlineManager = nullptr;

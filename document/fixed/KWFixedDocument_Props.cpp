@@ -111,8 +111,19 @@ void KWFixedDocument::learn()
     coverImage(nullptr);
 }
 
+// Whatever rights its file grants: it is protected, and the protection was not opened since it was, or only a
+// part of it is here.
+bool KWFixedDocument::isClosedToChanges()
+{
+    const bool locked = known(&kwpw_ops::document_encrypt_type) > 0
+        && !encryptManager()->isOpened(QStringLiteral("admin"));
+    return locked || m_showsWhileLoading || m_onlyRead;
+}
+
 bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)
 {
+    if (right == KWRight::None) // for changes that no right governs
+        return d->isOpen() && !isClosedToChanges() && !(m_readOnly && asked != KWRightAsked::ByHost);
     const Right *row = d->isOpen() ? find(right) : nullptr;
     if (!row)
         return false;
@@ -120,12 +131,8 @@ bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)
     const bool needsOther = withOthers && row->needed != KWRight::None;
     if (needsOther && rightsNeedOthers() && !grants(row->needed, asked))
         return false;
-    // What holds up every change, whatever the file says.
     const bool edit = right == KWRight::Edits || needsOther, effective = asked != KWRightAsked::InFile;
-    // Protected, and the protection was not opened since the document was.
-    const bool locked = effective && edit && known(&kwpw_ops::document_encrypt_type) > 0
-        && !encryptManager()->isOpened(QStringLiteral("admin"));
-    if (locked || (effective && edit && (m_showsWhileLoading || m_onlyRead))
+    if ((effective && edit && isClosedToChanges())
         || property(s_withheld).toStringList().contains(rightName(right)))
         return false;
     if (effective && m_passwordAccepted)
@@ -159,9 +166,12 @@ QVariant KWFixedDocument::getDocProperty(const QString &key, int body, bool effe
     return QVariant();
 }
 
-// Whoever does not know the document's password, a host included, may take rights but give none.
+// Whoever does not know the document's password, a host included, may take rights but give none. Without a
+// password they are wishes, which anybody may change.
 bool KWFixedDocument::mayLiftRights()
 {
+    if (!grants(KWRight::None, KWRightAsked::ByHost))
+        return false;
     if (!m_password.isEmpty())
         return true;
     const kwpw_result answer = kwEngine()->document_property_verify(d->handle(), "");

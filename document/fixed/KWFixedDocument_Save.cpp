@@ -23,8 +23,8 @@
 
 static const QString saving = QStringLiteral("正在保存，请稍候");
 
-// The system's reason for a file that cannot be written, for the user.
-static QString writeFailure(const QString &cause)
+// The system's reason for a file that cannot be written, as users know it; empty for any other.
+static QString systemReason(const QString &cause)
 {
     static const struct {
         int code;
@@ -33,13 +33,22 @@ static QString writeFailure(const QString &cause)
         { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
         { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" }, { EIO, "磁盘读写出错" },
         { ENAMETOOLONG, "文件名过长" }, { EISDIR, "同名的文件夹已存在" } };
-    const QString failed = QStringLiteral("文档保存失败");
     for (const auto &reason : reasons) {
         if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))
-            return failed + QStringLiteral("：") + QString::fromUtf8(reason.text);
+            return QString::fromUtf8(reason.text);
     }
     KW_INFO(KWLogFileOperator, QStringLiteral("save fail: %1").arg(cause));
-    return failed;
+    return {};
+}
+
+static QString withReason(const QString &failure, const QString &reason)
+{
+    return reason.isEmpty() ? failure : failure + QStringLiteral("：") + reason;
+}
+
+static QString writeFailure(const QString &cause)
+{
+    return withReason(QStringLiteral("文档保存失败"), systemReason(cause));
 }
 
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
@@ -282,10 +291,9 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QS
         return false;
     bool done = false;
     const QPointer<QObject> alive(this);
-    QString page;
-    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers, &page); });
-    const QString text = QStringLiteral("文档导出失败")
-        + (page.isEmpty() ? page : QStringLiteral("：") + page);
+    QString why;
+    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers, &why); });
+    const QString text = withReason(QStringLiteral("文档导出失败"), why);
     if (!done && reason)
         *reason = text;
     if (!done && alive && ownThread)
@@ -311,8 +319,10 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     kwpw_document *source = copy ? copy : d->handle();
     const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
         QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
-    if (result == KWPW_PAGE_UNREADABLE)
-        *reason = takeText(kwEngine()->error_message(source, result));
+    if (result != KWPW_OK) {
+        const QString cause = takeText(kwEngine()->error_message(source, KWPW_FAILED));
+        *reason = result == KWPW_PAGE_UNREADABLE ? cause : systemReason(cause);
+    }
     if (copy)
         kwEngine()->close_document(copy);
     return result == KWPW_OK;

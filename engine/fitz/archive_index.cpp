@@ -96,14 +96,16 @@ void kw_archive_index::add(ofd_zip_entry entry)
 {
     if (entry.name.empty())
         return;
-    const auto list = [this](const std::string &name) {
-        keys.push_back(keyOf(name.c_str()));
-        return names.emplace(keys.back(), entries.size()).second;
-    };
-    hidden.push_back(!list(entry.name)); // of two parts with one name the first counts
-    if (!entry.stored_name.empty())
-        list(entry.stored_name);
+    entry.place = uint32_t(entries.size());
     entries.push_back(std::move(entry));
+    const ofd_zip_entry &added = entries.back();
+    const auto list = [&](const std::string &name) {
+        const bool itself = name[0] != '/' && isClean(name);
+        return names.emplace(itself ? name : keys.emplace_back(keyOf(name.c_str())), added.place).second;
+    };
+    hidden.push_back(!list(added.name)); // of two parts with one name the first counts
+    if (!added.stored_name.empty())
+        list(added.stored_name);
 }
 
 fz_archive *kw_new_archive(fz_context *ctx, fz_stream *stream, const char *format,

@@ -13,8 +13,8 @@
 // What an archive holds, by name. Entries stay where they are while others are added.
 struct kw_archive_index {
     std::deque<ofd_zip_entry> entries;
-    std::deque<std::string> keys;
-    std::unordered_map<std::string_view, size_t> names; // by those keys
+    std::deque<std::string> keys;                       // of names that are not clean
+    std::unordered_map<std::string_view, size_t> names; // by those keys, nearly all by the names themselves
     std::vector<bool> hidden;                           // entries whose name an earlier one has
     std::unordered_map<std::string, size_t> folded;     // of the first entries, as far as somebody needed it
     size_t foldedCount = 0;

@@ -11,6 +11,8 @@ void ofd_throw(fz_context *ctx, int code, const char *format, ...)
     fz_vthrow(ctx, engineBase + code, format, arguments);
 }
 
+void kw_refuse_page(fz_context *ctx, int number) { ofd_throw(ctx, OFD_ERROR_PAGE, "第%d页无法读取", number); }
+
 int ofd_caught(fz_context *ctx)
 {
     const int code = fz_caught(ctx);

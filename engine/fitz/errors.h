@@ -21,11 +21,17 @@ enum ofd_error {
     OFD_ERROR_FILE_CHANGED = 110, // another program has written into the open file
     OFD_ERROR_UNPACKED = 111,     // an unpacked package is read only
     OFD_ERROR_PAGE = 112,         // a page cannot be read; the message names it, for the user
+    OFD_ERROR_DAMAGED = 113,      // saving would lose something; the message says what, for the user
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.
 [[noreturn]] void ofd_throw(fz_context *ctx, int code, const char *format, ...)
     __attribute__((format(printf, 3, 4)));
+// A bit of fz_cookie::errors, set when a page was run: a part of its content is gone. Smaller numbers count
+// what could not be drawn.
+const int kw_content_lost = 1 << 30;
+// That this page, counted from 1, cannot be read: it must not pass for a blank one.
+[[noreturn]] void kw_refuse_page(fz_context *ctx, int number);
 // The code of the caught error: an engine code as it was thrown; MuPDF's "try later" is OFD_ERROR_TRY_LATER.
 int ofd_caught(fz_context *ctx);
 

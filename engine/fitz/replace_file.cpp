@@ -2,6 +2,7 @@
 
 #include "engine/fitz/access_rights.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 
 #include <algorithm>
 #include <atomic>
@@ -144,7 +145,13 @@ void replaceTarget(fz_context *ctx, new_file *file)
         if (!file->named && errno != EEXIST)
             raiseSystemError(ctx, "cannot write", file->target);
     }
-    if (rename(file->temporary, file->target) != 0)
+    const int old = open(file->target, O_PATH | O_CLOEXEC); // else renaming takes as long as clearing it away
+    const bool renamed = rename(file->temporary, file->target) == 0;
+    const int reason = errno;
+    if (old >= 0)
+        kw_close_unnamed(old);
+    errno = reason;
+    if (!renamed)
         raiseSystemError(ctx, "cannot write", file->target);
     file->named = false;
     // The new name must be on the disk, too. That it cannot be flushed is no reason to report a failure now.
@@ -210,8 +217,9 @@ void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void
     {
         create(ctx, file, path);
         writeContent(ctx, file, write, user);
+        sync_file_range(file->file, 0, 0, SYNC_FILE_RANGE_WRITE);
+        clearLeftovers(file->folder); // while the disk writes
         replaceTarget(ctx, file);
-        clearLeftovers(file->folder);
     }
     fz_always(ctx)
     {

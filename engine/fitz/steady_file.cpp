@@ -151,16 +151,6 @@ private:
     std::thread thread;
 };
 
-void closeDescriptor(int file)
-{
-    static Closer closer;
-    struct stat now;
-    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
-        closer.close(file);
-    else
-        close(file);
-}
-
 void closeFile(steady_file *file)
 {
     file->closing = true;
@@ -171,7 +161,7 @@ void closeFile(steady_file *file)
     if (file->copy >= 0)
         close(file->copy);
     if (file->file >= 0)
-        closeDescriptor(file->file);
+        kw_close_unnamed(file->file);
     delete file;
 }
 
@@ -243,6 +233,16 @@ steady_file *fileOf(const fz_stream *stream)
 }
 
 } // namespace
+
+void kw_close_unnamed(int file)
+{
+    static Closer closer;
+    struct stat now;
+    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
+        closer.close(file);
+    else
+        close(file);
+}
 
 fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
 {

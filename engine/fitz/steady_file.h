@@ -20,4 +20,7 @@ int kw_steady_descriptor(const fz_stream *stream);
 // False when another program wrote before the copy was complete: old and new bytes may stand side by side.
 bool kw_is_steady(const fz_stream *stream);
 
+// Closes a descriptor. When that is the end of a large file, nobody waits until it is cleared away.
+void kw_close_unnamed(int file);
+
 #endif

@@ -27,6 +27,7 @@ void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry,
 // before a record is passed over.
 void readDirectory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base)
 {
+    index->names.reserve(length / (CENTRAL_SIZE + 32)); // about as many as there are
     while (length >= CENTRAL_SIZE) {
         if (kw_le32(at) != CENTRAL_RECORD) {
             at += 4;
@@ -229,7 +230,7 @@ int64_t ofd_find_zip_data(
     const int stray = got >= 8 && kw_le32(head) != LOCAL_HEADER ? 4 : 0;
     const unsigned char *local = head + stray;
     if (got < size_t(LOCAL_SIZE + stray) || kw_le32(local) != LOCAL_HEADER)
-        ofd_throw(ctx, kw_is_steady(archive->file) ? OFD_ERROR_GENERIC : OFD_ERROR_FILE_CHANGED,
+        ofd_throw(ctx, kw_is_steady(archive->file) ? OFD_ERROR_DAMAGED : OFD_ERROR_FILE_CHANGED,
             "wrong zip local file signature (0x%x)", got < 8 ? 0 : kw_le32(local));
     if (kw_le16(local + 6) & 1)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");

@@ -17,7 +17,8 @@ struct ofd_zip_entry {       // of a folder: name and size
     uint32_t modified;     // date and time as zip files have them; 0 without
     bool called_as_stored; // the document names it as the file has it, not as GBK
     uint16_t flags, method;
-    bool compact; // its header has nothing but its name, and the next one follows its bytes at once
+    uint32_t place; // among the archive's parts
+    bool compact;   // its header has nothing but its name, and the next one follows its bytes at once
 };
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);

@@ -109,11 +109,11 @@ static void writeNeighbours(fz_context *ctx, ofd_zip_writer *zip)
 }
 
 // Whether the header before the entry's bytes calls it what the directory will.
-static bool isCalledSo(int file, const ofd_zip_entry *entry)
+static bool isCalledSo(fz_context *ctx, fz_stream *from, const ofd_zip_entry *entry)
 {
     unsigned char header[LOCAL_SIZE + 256];
     const size_t length = entry->name.size(), all = LOCAL_SIZE + length;
-    return length <= 256 && pread(file, header, all, entry->offset) == ssize_t(all)
+    return length <= 256 && kw_read_at(ctx, from, uint64_t(entry->offset), header, all) == all
         && kw_le16(header + 26) == length && memcmp(header + LOCAL_SIZE, entry->name.data(), length) == 0;
 }
 
@@ -121,9 +121,8 @@ static bool isCalledSo(int file, const ofd_zip_entry *entry)
 static bool addNeighbour(fz_context *ctx, ofd_zip_writer *zip, fz_stream *from, const ofd_zip_entry *entry)
 {
     const char *name = entry->name.c_str();
-    const int file = kw_steady_descriptor(from);
-    if (!entry->compact || entry->flags != flagsFor(name) || !entry->modified || zip->count == 0 || file < 0
-        || !isCalledSo(file, entry))
+    if (!entry->compact || entry->flags != flagsFor(name) || !entry->modified || zip->count == 0
+        || kw_steady_descriptor(from) < 0 || !isCalledSo(ctx, from, entry))
         return false;
     if (zip->neighbours != from || zip->neighbours_end != entry->offset) {
         writeNeighbours(ctx, zip);

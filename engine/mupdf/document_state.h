@@ -55,6 +55,17 @@ inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
 const int kw_pdf_mixed_up = 2; // as repair_attempted, for MuPDF the same as 1
 inline bool kw_pdf_is_mixed_up(const pdf_document *pdf) { return pdf->repair_attempted == kw_pdf_mixed_up; }
 
+// For steps that can do without an object that cannot be read: MuPDF would read the whole file anew for it.
+// They raise instead.
+template <class Steps> void kw_pdf_run_unrepaired(fz_context *ctx, pdf_document *pdf, const Steps &steps)
+{
+    const int attempted = pdf->repair_attempted;
+    pdf->repair_attempted = attempted ? attempted : 1;
+    fz_try(ctx) steps();
+    fz_always(ctx) pdf->repair_attempted = attempted;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // Writes what was changed behind the objects that `out` has already; their table stands there at that place.
 // With `used`, only objects that it names by their numbers.
 void kw_pdf_append_changes(

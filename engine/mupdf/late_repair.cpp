@@ -1,19 +1,173 @@
-// MuPDF forgets changes when it has to read a damaged file anew, and tells nobody. This notes that it did.
-// Can go once MuPDF keeps them.
+// MuPDF reads a damaged file anew from its first byte to its last, often only when a later page is shown.
+// This mends three things about that.
+//
+// It forgets what was changed before, and tells nobody: the changed objects are put back. A stream without
+// its end takes along all objects up to the end of the next one, perhaps the list of pages: those that the
+// old table of places still finds are put back, too. And where the repair fails, nothing is left of a
+// document that was shown before: it goes on as it was. Can go once MuPDF keeps all that.
 #include "engine/mupdf/document_state.h"
+
+#include <algorithm>
+#include <utility>
 
 extern "C" {
 void __real_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
 }
 
+namespace {
+
+using Places = std::vector<int64_t>; // by an object's number; 0: it had none
+
+void notePlaces(fz_context *ctx, pdf_document *pdf, Places *places)
+{
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        places->resize(size_t(number) + 1);
+        places->back() = entry && entry->type == 'n' && entry->ofs > 0 ? entry->ofs : 0;
+    }
+}
+
+struct Changed {
+    int number;
+    pdf_xref_entry entry; // holds its object and stream
+};
+
+struct Changes {
+    std::vector<Changed> objects;
+    pdf_obj *trailer = nullptr;
+};
+
+void noteChanges(fz_context *ctx, pdf_document *pdf, Changes *changes)
+{
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        if (!pdf_xref_is_incremental(ctx, pdf, number))
+            continue;
+        const pdf_xref_entry entry = *pdf_get_xref_entry(ctx, pdf, number);
+        changes->objects.push_back({ number, entry });
+        pdf_keep_obj(ctx, entry.obj);
+        fz_keep_buffer(ctx, entry.stm_buf);
+    }
+    changes->trailer = pdf_copy_dict(ctx, pdf_trailer(ctx, pdf));
+}
+
+void putBackChanges(fz_context *ctx, pdf_document *pdf, Changes *changes)
+{
+    for (Changed &changed : changes->objects) {
+        pdf_xref_entry *entry = pdf_get_incremental_xref_entry(ctx, pdf, changed.number);
+        std::swap(*entry, changed.entry);
+    }
+    for (pdf_obj *key : { PDF_NAME(Root), PDF_NAME(Info) })
+        if (pdf_obj *value = pdf_dict_get(ctx, changes->trailer, key))
+            pdf_dict_put(ctx, pdf_trailer(ctx, pdf), key, value);
+}
+
+void dropChanges(fz_context *ctx, Changes *changes)
+{
+    for (const Changed &changed : changes->objects) {
+        pdf_drop_obj(ctx, changed.entry.obj);
+        fz_drop_buffer(ctx, changed.entry.stm_buf);
+    }
+    pdf_drop_obj(ctx, changes->trailer);
+    delete changes;
+}
+
+// A file may be beyond repair, and most of it readable all the same: by the tables that it was opened with.
+struct Tables {
+    pdf_xref *sections;
+    int count, incremental, base;
+    int64_t start;
+};
+
+// False when they are gone.
+bool putBack(pdf_document *pdf, const Tables &tables)
+{
+    if (!tables.sections || pdf->saved_xref_sections != tables.sections)
+        return pdf->xref_sections == tables.sections;
+    std::swap(pdf->xref_sections, pdf->saved_xref_sections);
+    std::swap(pdf->num_xref_sections, pdf->saved_num_xref_sections);
+    pdf->num_incremental_sections = tables.incremental;
+    pdf->xref_base = tables.base;
+    pdf->startxref = tables.start;
+    std::fill_n(pdf->xref_index, pdf->max_xref_len, 0);
+    return pdf->num_xref_sections == tables.count;
+}
+
+// False when something else stands there.
+bool readAt(fz_context *ctx, pdf_document *pdf, int number, int64_t place, pdf_xref_entry *found)
+{
+    int readNumber = 0, generation = 0, isDamaged = 0;
+    int64_t stream = 0;
+    bool read = false;
+    fz_var(read);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, pdf->file, place, SEEK_SET);
+        pdf_drop_obj(
+            ctx, pdf_parse_ind_obj(ctx, pdf, pdf->file, &readNumber, &generation, &stream, &isDamaged));
+        read = readNumber == number;
+    }
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        read = false;
+    }
+    found->type = 'n';
+    found->gen = static_cast<unsigned short>(generation);
+    found->num = number;
+    found->ofs = place;
+    found->stm_ofs = stream;
+    return read;
+}
+
+void putBackLost(fz_context *ctx, pdf_document *pdf, const Places &places)
+{
+    for (int number = 1; number < int(places.size()); ++number) {
+        const pdf_xref_entry *entry = number < pdf_xref_len(ctx, pdf) ? pdf_get_xref_entry(ctx, pdf, number)
+                                                                      : nullptr;
+        const int64_t place = places[size_t(number)];
+        pdf_xref_entry found = {};
+        if (place && (!entry || !entry->type || entry->type == 'f')
+            && readAt(ctx, pdf, number, place, &found))
+            *pdf_get_populating_xref_entry(ctx, pdf, number) = found;
+    }
+    if (int(places.size()) > pdf_xref_len(ctx, pdf)) // no new object may take the number of a lost one
+        pdf_get_populating_xref_entry(ctx, pdf, int(places.size()) - 1)->type = 'f';
+    pdf_dict_put_int(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Size), pdf_xref_len(ctx, pdf));
+}
+
+} // namespace
+
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
 {
     const bool isLate = !pdf->repair_attempted && pdf_has_unsaved_changes(ctx, pdf);
-    fz_try(ctx) __real_pdf_repair_xref(ctx, pdf);
+    const Tables tables = { pdf->xref_sections, pdf->num_xref_sections, pdf->num_incremental_sections,
+        pdf->xref_base, pdf->startxref };
+    const auto places = new Places;
+    const auto changes = new Changes;
+    bool repaired = false, whole = false;
+    fz_var(repaired);
+    fz_var(whole);
+    fz_try(ctx)
+    {
+        if (!pdf->repair_attempted)
+            notePlaces(ctx, pdf, places);
+        if (isLate)
+            noteChanges(ctx, pdf, changes);
+        __real_pdf_repair_xref(ctx, pdf);
+        repaired = true;
+        putBackLost(ctx, pdf, *places);
+        if (isLate)
+            putBackChanges(ctx, pdf, changes);
+        whole = tables.incremental == 1; // changes of changes are not noted
+    }
     fz_always(ctx)
     {
-        if (isLate)
+        delete places;
+        dropChanges(ctx, changes);
+        if (!repaired)
+            whole = putBack(pdf, tables);
+        if (isLate && !whole)
             pdf->repair_attempted = kw_pdf_mixed_up;
     }
     fz_catch(ctx) fz_rethrow(ctx);

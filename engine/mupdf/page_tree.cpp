@@ -6,6 +6,10 @@
 // loaded and which is freed with the document. This one is filled here when a page behind the first is asked
 // for, and emptied before pages change. So this file lives on private fields of pdf_document. It can go once
 // MuPDF finds a page in a time that does not grow with its number, and forgets it again.
+//
+// In a damaged tree MuPDF raises for a page that it cannot find, which would end whatever goes through all
+// pages. Here such a page is null, as is one whose object is missing; only loading it raises.
+#include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
 #include <algorithm>
@@ -152,19 +156,44 @@ void listPages(fz_context *ctx, pdf_document *pdf)
 
 fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
 {
-    pdf_document *pdf = number > 0 ? pdf_document_from_fz_document(ctx, doc) : nullptr;
-    if (pdf)
+    pdf_document *pdf = pdf_document_from_fz_document(ctx, doc);
+    fz_page *page = nullptr;
+    fz_var(page);
+    if (pdf && number > 0)
         listPages(ctx, pdf);
-    return __real_fz_load_page(ctx, doc, number);
+    fz_try(ctx) page = __real_fz_load_page(ctx, doc, number);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        if (!pdf)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "cannot load page %d: %s", number + 1, fz_caught_message(ctx));
+        kw_refuse_page(ctx, number + 1);
+    }
+    if (pdf && !pdf_is_dict(ctx, pdf_page_from_fz_page(ctx, page)->obj)) { // MuPDF would show it blank
+        fz_drop_page(ctx, page);
+        kw_refuse_page(ctx, number + 1);
+    }
+    return page;
 }
 
 pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number)
 {
     if (number > 0)
         listPages(ctx, pdf);
-    return isListed(pdf) && number >= 0 && number < pdf->linear_page_count
-        ? pdf->linear_page_refs[number]
-        : __real_pdf_lookup_page_obj(ctx, pdf, number);
+    if (isListed(pdf) && number >= 0 && number < pdf->linear_page_count)
+        return pdf->linear_page_refs[number];
+    pdf_obj *page = nullptr;
+    fz_var(page);
+    fz_try(ctx) page = __real_pdf_lookup_page_obj(ctx, pdf, number);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        fz_warn(ctx, "there is no page %d: %s", number + 1, fz_caught_message(ctx));
+        page = nullptr;
+    }
+    return page;
 }
 
 void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf) { listPages(ctx, pdf); }

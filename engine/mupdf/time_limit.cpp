@@ -1,5 +1,7 @@
 #include "engine/mupdf/time_limit.h"
 
+#include "engine/mupdf/lost_content.h"
+
 #include <cstdlib>
 #include <ctime>
 
@@ -59,13 +61,15 @@ bool kwpw_end_time_limit()
 void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
     pdf_obj *object, pdf_obj *resources, fz_cookie *cookie)
 {
-    if (limit.cookie) { // a form within a page
-        __real_pdf_process_contents(ctx, processor, doc, object, resources, cookie ? cookie : limit.cookie);
-        return;
-    }
-    fz_cookie own = {}, *const used = cookie ? cookie : &own;
-    kw_run_in_time(ctx, used, kw_longest_page,
-        [&] { __real_pdf_process_contents(ctx, processor, doc, object, resources, used); });
-    if (own.incomplete) // what MuPDF raises where it has no cookie to note it in
+    // A form within a page has the page's time, and its record.
+    fz_cookie own = {}, *const used = cookie ? cookie : limit.cookie ? limit.cookie : &own;
+    kw_run_in_time(ctx, used, kw_longest_page, [&] {
+        kw_pdf_note_lost(ctx, object, used,
+            [&] { __real_pdf_process_contents(ctx, processor, doc, object, resources, used); });
+    });
+    // What MuPDF raises where it has no cookie to note it in.
+    if (own.incomplete)
         fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
+    if (own.errors & kw_content_lost)
+        ofd_throw(ctx, OFD_ERROR_PAGE, "the page's content cannot be read");
 }

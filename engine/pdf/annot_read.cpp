@@ -3,6 +3,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <ctime>
@@ -20,6 +21,19 @@ void drawOutline(fz_context *ctx, pdf_annot *source, kw_pdf_kind_of_annot type, 
         pdf_annot_line(ctx, source, &a, &b);
         put(0, a);
         put(1, b);
+        enum pdf_line_ending start, end;
+        pdf_annot_line_ending_styles(ctx, source, &start, &end);
+        const float length = 9 * std::max(1.0f, pdf_annot_border(ctx, source));
+        const auto putArrow = [&](enum pdf_line_ending style, fz_point tip, fz_point tail) {
+            if (style != PDF_ANNOT_LE_OPEN_ARROW && style != PDF_ANNOT_LE_CLOSED_ARROW)
+                return;
+            const float angle = std::atan2(tail.y - tip.y, tail.x - tip.x), half = float(M_PI) / 6;
+            put(0, { tip.x + length * std::cos(angle + half), tip.y + length * std::sin(angle + half) });
+            put(1, tip);
+            put(2, { tip.x + length * std::cos(angle - half), tip.y + length * std::sin(angle - half) });
+        };
+        putArrow(start, a, b);
+        putArrow(end, b, a);
     } else if (type == PDF_ANNOT_INK) {
         for (int i = 0; i < pdf_annot_ink_list_count(ctx, source); ++i)
             for (int k = 0; k < pdf_annot_ink_list_stroke_count(ctx, source, i); ++k)
@@ -38,7 +52,38 @@ void drawOutline(fz_context *ctx, pdf_annot *source, kw_pdf_kind_of_annot type, 
                     box.y0 + ry + ry * float(stretch * std::sin(angle)) });
         }
         fz_append_string(ctx, path, "C");
+    } else if (type >= PDF_ANNOT_HIGHLIGHT && type <= PDF_ANNOT_STRIKE_OUT) {
+        const float up = type == PDF_ANNOT_STRIKE_OUT ? 0.5f : 0; // from below the text
+        for (int i = 0; i < pdf_annot_quad_point_count(ctx, source); ++i) {
+            const fz_quad text = pdf_annot_quad_point(ctx, source, i);
+            const auto between = [=](fz_point a, fz_point b) {
+                return fz_make_point(a.x + (b.x - a.x) * up, a.y + (b.y - a.y) * up);
+            };
+            put(0, between(text.ll, text.ul));
+            put(1, between(text.lr, text.ur));
+            if (type != PDF_ANNOT_HIGHLIGHT)
+                continue;
+            put(2, text.ur);
+            put(3, text.ul);
+            fz_append_string(ctx, path, "C ");
+        }
     }
+}
+
+// Within its rectangle there may be room around a frame.
+fz_rect frameOf(fz_context *ctx, pdf_annot *source, fz_rect box)
+{
+    pdf_obj *dict = pdf_annot_obj(ctx, source), *room = pdf_dict_gets(ctx, dict, "RD");
+    if (pdf_array_len(ctx, room) != 4)
+        return box;
+    fz_rect frame = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
+    frame.x0 += pdf_array_get_real(ctx, room, 0);
+    frame.y1 -= pdf_array_get_real(ctx, room, 1);
+    frame.x1 -= pdf_array_get_real(ctx, room, 2);
+    frame.y0 += pdf_array_get_real(ctx, room, 3);
+    return fz_is_empty_rect(frame)
+        ? box
+        : fz_transform_rect(frame, fz_invert_matrix(kw_pdf_to_document(ctx, pdf_annot_page(ctx, source))));
 }
 
 void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_kind_of_annot type, fz_rect box)
@@ -47,7 +92,7 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_ki
     fz_buffer *path = fz_new_buffer(ctx, 64);
     fz_try(ctx)
     {
-        drawOutline(ctx, source, type, box, path);
+        drawOutline(ctx, source, type, frameOf(ctx, source, box), path);
         int id = 0, count = 0;
         float color[4] = {};
         if (path->len && !ofd_annot_append_object(ctx, annot, "PathObject", &id)) {
@@ -55,11 +100,19 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_ki
             const float rgb[3] = { color[0], color[count < 3 ? 0 : 1], color[count < 3 ? 0 : 2] };
             ofd_xml *object = ofd_annot_find_object(annot, id, nullptr);
             ofd_annot_set_color(ctx, annot, id, true, rgb, -1);
+            int parts = 0;
+            if (pdf_annot_has_interior_color(ctx, source))
+                pdf_annot_interior_color(ctx, source, &parts, color);
+            const float ground[3] = { color[0], color[parts < 3 ? 0 : 1], color[parts < 3 ? 0 : 2] };
+            if (type == PDF_ANNOT_HIGHLIGHT || (parts && type != PDF_ANNOT_LINE))
+                ofd_annot_set_color(ctx, annot, id, false, parts ? ground : rgb, 1);
             ofd_annot_set_rect(ctx, annot, id, fz_transform_rect(box, toSheet));
             ofd_annot_set_path(ctx, annot, id, fz_string_from_buffer(ctx, path), toSheet);
-            char width[32];
-            snprintf(width, sizeof width, "%g", double(pdf_annot_border(ctx, source) * mm_of_point));
-            kw_xml_set_attribute(ctx, object, "LineWidth", width);
+            char number[32];
+            snprintf(number, sizeof number, "%g", double(pdf_annot_border(ctx, source) * mm_of_point));
+            kw_xml_set_attribute(ctx, object, "LineWidth", number);
+            snprintf(number, sizeof number, "%d", int(pdf_annot_opacity(ctx, source) * 255 + 0.5f));
+            kw_xml_set_attribute(ctx, object, "Alpha", number);
         }
     }
     fz_always(ctx) fz_drop_buffer(ctx, path);

@@ -72,6 +72,28 @@ pdf_obj *strokesOf(fz_context *ctx, pdf_document *pdf, const ofd_annot *annot, f
     return strokes.all;
 }
 
+fz_rect boxOf(fz_context *ctx, pdf_obj *stroke)
+{
+    fz_rect box = fz_empty_rect;
+    for (int k = 0; k + 1 < pdf_array_len(ctx, stroke); k += 2) {
+        const float x = pdf_array_get_real(ctx, stroke, k), y = pdf_array_get_real(ctx, stroke, k + 1);
+        box = k ? fz_include_point_in_rect(box, { x, y }) : fz_make_rect(x, y, x, y);
+    }
+    return box;
+}
+
+// The annotation's rectangle has room around the frame that is drawn.
+void putFrame(fz_context *ctx, pdf_obj *dict, pdf_obj *frame)
+{
+    const fz_rect outer = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect)), inner = boxOf(ctx, frame);
+    if (!fz_contains_rect(outer, inner) || fz_is_empty_rect(inner))
+        return;
+    pdf_obj *room = pdf_new_array(ctx, pdf_get_bound_document(ctx, dict), 4);
+    pdf_dict_puts_drop(ctx, dict, "RD", room);
+    for (float side : { inner.x0 - outer.x0, outer.y1 - inner.y1, outer.x1 - inner.x1, inner.y0 - outer.y0 })
+        pdf_array_push_real(ctx, room, double(side));
+}
+
 // The text that a mark is on, as far as the mark itself tells.
 void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, pdf_obj *strokes)
 {
@@ -82,12 +104,7 @@ void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, 
                 below = type == PDF_ANNOT_STRIKE_OUT ? text / 2 : 0;
     pdf_obj *quads = pdf_dict_put_array(ctx, dict, PDF_NAME(QuadPoints), 8);
     for (int i = 0; i < pdf_array_len(ctx, strokes); ++i) {
-        pdf_obj *stroke = pdf_array_get(ctx, strokes, i);
-        fz_rect box = {};
-        for (int k = 0; k + 1 < pdf_array_len(ctx, stroke); k += 2) {
-            const float x = pdf_array_get_real(ctx, stroke, k), y = pdf_array_get_real(ctx, stroke, k + 1);
-            box = k ? fz_include_point_in_rect(box, { x, y }) : fz_make_rect(x, y, x, y);
-        }
+        const fz_rect box = boxOf(ctx, pdf_array_get(ctx, strokes, i));
         const float corners[] = { box.x0, box.y1 + above, box.x1, box.y1 + above, box.x0, box.y0 - below,
             box.x1, box.y0 - below };
         for (float number : corners)
@@ -108,6 +125,8 @@ void putGeometry(
         pdf_dict_put(ctx, dict, PDF_NAME(Vertices), first);
     else if (type >= PDF_ANNOT_HIGHLIGHT && type <= PDF_ANNOT_STRIKE_OUT && first)
         putMarkedPlaces(ctx, dict, type, strokes);
+    else if ((type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE || type == PDF_ANNOT_FREE_TEXT) && first)
+        putFrame(ctx, dict, pdf_array_get(ctx, strokes, pdf_array_len(ctx, strokes) - 1));
     pdf_drop_obj(ctx, strokes);
 }
 
@@ -126,22 +145,49 @@ int flagsOf(const ofd_annot *annot, int before)
     return flags;
 }
 
-void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot)
+bool readColor(ofd_xml *object, const char *name, float rgb[3])
 {
-    ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
-    const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
-    if (!value && typeOf(annot) == PDF_ANNOT_HIGHLIGHT)
-        value = fz_xml_att(fz_xml_find_down(object, "FillColor"), "Value");
-    int rgb[3] = {};
-    if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
+    const char *value = fz_xml_att(fz_xml_find_down(object, name), "Value");
+    if (!value || sscanf(value, "%f %f %f", rgb, rgb + 1, rgb + 2) != 3)
+        return false;
+    for (int i = 0; i < 3; ++i)
+        rgb[i] /= 255;
+    return true;
+}
+
+// By these, other editors draw it anew when they change it.
+void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
+{
+    pdf_obj *dict = pdf_annot_obj(ctx, twin);
+    const kw_pdf_kind_of_annot type = pdf_annot_type(ctx, twin);
+    ofd_xml *line = ofd_annot_find_object(annot, 0, "PathObject"),
+            *text = ofd_annot_find_object(annot, 0, "TextObject");
+    float rgb[3] = {};
+    if (type == PDF_ANNOT_FREE_TEXT) { // its colour would be the ground
+        readColor(text, "FillColor", rgb);
+        const float size = ofd_float_attribute(text, "Size", 12 * mm_of_point) / mm_of_point;
+        pdf_set_annot_default_appearance(ctx, twin, "Helv", size, 3, rgb);
+        pdf_dict_del(ctx, dict, PDF_NAME(C));
+    } else if (readColor(line, "StrokeColor", rgb)
+        || (type == PDF_ANNOT_HIGHLIGHT && readColor(line, "FillColor", rgb))) {
+        pdf_obj *color = pdf_dict_put_array(ctx, dict, PDF_NAME(C), 3);
+        for (float part : rgb)
+            pdf_array_push_real(ctx, color, double(part));
+    } else {
         return;
-    pdf_obj *color = pdf_dict_put_array(ctx, dict, PDF_NAME(C), 3);
-    for (int part : rgb)
-        pdf_array_push_real(ctx, color, part / 255.0);
-    pdf_obj *style = pdf_new_dict(ctx, pdf, 1);
-    pdf_dict_put_drop(ctx, dict, PDF_NAME(BS), style);
-    pdf_dict_put_real(
-        ctx, style, PDF_NAME(W), double(ofd_float_attribute(object, "LineWidth", 0.353f) / mm_of_point));
+    }
+    if (ofd_annot_get_kind(annot) == KWPW_ANNOT_ARROW)
+        pdf_set_annot_line_ending_styles(ctx, twin, PDF_ANNOT_LE_NONE, PDF_ANNOT_LE_OPEN_ARROW);
+    if (pdf_annot_has_interior_color(ctx, twin)) {
+        const bool filled = ofd_int_attribute(fz_xml_find_down(line, "FillColor"), "Alpha", 255) > 0
+            && readColor(line, "FillColor", rgb);
+        pdf_set_annot_interior_color(ctx, twin, filled ? 3 : 0, rgb);
+    }
+    const int alpha = ofd_int_attribute(type == PDF_ANNOT_FREE_TEXT ? text : line, "Alpha", 255);
+    pdf_dict_put_real(ctx, dict, PDF_NAME(CA), alpha / 255.0);
+    const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;
+    const float width = seen ? ofd_float_attribute(line, "LineWidth", 0.353f) / mm_of_point : 0;
+    pdf_dict_put_real(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 1), PDF_NAME(W), double(width));
 }
 
 // What other readers list: the text that stands in it, else the remark.
@@ -267,6 +313,27 @@ void describe(
     putGeometry(ctx, page->doc, dict, annot, matrix);
 }
 
+// MuPDF draws an annotation that came without looks, and keeps them in objects that no file gets. Where its
+// dictionary is no object of its own, all that is written goes there; here it comes into the document.
+void storeInPage(fz_context *ctx, pdf_page *page, pdf_annot *twin, bool drawn)
+{
+    pdf_obj *written = pdf_annot_obj(ctx, twin), *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    const int place = pdf_is_indirect(ctx, written) ? -1 : kw_pdf_place_of_annot(ctx, page, twin);
+    pdf_obj *stored = place < 0 ? nullptr : pdf_array_get(ctx, all, place);
+    if (!stored || stored == written)
+        return;
+    for (int i = pdf_dict_len(ctx, stored); i-- > 0;) {
+        pdf_obj *key = pdf_dict_get_key(ctx, stored, i);
+        if (!pdf_dict_get(ctx, written, key))
+            pdf_dict_del(ctx, stored, key);
+    }
+    for (int i = 0; i < pdf_dict_len(ctx, written); ++i) {
+        pdf_obj *key = pdf_dict_get_key(ctx, written, i);
+        if (drawn || key != PDF_NAME(AP))
+            pdf_dict_put(ctx, stored, key, pdf_dict_get_val(ctx, written, i));
+    }
+}
+
 } // namespace
 
 void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
@@ -281,7 +348,7 @@ void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, 
         const time_t changed = time_t(ofd_annot_get_changed(annot));
         describe(ctx, page, made, annot, kw_pdf_annot_area_with_lines(ctx, annot),
             changed ? changed : time(nullptr));
-        putLine(ctx, page->doc, dict, annot);
+        putStyle(ctx, made, annot);
         pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), looks);
         putOwnWords(ctx, dict, annot, true);
         pdf_set_annot_resynthesised(ctx, made);
@@ -317,9 +384,10 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     }
     describe(ctx, page, annot->twin, annot, kw_pdf_annot_place(ctx, annot), time(nullptr));
     if (drawn) {
-        putLine(ctx, page->doc, dict, annot);
+        putStyle(ctx, annot->twin, annot);
         draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }
     putOwnWords(ctx, dict, annot);
+    storeInPage(ctx, page, annot->twin, drawn);
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be
 }

@@ -103,6 +103,21 @@ bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot)
     return changed;
 }
 
+int kw_pdf_place_of_annot(fz_context *ctx, pdf_page *page, pdf_annot *twin)
+{
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    pdf_annot *next = pdf_first_annot(ctx, page); // in the same order, without what is no comment
+    for (int i = 0; next && i < pdf_array_len(ctx, all); ++i) {
+        pdf_obj *type = pdf_dict_get(ctx, pdf_array_get(ctx, all, i), PDF_NAME(Subtype));
+        if (type == PDF_NAME(Link) || type == PDF_NAME(Popup) || type == PDF_NAME(Widget))
+            continue;
+        if (next == twin)
+            return type == pdf_dict_get(ctx, pdf_annot_obj(ctx, twin), PDF_NAME(Subtype)) ? i : -1;
+        next = pdf_next_annot(ctx, next);
+    }
+    return -1;
+}
+
 static fz_rect mediaBox(fz_context *ctx, pdf_page *page)
 {
     return pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page->obj, PDF_NAME(MediaBox)));
@@ -163,11 +178,14 @@ void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     const bool forGood = kw_pdf_delete_for_good(ctx, page->doc);
     if (forGood)
         kw_pdf_untag_annot(ctx, page->doc, dict);
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    const int place = annot->link ? pdf_array_find(ctx, all, annot->link)
+        : annot->twin             ? kw_pdf_place_of_annot(ctx, page, annot->twin)
+                                  : -1;
+    const int count = pdf_array_len(ctx, all);
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
-    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
-    const int place = annot->link ? pdf_array_find(ctx, all, annot->link) : -1;
-    if (place >= 0)
+    if (place >= 0 && pdf_array_len(ctx, all) == count) // MuPDF did not find it: see kw_pdf_write_annot
         pdf_array_delete(ctx, all, place);
     if (forGood)
         kw_pdf_empty_annot(ctx, page, dict);

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/open.h"
@@ -129,6 +130,7 @@ void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)
     tm utc = {};
     char text[32] = "";
     strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&now, &utc));
-    pdf_dict_put_date(ctx, infoOf(ctx, pdf), PDF_NAME(ModDate), now);
+    kw_pdf_run_unrepaired(
+        ctx, pdf, [&] { pdf_dict_put_date(ctx, infoOf(ctx, pdf), PDF_NAME(ModDate), now); });
     kw_pdf_set_xmp(ctx, pdf, "ModDate", text);
 }

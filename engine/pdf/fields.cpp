@@ -257,7 +257,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_LISTBOX && wantsLooks(ctx, widget, allFields))
             markChosen(ctx, widget);
     }
-    kw_pdf_strike_seals(ctx, page);
+    kw_pdf_mark_seals(ctx, page);
     return fontsMissing;
 }
 

@@ -289,6 +289,14 @@ void appendNumber(fz_context *ctx, fz_buffer *table, int64_t number, int bytes)
         fz_append_byte(ctx, table, int(number >> 8 * bytes & 255));
 }
 
+void appendDigits(fz_context *ctx, fz_buffer *table, int64_t number, int digits)
+{
+    char text[10];
+    for (int i = digits; i-- > 0; number /= 10)
+        text[i] = char('0' + number % 10);
+    fz_append_data(ctx, table, text, size_t(digits));
+}
+
 // The table of the copied objects, in the form that the document's other tables have.
 fz_buffer *newTable(fz_context *ctx, pdf_document *pdf, const leftover *left, int64_t own_place)
 {
@@ -309,10 +317,10 @@ fz_buffer *newTable(fz_context *ctx, pdf_document *pdf, const leftover *left, in
             appendNumber(ctx, table, member ? entry->ofs : place, 6);
             appendNumber(ctx, table, generation, 2);
         } else {
-            char line[24];
-            snprintf(line, sizeof line, "%010lld %05d %c \n", static_cast<long long>(place), generation,
-                place ? 'n' : 'f');
-            fz_append_data(ctx, table, line, 20);
+            appendDigits(ctx, table, place, 10);
+            fz_append_byte(ctx, table, ' ');
+            appendDigits(ctx, table, generation, 5);
+            fz_append_string(ctx, table, place ? " n \n" : " f \n");
         }
     }
     fz_catch(ctx)

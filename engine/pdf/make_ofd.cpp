@@ -1,5 +1,6 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/on_paint.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/progress.h"
@@ -163,24 +164,7 @@ fz_device *newBlendProbe(fz_context *ctx)
             probe->multiplied = 0;
         --probe->depth;
     };
-    device->fill_path = [](fz_context *, fz_device *device, const fz_path *, int, fz_matrix, fz_colorspace *,
-                            const float *, float, fz_color_params) { noteDrawn(device); };
-    device->stroke_path = [](fz_context *, fz_device *device, const fz_path *, const fz_stroke_state *,
-                              fz_matrix, fz_colorspace *, const float *, float,
-                              fz_color_params) { noteDrawn(device); };
-    device->fill_text = [](fz_context *, fz_device *device, const fz_text *, fz_matrix, fz_colorspace *,
-                            const float *, float, fz_color_params) { noteDrawn(device); };
-    device->stroke_text = [](fz_context *, fz_device *device, const fz_text *, const fz_stroke_state *,
-                              fz_matrix, fz_colorspace *, const float *, float,
-                              fz_color_params) { noteDrawn(device); };
-    device->fill_shade = [](fz_context *, fz_device *device, fz_shade *, fz_matrix, float, fz_color_params) {
-        noteDrawn(device);
-    };
-    device->fill_image = [](fz_context *, fz_device *device, fz_image *, fz_matrix, float, fz_color_params) {
-        noteDrawn(device);
-    };
-    device->fill_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_colorspace *,
-                                  const float *, float, fz_color_params) { noteDrawn(device); };
+    kw_on_paint<noteDrawn>(device);
     return device;
 }
 

@@ -113,13 +113,13 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
     kw_pdf_fill_fields(ctx, page);
     ofd_page *const ofd = packagePage(page);
     const bool masked = kw_is_masked(ctx, page);
-    return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
+    fz_cookie cookie = {};
+    fz_display_list *list = record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
         if (!ofd || masked)
             kw_run_page_out(ctx, page, device, fz_identity, true, !ofd);
         if (!ofd)
             return;
         const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-        fz_cookie cookie = {};
         fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
             if (!masked)
                 fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
@@ -132,8 +132,14 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
         });
         fz_always(ctx) delete masks;
         fz_catch(ctx) fz_rethrow(ctx);
-        kw_check_readable(ctx, page, &cookie, nullptr); // a package's page is read as a whole or not at all
     });
+    fz_try(ctx) kw_check_readable(ctx, page, &cookie, list);
+    fz_catch(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_rethrow(ctx);
+    }
+    return list;
 }
 
 // MuPDF's device writes groups that use the page's resources without saying so: most programs then miss them.
@@ -292,7 +298,7 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_
         if (maker->form)
             package->stand_in = maker->form->rest;
         list = recordPage(ctx, page, maker->making);
-        added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
+        added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list, kw_page_number(page));
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
         if (maker->form)
@@ -379,6 +385,8 @@ void drawPages(
 // While an error is on its way, which a new one would take the place of.
 void dropPagesFrom(fz_context *ctx, pdf_document *pdf, int first)
 {
+    if (pdf_count_pages(ctx, pdf) == first)
+        return; // what is caught here would take the place of the error that is on its way
     fz_try(ctx) pdf_delete_page_range(ctx, pdf, first, pdf_count_pages(ctx, pdf));
     fz_catch(ctx) fz_warn(ctx, "pages cannot be taken out again: %s", fz_caught_message(ctx));
 }
@@ -556,7 +564,8 @@ void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, font_use *use
 
 } // namespace
 
-pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list)
+pdf_obj *kw_pdf_add_drawn_page(
+    fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list, int number)
 {
     fz_device *device = nullptr;
     pdf_obj *resources = nullptr, *added = nullptr;
@@ -581,8 +590,10 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
         kw_run_in_time(ctx, &cookie, kw_longest_writing,
             [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
         fz_close_device(ctx, device);
+        if (cookie.errors && number)
+            kw_refuse_page(ctx, number);
         if (cookie.errors)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "a drawing cannot be written completely");
         shareResources(ctx, maker->pdf, resources);
         added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
     }

@@ -30,8 +30,10 @@ struct kw_pdf_maker {
 // hands its pages over as they are, every other one draws them.
 void kw_pdf_make_pages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
-// Adds a page that shows the list (points), but not to the document's order of pages.
-pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list);
+// Adds a page that shows the list (points), but not to the document's order of pages. The number is that of
+// the page the list comes from, for who asks why it failed.
+pdf_obj *kw_pdf_add_drawn_page(
+    fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list, int number = 0);
 // The same as a form, from 0, 0 upwards; answers a new reference.
 pdf_obj *kw_pdf_add_drawn_form(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list);
 void kw_pdf_make_form(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box);

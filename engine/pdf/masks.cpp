@@ -322,6 +322,7 @@ void kw_run_page_out(
         kw_run_in_time(ctx, &cookie, kw_longest_writing, [&] {
             if (masks->empty()) {
                 fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie);
+                kw_check_readable(ctx, page, &cookie, list);
                 return;
             }
             for (fz_rect &mask : *masks)

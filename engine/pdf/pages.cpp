@@ -11,6 +11,7 @@
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -379,7 +380,7 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
-        kw_pdf_strike_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
+        kw_pdf_mark_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
         copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
             pdf_page_from_fz_page(ctx, shown), fields);
     }
@@ -472,8 +473,9 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     fz_try(ctx)
     {
         pdf_delete_page(ctx, pdf, at);
-        gone = !isListed(ctx, pdf, page);
-        if (gone && kw_pdf_delete_for_good(ctx, pdf))
+        const bool readable = pdf_is_dict(ctx, page);
+        gone = !readable || !isListed(ctx, pdf, page);
+        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf))
             emptyPage(ctx, pdf, page);
         kw_pdf_label_deleted(ctx, pdf, at);
     }
@@ -491,7 +493,7 @@ void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
             pdf_obj *seal = pdf_array_get(ctx, annots, i);
             if (!isField(ctx, seal) || !isSigned(ctx, seal))
                 continue;
-            kw_pdf_strike_field(ctx, pdf, seal); // nothing else will tell
+            kw_pdf_mark_field(ctx, pdf, seal); // nothing else will tell
             kw_pdf_remove_field(ctx, pdf, seal);
             pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
             for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })
@@ -595,6 +597,8 @@ void kw_pdf_import_pages(
     };
     const int before = pdf_count_pages(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
+    for (const int page : pages)
+        kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)

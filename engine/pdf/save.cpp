@@ -5,6 +5,7 @@
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/leftover.h"
+#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/replaced.h"
 
@@ -77,6 +78,16 @@ void restoreProtection(fz_context *ctx, pdf_document *pdf)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// A file that is read anew after it was opened may turn out to have lost its list of pages. They still show,
+// from memory, but could not be found in what is written.
+void checkPages(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
+    if (!pdf_is_array(ctx, pdf_dict_get(ctx, pages, PDF_NAME(Kids)))
+        || pdf_dict_get_int(ctx, pages, PDF_NAME(Count)) != pdf_count_pages(ctx, pdf))
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会丢失页面，请导出为新的文件");
+}
+
 void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
@@ -90,10 +101,13 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         return kw_pdf_append_used(ctx, pdf, out);
     }
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
-        ofd_throw(
-            ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
     if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
         return;
+    if (pdf->file) {
+        checkPages(ctx, pdf);
+        kw_pdf_mark_lost_pages(ctx, pdf);
+    }
     restoreProtection(ctx, pdf);
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = 1; // objects keep their numbers, for the document goes on being used
@@ -114,7 +128,7 @@ void write(fz_context *ctx, fz_output *out, void *user)
     if (!kw_pdf_is_mixed_up(pdf))
         writeDocument(ctx, pdf, out);
     if (kw_pdf_is_mixed_up(pdf))
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "the file is damaged: it must be opened again to be changed");
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，请重新打开后再修改");
     checkSteady(ctx, pdf); // else the copied bytes may be those of two files
 }
 

@@ -1,6 +1,7 @@
 // What was changed in a PDF document after a signature. Revisions of a file are compared by what they show,
 // never by where it stands in the file: programs write objects anew without changing them.
 #include "engine/fitz/errors.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_verify.h"
 
 #include <map>
@@ -88,6 +89,9 @@ struct comparison {
     std::set<std::tuple<int, int, bool>> seen; // numbers of objects that were compared, or are being
     std::vector<object_pair> open;             // still to be compared
     bool closed = false;                       // its author lets nobody add anything, not even a signature
+    bool takes_comments = false;
+    std::vector<int> comments = {}; // object numbers, on the page that is compared
+    bool commented = false;
 };
 
 // Outside of drawings these lead back to pages, fields and the whole document, which are compared for
@@ -269,36 +273,86 @@ bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
     return own && number && sameNumbered(ctx, own, number);
 }
 
-// The signature of an author can say what others may do with the document: 1 stands for nothing.
-bool allowsNothing(fz_context *ctx, pdf_document *pdf, int id)
+// The signature of an author can say what others may do with the document: 1 stands for nothing, 2 for
+// filling in and signing, 3 also for comments.
+const int saysNothing = 3;
+
+int permissionOf(fz_context *ctx, pdf_document *pdf, int id)
 {
     pdf_obj *object = pdf_new_indirect(ctx, pdf, id, 0);
-    bool nothing = false;
-    fz_var(nothing);
+    int permission = saysNothing;
+    fz_var(permission);
     fz_try(ctx)
     {
         pdf_obj *value = pdf_dict_get(ctx, object, PDF_NAME(V));
         pdf_obj *references = pdf_dict_get(
             ctx, pdf_is_dict(ctx, value) ? value : object, PDF_NAME(Reference));
         for (int i = 0; i < pdf_array_len(ctx, references); ++i) {
-            pdf_obj *reference = pdf_array_get(ctx, references, i);
-            nothing |= pdf_name_eq(
-                           ctx, pdf_dict_get(ctx, reference, PDF_NAME(TransformMethod)), PDF_NAME(DocMDP))
-                && pdf_to_int(ctx, pdf_dict_getp(ctx, reference, "TransformParams/P")) == 1;
+            pdf_obj *reference = pdf_array_get(ctx, references, i),
+                    *stated = pdf_dict_getp(ctx, reference, "TransformParams/P");
+            if (pdf_name_eq(ctx, pdf_dict_get(ctx, reference, PDF_NAME(TransformMethod)), PDF_NAME(DocMDP)))
+                permission = std::min(permission, stated ? pdf_to_int(ctx, stated) : 2);
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);
-    return nothing;
+    return permission;
+}
+
+// One that everybody sees: not on paper alone, nor with a layer.
+bool isComment(fz_context *ctx, pdf_obj *annot)
+{
+    const int unseen = PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW | PDF_ANNOT_IS_HIDDEN;
+    if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT))
+        || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen))
+        return false;
+    switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
+    case PDF_ANNOT_TEXT:
+    case PDF_ANNOT_FREE_TEXT:
+    case PDF_ANNOT_LINE:
+    case PDF_ANNOT_SQUARE:
+    case PDF_ANNOT_CIRCLE:
+    case PDF_ANNOT_POLYGON:
+    case PDF_ANNOT_POLY_LINE:
+    case PDF_ANNOT_HIGHLIGHT:
+    case PDF_ANNOT_UNDERLINE:
+    case PDF_ANNOT_SQUIGGLY:
+    case PDF_ANNOT_STRIKE_OUT:
+    case PDF_ANNOT_CARET:
+    case PDF_ANNOT_INK:
+    case PDF_ANNOT_STAMP:
+    case PDF_ANNOT_POPUP:
+        return true;
+    default:
+        return false;
+    }
 }
 
 bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->closed && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
         return false;
+    if (all->takes_comments && isComment(ctx, annot)) {
+        all->comments.push_back(pdf_to_num(ctx, annot));
+        return true;
+    }
     if (isSigned(ctx, annot))
         return isLaterSignature(ctx, all, annot);
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
+}
+
+// Fonts and the like, by kind and name. Later signers may add some.
+bool keepsResources(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
+        pdf_obj *kind = pdf_dict_get_val(ctx, old, i),
+                *other = pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i));
+        for (int k = 0; k < pdf_dict_len(ctx, kind); ++k)
+            if (!same(ctx, all, pdf_dict_get_val(ctx, kind, k),
+                    pdf_dict_get(ctx, other, pdf_dict_get_key(ctx, kind, k)), true))
+                return false;
+    }
+    return true;
 }
 
 // The form says whether fields show their values, whatever they looked like, and how text looks where a field
@@ -307,11 +361,18 @@ bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
 {
     pdf_obj *old = pdf_dict_getp(ctx, pdf_trailer(ctx, all->old), "Root/AcroForm"),
             *now = pdf_dict_getp(ctx, pdf_trailer(ctx, all->now), "Root/AcroForm");
-    return pdf_to_bool(ctx, pdf_dict_gets(ctx, old, "NeedAppearances"))
-        == pdf_to_bool(ctx, pdf_dict_gets(ctx, now, "NeedAppearances"))
-        && (pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA))
-            || same(
-                ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DA)), pdf_dict_get(ctx, now, PDF_NAME(DA)), false));
+    const bool drawn = pdf_to_bool(ctx, pdf_dict_gets(ctx, now, "NeedAppearances"));
+    if (pdf_to_bool(ctx, pdf_dict_gets(ctx, old, "NeedAppearances")) != drawn)
+        return false;
+    if (pdf_to_int(ctx, pdf_dict_get(ctx, old, PDF_NAME(Q)))
+            != pdf_to_int(ctx, pdf_dict_get(ctx, now, PDF_NAME(Q)))
+        || (!pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA))
+            && !same(
+                ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DA)), pdf_dict_get(ctx, now, PDF_NAME(DA)), false)))
+        return false;
+    return (!drawn && pdf_dict_getp(ctx, field, "AP/N"))
+        || keepsResources(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)), pdf_dict_get(ctx, now, PDF_NAME(DR)));
 }
 
 bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
@@ -336,6 +397,7 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     const int count = pdf_array_len(ctx, old);
     int place = 0;
+    all->comments.clear();
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
@@ -343,11 +405,17 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             return false;
         place += known;
     }
+    for (int i = 0; i < count; ++i) // one that was there and comes once more is no new comment
+        if (std::count(
+                all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i))))
+            return false;
     return place == count;
 }
 
 bool samePage(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
+    if (!old || !now) // other programs may find it
+        return false;
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox),
              PDF_NAME(Rotate), PDF_NAME(UserUnit), PDF_NAME(Group) })
         if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
@@ -375,37 +443,43 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
         return false;
     pdf_obj *old = pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Root)),
             *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
-    // Layers decide what is seen, and the attachment may be the original.
-    for (const char *path : { "OCProperties", "Names/EmbeddedFiles", "AF" })
+    // Layers decide what is seen, output intents in which colours, and some programs show another form in
+    // place of the pages. An attachment may be the original.
+    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Names/EmbeddedFiles", "AF" })
         if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), true))
             return false;
     if (!same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
             pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), true))
         return false;
-    for (int i = 0; i < count; ++i)
-        if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i)))
+    for (int i = 0; i < count; ++i) {
+        if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i))
+            || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, i, all->comments)))
             return false;
+        all->commented = all->commented || !all->comments.empty();
+    }
     return true;
 }
 
 } // namespace
 
-bool kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge)
+kw_pdf_change kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id,
+    int64_t end, const kw_pdf_value_judge &judge)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
-        return false;
+        return PDF_UNCHANGED;
     comparison *all = new comparison{ nullptr, pdf, password, &judge, end, !edited, {}, {}, {}, {}, {} };
-    bool changed = true;
-    fz_var(changed);
+    kw_pdf_change change = PDF_CHANGED;
+    fz_var(change);
     fz_try(ctx)
     {
         openOld(ctx, all);
-        all->closed = allowsNothing(ctx, all->old, id);
-        changed = !sameDocument(ctx, all, id);
+        const int permission = permissionOf(ctx, all->old, id);
+        all->closed = permission == 1;
+        all->takes_comments = permission == saysNothing;
+        change = !sameDocument(ctx, all, id) ? PDF_CHANGED : all->commented ? PDF_COMMENTED : PDF_UNCHANGED;
     }
     fz_always(ctx) drop(ctx, all);
     fz_catch(ctx) fz_rethrow(ctx);
-    return changed;
+    return change;
 }

@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include "crypto/ses.h"
+#include "engine/fitz/covered.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 
@@ -14,29 +15,9 @@ namespace {
 const float longestSide = 288;
 const int pieceSide = 36, lineStep = 8;
 
-fz_pixmap *newPaper(fz_context *ctx, int width, int height)
-{
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 0);
-    fz_clear_pixmap_with_value(ctx, pixels, 0xff);
-    return pixels;
-}
-
-// Runs `draw(device)` on the pixmap.
-template <class Draw> void drawOn(fz_context *ctx, fz_pixmap *pixels, const Draw &draw)
-{
-    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
-    fz_try(ctx)
-    {
-        draw(device);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // Calls `look(page, widget)` for what the signature shows, until that answers false. It may raise.
 template <class Look>
-void forEachWidget(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const Look &look)
+void lookAtWidgets(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const Look &look)
 {
     for (size_t i = 0; i < signature->stamps.size(); ++i) {
         if (i && signature->stamps[i].page_id == signature->stamps[i - 1].page_id)
@@ -61,13 +42,19 @@ void forEachWidget(fz_context *ctx, pdf_document *pdf, const ofd_signature *sign
     }
 }
 
-// From the page to pixels, with the widget's corner at 0, 0.
-fz_matrix toPixels(fz_rect box, float side, int *width, int *height)
+// The same, as the file has them: without the mark of an earlier check.
+template <class Look>
+void forEachWidget(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const Look &look)
 {
-    const float w = box.x1 - box.x0, h = box.y1 - box.y0, scale = side / std::max(w, h);
-    *width = std::max(1, int(std::lround(w * scale)));
-    *height = std::max(1, int(std::lround(h * scale)));
-    return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
+    const bool crossed = signature->crossed, doubtful = signature->doubtful;
+    signature->crossed = signature->doubtful = false;
+    fz_try(ctx) lookAtWidgets(ctx, pdf, signature, look);
+    fz_always(ctx)
+    {
+        signature->crossed = crossed;
+        signature->doubtful = doubtful;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // The part of the seal's picture that begins there, in the size of what is shown.
@@ -125,7 +112,7 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
     const bool lies = turn % 180;
     const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
     const int whole = std::max(width, int(std::lround(float(height) * ratio)));
-    fz_pixmap *seal = newPaper(ctx, lies ? height : whole, lies ? whole : height);
+    fz_pixmap *seal = kw_new_paper(ctx, lies ? height : whole, lies ? whole : height);
     bool alike = false;
     fz_var(alike);
     fz_try(ctx)
@@ -133,7 +120,7 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
         const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
         const fz_matrix place = fz_concat(
             fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(seal->w), float(seal->h)));
-        drawOn(ctx, seal, [&](fz_device *device) {
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
             fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
         });
         fz_pixmap nearest = partOf(seal, shown, lies, 0);
@@ -153,36 +140,160 @@ bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float
     return alike;
 }
 
+// Notes where the largest picture is painted.
+struct picture_finder {
+    fz_device super;
+    fz_matrix place;
+    float area;
+};
+
+float areaOf(const fz_matrix &place) { return std::fabs(place.a * place.d - place.b * place.c); }
+
+void notePicture(fz_context *, fz_device *device, fz_image *, fz_matrix place, float, fz_color_params)
+{
+    auto *finder = reinterpret_cast<picture_finder *>(device);
+    if (areaOf(place) <= finder->area)
+        return;
+    finder->place = place;
+    finder->area = areaOf(place);
+}
+
+fz_matrix findPicture(fz_context *ctx, pdf_annot *widget, fz_matrix matrix)
+{
+    auto *finder = fz_new_derived_device(ctx, picture_finder);
+    fz_matrix place = fz_identity;
+    fz_var(place);
+    finder->super.fill_image = notePicture;
+    finder->place = fz_make_matrix(0, 0, 0, 0, 0, 0);
+    fz_try(ctx)
+    {
+        pdf_run_annot(ctx, widget, &finder->super, matrix, nullptr);
+        fz_close_device(ctx, &finder->super);
+        place = finder->place;
+    }
+    fz_always(ctx) fz_drop_device(ctx, &finder->super);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return place;
+}
+
+// Whether nothing is seen beside the picture, however pale.
+bool isBlankBeside(const fz_pixmap *shown, fz_irect picture)
+{
+    const int blank = 245;
+    for (int y = 0; y < shown->h; ++y)
+        for (int x = 0; x < shown->w; ++x) {
+            const unsigned char *pixel = shown->samples + y * shown->stride + x * shown->n;
+            if ((x < picture.x0 || x >= picture.x1 || y < picture.y0 || y >= picture.y1)
+                && std::min({ pixel[0], pixel[1], pixel[2] }) < blank)
+                return false;
+        }
+    return true;
+}
+
+// Other programs put the whole seal anywhere into the field, turned as they like. Where it fills a small part
+// only, what lies below the field would pass for the seal.
+bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
+{
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    const float least = 0.25f, most = 4 * longestSide, edge = 2;
+    int width = 0, height = 0;
+    fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height),
+              place = findPicture(ctx, widget, matrix);
+    if (areaOf(place) < least * float(width) * float(height))
+        return false;
+    const float side = std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d));
+    matrix = kw_paper_matrix(box, std::min(most, longestSide * longestSide / side), &width, &height);
+    place = findPicture(ctx, widget, matrix);
+    const fz_rect covered = fz_transform_rect(fz_unit_rect, place);
+    if (covered.x0 < -edge || covered.y0 < -edge || covered.x1 > float(width) + edge
+        || covered.y1 > float(height) + edge)
+        return false;
+    fz_pixmap *shown = kw_new_paper(ctx, width, height), *seal = nullptr;
+    bool alike = false;
+    fz_var(seal);
+    fz_var(alike);
+    fz_try(ctx)
+    {
+        seal = kw_new_paper(ctx, width, height);
+        kw_draw_on(
+            ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
+            fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
+        });
+        alike = isAlike(shown, seal)
+            && isBlankBeside(shown, fz_irect_from_rect(fz_expand_rect(covered, edge)));
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, seal);
+        fz_drop_pixmap(ctx, shown);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return alike;
+}
+
 bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
-    const fz_matrix matrix = toPixels(pdf_bound_widget(ctx, widget), longestSide, &width, &height);
-    fz_pixmap *shown = newPaper(ctx, width, height);
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), longestSide, &width, &height);
+    fz_pixmap *shown = kw_new_paper(ctx, width, height);
     bool alike = false;
     fz_var(alike);
     fz_try(ctx)
     {
-        drawOn(ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        kw_draw_on(
+            ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
             alike = showsPart(ctx, shown, picture, ratio, turn);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
+    return alike || showsWithMargins(ctx, widget, picture);
 }
 
-// Dark parts of the page that are light below the picture.
-int countHidden(const fz_pixmap *before, const fz_pixmap *after)
+float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
+
+// Other fields may lie over the seal, with another picture.
+bool isCovered(fz_context *ctx, pdf_annot *widget)
 {
-    int count = 0;
-    for (int y = 0; y < before->h; ++y)
-        for (int x = 0; x < before->w; ++x) {
-            const unsigned char *a = before->samples + y * before->stride + x * 3,
-                                *b = after->samples + y * after->stride + x * 3;
-            const int dark = a[0] + a[1] + a[2], now = b[0] + b[1] + b[2];
-            count += dark < 3 * 128 && now - dark > 3 * 64;
-        }
-    return count;
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height);
+    bool any = false, mostOfIt = false;
+    for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above)) {
+        const fz_rect both = fz_intersect_rect(box, pdf_bound_widget(ctx, above));
+        any = any || !fz_is_empty_rect(both);
+        mostOfIt = mostOfIt || sizeOf(both) > 0.5f * sizeOf(box);
+    }
+    if (!any)
+        return false;
+    fz_pixmap *pixels = kw_new_paper(ctx, width, height), *paper = nullptr, *seal = nullptr;
+    bool covered = false;
+    fz_var(paper);
+    fz_var(seal);
+    fz_var(covered);
+    fz_try(ctx)
+    {
+        paper = fz_clone_pixmap(ctx, pixels);
+        kw_draw_on(
+            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        seal = fz_clone_pixmap(ctx, pixels);
+        for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above))
+            kw_draw_on(
+                ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, above, device, matrix, nullptr); });
+        // Seals may touch each other. But they look much alike: one that lies over another hides a few
+        // strokes.
+        const int hidden = kw_count_hidden(seal, pixels), ink = kw_count_hidden(seal, paper);
+        covered = hidden * 4 > ink || (mostOfIt && hidden * 100 > ink);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, seal);
+        fz_drop_pixmap(ctx, paper);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return covered;
 }
 
 bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
@@ -191,19 +302,20 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
     const int fewest = 4;
     int width = 0, height = 0;
     const fz_rect box = pdf_bound_widget(ctx, widget);
-    const fz_matrix matrix = toPixels(
+    const fz_matrix matrix = kw_paper_matrix(
         box, std::min(most, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
-    fz_pixmap *pixels = newPaper(ctx, width, height), *before = nullptr;
+    fz_pixmap *pixels = kw_new_paper(ctx, width, height), *before = nullptr;
     bool hides = false;
     fz_var(before);
     fz_var(hides);
     fz_try(ctx)
     {
-        drawOn(ctx, pixels,
+        kw_draw_on(ctx, pixels,
             [&](fz_device *device) { pdf_run_page_contents(ctx, page, device, matrix, nullptr); });
         before = fz_clone_pixmap(ctx, pixels);
-        drawOn(ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-        hides = countHidden(before, pixels) >= fewest;
+        kw_draw_on(
+            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+        hides = kw_count_hidden(before, pixels) >= fewest;
     }
     fz_always(ctx)
     {
@@ -254,8 +366,7 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 
 } // namespace
 
-bool kw_pdf_shows_seal(
-    fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const std::string &seal)
+bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal)
 {
     ses_seal read;
     if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
@@ -271,7 +382,7 @@ bool kw_pdf_shows_seal(
         const float ratio = known->width > 0 && known->height > 0 ? float(known->width) / float(known->height)
                                                                   : float(picture->w) / float(picture->h);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
-            return shows = showsPicture(ctx, widget, picture, ratio);
+            return shows = showsPicture(ctx, widget, picture, ratio) && !isCovered(ctx, widget);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);
@@ -279,7 +390,7 @@ bool kw_pdf_shows_seal(
     return shows;
 }
 
-int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature)
+int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)
 {
     int found = 0;
     fz_var(found);
@@ -289,6 +400,31 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, const ofd_signature
     });
     fz_catch(ctx) fz_warn(ctx, "cannot see what a signature hides: %s", fz_caught_message(ctx));
     return found;
+}
+
+bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots)
+{
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    bool covered = false;
+    fz_var(covered);
+    fz_try(ctx)
+    {
+        pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
+        covered = kw_is_covered(
+            ctx, fz_bound_page(ctx, loaded),
+            [&](fz_device *device, fz_matrix matrix) {
+                pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
+                pdf_run_page_widgets(ctx, shown, device, matrix, nullptr);
+            },
+            [&](fz_device *device, fz_matrix matrix) {
+                for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
+                    if (std::count(annots.begin(), annots.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, one))))
+                        pdf_run_annot(ctx, one, device, matrix, nullptr);
+            });
+    }
+    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return covered;
 }
 
 bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)

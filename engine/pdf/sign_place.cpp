@@ -22,9 +22,10 @@ static bool shownPage(fz_context *ctx, pdf_document *pdf, int number, fz_rect *s
     {
         fz_rect box;
         fz_matrix matrix;
-        pdf_page_obj_transform(ctx, pdf_lookup_page_obj(ctx, pdf, number - 1), &box, &matrix);
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number - 1);
+        pdf_page_obj_transform(ctx, page, &box, &matrix);
         *shown = fz_transform_rect(box, matrix);
-        found = true;
+        found = pdf_is_dict(ctx, page);
     }
     fz_catch(ctx) fz_warn(ctx, "no place on page %d: %s", number, fz_caught_message(ctx));
     return found;

@@ -136,7 +136,7 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
 int findHiddenPage(
     fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
 {
-    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+    for (ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         const auto known = checked->by_id.find(signature->id);
         if (known == checked->by_id.end()
             || std::find(later.begin(), later.end(), signature->id) == later.end())
@@ -149,10 +149,11 @@ int findHiddenPage(
     return 0;
 }
 
-// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have signed since, or in a way that is not
-// understood here: what they show on the pages could be anything. -1 when it cannot be told.
+// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have commented or signed since, or in a way that is
+// not understood here: what they show on the pages could be anything. -1 when it cannot be told. The verdict
+// has the words for doubts.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts, std::vector<int> *later)
+    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end, std::vector<int> *later)
 {
     bool strangers = false;
     int64_t signed_end = end;
@@ -167,19 +168,27 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
+            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
         signed_end = std::max(signed_end, value.end());
         later->push_back(other);
         return value.end();
     };
-    int code = -1;
-    fz_var(code);
-    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(KWPW_PAGES_CHANGED)
-        : strangers                                                             ? int(PARTLY_COVERED)
-                                                                                : 0;
+    int change = -1;
+    fz_var(change);
+    fz_try(ctx) change = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
-    *open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
-    return code;
+    signature->open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
+    if (change < 0) {
+        signature->verdict = "无法确定签章之后文档是否被修改";
+        return -1;
+    }
+    if (change == PDF_CHANGED)
+        return KWPW_PAGES_CHANGED;
+    if (strangers)
+        signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+    else if (change == PDF_COMMENTED)
+        signature->verdict = "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。";
+    return strangers || change == PDF_COMMENTED ? int(PARTLY_COVERED) : 0;
 }
 
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
@@ -195,13 +204,14 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
 }
 
 // All else is as it was signed, or in doubt: that must not hide a fault.
-int checkSigner(ofd_provider *provider, int64_t when, int doubt, ofd_signature *signature)
+int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t when, int doubt,
+    ofd_signature *signature)
 {
     std::string words;
-    const int code = provider->check_certificate(signature->signer, when, &words);
+    const int code = provider->check_certificate(signature->signer, carried, when, &words);
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
-    if (!ofd_is_wrong(code) && (signature->open_parts & KWPW_OPEN_LATER_STATE))
+    if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED && (signature->open_parts & KWPW_OPEN_LATER_STATE))
         signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
     return doubt && !ofd_is_wrong(code) ? doubt : code;
 }
@@ -251,24 +261,20 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
     const std::string against = provider->message;
     if (signature->timestamp_state == 0
-        && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
+        && !provider->trusts(info.timestamp.authority, info.timestamp.carried, info.timestamp.time))
         signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
     if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, value)) { // what was added since shows all the same
         std::vector<int> later;
-        const int changed = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id,
-            value.end(), &signature->open_parts, &later);
+        const int changed = changesSince(
+            ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
         code = changed == KWPW_PAGES_CHANGED ? changed : code;
+        signature->verdict.clear();
     }
     if (code == 0) {
         std::vector<int> later;
-        code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id, value.end(),
-            &signature->open_parts, &later);
+        code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
         const int hidden = code == 0 ? findHiddenPage(ctx, pdf, *checked, later) : 0;
-        if (code < 0) {
-            code = SES_BAD_SIGNATURE;
-            signature->verdict = "无法确定签章之后文档是否被修改";
-        } else if (code == PARTLY_COVERED)
-            signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+        code = code < 0 ? int(SES_BAD_SIGNATURE) : code;
         if (hidden) {
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
@@ -287,19 +293,17 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
         when = time(nullptr);
     if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(provider, when, code, signature);
+        code = checkSigner(provider, info.carried, when, code, signature);
     if (code && signature->verdict.empty())
         signature->verdict = code == SES_UNSUPPORTED
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
             : ofd_verify_text(code);
-    signature->crossed = false; // so that its picture is seen as it is
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
         code = PARTLY_COVERED;
         signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
     }
-    signature->crossed = ofd_is_wrong(code);
-    signature->judged = code != SIGN_NO_ANSWER;
+    ofd_keep_answer(signature, code);
     readSeal(provider, files, signature);
     return code;
 }

@@ -20,9 +20,14 @@ void kw_pdf_describe_signature(
 
 // Where the state of the file ends that this signature's value signs; 0 when it is not good. Doesn't raise.
 using kw_pdf_value_judge = std::function<int64_t(int id)>;
+enum kw_pdf_change {
+    PDF_UNCHANGED,
+    PDF_COMMENTED, // by anybody, where the signer allows it: what was signed may be hidden below
+    PDF_CHANGED,
+};
 // Whether the document shows something else than when signature `id` was made, at the end of the file's
 // first `end` bytes, apart from further signatures that are good. Raises when that cannot be told.
-bool kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge);
+kw_pdf_change kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id,
+    int64_t end, const kw_pdf_value_judge &judge);
 
 #endif

@@ -1,33 +1,34 @@
 #include "engine/pdf/struck_seals.h"
 
 #include "engine/pdf/sign_records.h"
-#include "engine/records/cross.h"
+#include "engine/records/seal_mark.h"
 
 namespace {
 
-bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+const ofd_signature *signatureOf(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
-    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
-    return std::any_of(all.begin(), all.end(), [=](const ofd_signature *signature) {
-        return signature->crossed && kw_pdf_is_field_of(ctx, field, signature);
-    });
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf))
+        if ((signature->crossed || signature->doubtful) && kw_pdf_is_field_of(ctx, field, signature))
+            return signature;
+    return nullptr;
 }
 
-// What the field shows, with the cross over it. The box is that of the looks, which fill the field's place.
-fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks)
+const float mm = 25.4f / 72;
+
+// What the field shows, with the mark over it. The box is that of the looks, which fill the field's place.
+fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks, const kw_seal_mark &mark)
 {
-    const float mm = 25.4f / 72, width = (place.x1 - place.x0) * mm, height = (place.y1 - place.y0) * mm;
-    const float across = (box.x1 - box.x0) / width, up = (box.y1 - box.y0) / height;
+    const float across = (box.x1 - box.x0) / (place.x1 - place.x0) / mm,
+                up = (box.y1 - box.y0) / (place.y1 - place.y0) / mm;
     fz_buffer *content = fz_new_buffer(ctx, 512);
     fz_try(ctx)
     {
-        fz_append_printf(
-            ctx, content, "%s 1 0 0 rg 0.25 G %g w\n", looks ? "q /Seal Do Q" : "", 0.01f * across);
-        const char *step = "m";
-        for (const fz_point &corner : kw_cross(width, height)) {
-            fz_append_printf(
-                ctx, content, "%g %g %s\n", box.x0 + corner.x * across, box.y0 + corner.y * up, step);
-            step = "l";
+        fz_append_printf(ctx, content, "%s /Ink gs %g %g %g rg 0.25 G %g w\n", looks ? "q /Seal Do Q" : "",
+            float(mark.red) / 255, float(mark.green) / 255, float(mark.blue) / 255, 0.01f * across);
+        for (int i = 0; i < mark.count; ++i) {
+            const kw_seal_mark::corner &corner = mark.corners[i];
+            fz_append_printf(ctx, content, "%s%g %g %s\n", corner.begins && i ? "h " : "",
+                box.x0 + corner.at.x * across, box.y1 - corner.at.y * up, corner.begins ? "m" : "l");
         }
         fz_append_string(ctx, content, "b");
     }
@@ -39,7 +40,7 @@ fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks)
     return content;
 }
 
-void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, bool wrong)
 {
     const fz_rect place = pdf_dict_get_rect(ctx, field, PDF_NAME(Rect));
     if (fz_is_empty_rect(place))
@@ -51,9 +52,11 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
             pdf_dict_get_rect(ctx, looks, PDF_NAME(BBox)), pdf_dict_get_matrix(ctx, looks, PDF_NAME(Matrix)));
     else
         looks = nullptr;
-    if (fz_is_empty_rect(box))
+    if (fz_is_empty_rect(box) || (!looks && !wrong)) // nothing is in doubt where nothing shows
         return;
-    pdf_obj *resources = pdf_new_dict(ctx, pdf, 1), *struck = nullptr;
+    const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(
+        (place.x1 - place.x0) * mm, (place.y1 - place.y0) * mm);
+    pdf_obj *resources = pdf_new_dict(ctx, pdf, 2), *struck = nullptr;
     fz_buffer *content = nullptr;
     fz_var(struck);
     fz_var(content);
@@ -61,7 +64,12 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
     {
         if (looks)
             pdf_dict_puts(ctx, pdf_dict_put_dict(ctx, resources, PDF_NAME(XObject), 1), "Seal", looks);
-        content = newContent(ctx, box, place, looks);
+        pdf_obj *states = pdf_dict_put_dict(ctx, resources, PDF_NAME(ExtGState), 1),
+                *ink = pdf_new_dict(ctx, pdf, 2);
+        pdf_dict_puts_drop(ctx, states, "Ink", ink);
+        pdf_dict_put_real(ctx, ink, PDF_NAME(ca), double(mark.alpha) / 255);
+        pdf_dict_put_real(ctx, ink, PDF_NAME(CA), double(mark.alpha) / 255);
+        content = newContent(ctx, box, place, looks, mark);
         struck = pdf_new_xobject(ctx, pdf, box, fz_identity, resources, content);
         pdf_dict_put(ctx, pdf_dict_put_dict(ctx, field, PDF_NAME(AP), 1), PDF_NAME(N), struck);
     }
@@ -76,21 +84,22 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 
 } // namespace
 
-void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page)
+void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page)
 {
     for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
-        if (!isWrong(ctx, page->doc, pdf_annot_obj(ctx, widget)))
+        const ofd_signature *signature = signatureOf(ctx, page->doc, pdf_annot_obj(ctx, widget));
+        if (!signature)
             continue;
         pdf_annot_ensure_local_xref(ctx, widget);
         pdf_annot_push_local_xref(ctx, widget);
-        fz_try(ctx) strike(ctx, page->doc, pdf_annot_obj(ctx, widget));
+        fz_try(ctx) strike(ctx, page->doc, pdf_annot_obj(ctx, widget), signature->crossed);
         fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
         fz_catch(ctx) fz_rethrow(ctx);
     }
 }
 
-void kw_pdf_strike_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
-    if (isWrong(ctx, pdf, field))
-        strike(ctx, pdf, field);
+    if (const ofd_signature *signature = signatureOf(ctx, pdf, field))
+        strike(ctx, pdf, field, signature->crossed);
 }

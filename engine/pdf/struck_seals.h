@@ -1,13 +1,13 @@
-// Seals of PDF documents that were found wrong are struck out.
+// Seals of PDF documents that were found wrong are struck out, doubtful ones get a small mark.
 #ifndef ENGINE_PDF_STRUCK_SEALS_H
 #define ENGINE_PDF_STRUCK_SEALS_H
 
 #include "engine/fitz/mupdf.h"
 
 // Before a page is drawn or handed on, when its form fields have their looks. The document itself does not
-// change. Which seals are wrong, the latest kw_pdf_read_signatures of the document has told.
-void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page);
+// change. What was found of its seals stands in the records of the latest kw_pdf_read_signatures.
+void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page);
 // The same for one field, for good: its signature is about to go.
-void kw_pdf_strike_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
+void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
 
 #endif

@@ -1,6 +1,8 @@
 #include "engine/pdf/text.h"
 
+#include "engine/mupdf/lost_content.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/whole_page.h"
 
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
@@ -43,14 +45,40 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
                 use(line);
 }
 
+// A page that cannot be read raises: it must not pass for one without text.
+static fz_stext_page *newStructuredText(fz_context *ctx, fz_page *page)
+{
+    const fz_stext_options options = {};
+    fz_stext_page *text = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
+    fz_device *device = nullptr;
+    fz_cookie cookie = {};
+    fz_var(device);
+    fz_try(ctx)
+    {
+        device = fz_new_stext_device(ctx, text, &options);
+        fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+        fz_close_device(ctx, device);
+        if (cookie.incomplete)
+            fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
+        if (cookie.errors & kw_content_lost || (cookie.errors && !text->first_block))
+            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx)
+    {
+        fz_drop_stext_page(ctx, text);
+        fz_rethrow(ctx);
+    }
+    return text;
+}
+
 kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
-    const fz_stext_options options = {};
     std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     fz_stext_page *source = nullptr;
-    fz_try(ctx) source = fz_new_stext_page_from_page(ctx, page, &options);
+    fz_try(ctx) source = newStructuredText(ctx, page);
     fz_catch(ctx)
     {
         delete masks;

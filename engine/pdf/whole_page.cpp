@@ -1,17 +1,126 @@
 #include "engine/pdf/whole_page.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/on_paint.h"
+#include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/masks.h"
 
-void kw_check_readable(
-    fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list)
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+// Whether the content would paint something, or is none at all: no operator is that long.
+static bool wantsToPaint(pdf_token token, const char *word)
 {
-    const bool package = page->run_page_contents == ofd_run_page_contents;
-    if (cookie->errors > 0 && (package || fz_display_list_is_empty(ctx, list)))
-        ofd_throw(ctx, OFD_ERROR_PAGE, "第%d页无法读取",
-            package ? reinterpret_cast<const ofd_page *>(page)->fix->number : page->number + 1);
+    static const char *const paints[] = { "Do", "BI", "sh", "Tj", "TJ", "'", "\"", "f", "F", "f*", "B", "B*",
+        "b", "b*", "S", "s" };
+    return token == PDF_TOK_ERROR
+        || (token == PDF_TOK_KEYWORD
+            && (strlen(word) > 3
+                || std::any_of(std::begin(paints), std::end(paints),
+                    [word](const char *one) { return !strcmp(one, word); })));
+}
+
+static bool wantsToPaint(fz_context *ctx, pdf_page *page)
+{
+    pdf_obj *object = pdf_page_contents(ctx, page);
+    fz_stream *content = object ? pdf_open_contents_stream(ctx, page->doc, object) : nullptr;
+    pdf_lexbuf word;
+    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        pdf_token token = content ? pdf_lex(ctx, content, &word) : PDF_TOK_EOF;
+        while (token != PDF_TOK_EOF && !found) {
+            found = wantsToPaint(token, word.scratch);
+            token = pdf_lex(ctx, content, &word);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_stream(ctx, content);
+        pdf_lexbuf_fin(ctx, &word);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
+}
+
+struct PaintWatch {
+    fz_device super;
+    bool painted; // also with spaces, or with text that nobody sees
+};
+
+static void notePainted(fz_device *device) { reinterpret_cast<PaintWatch *>(device)->painted = true; }
+
+// Pictures are decoded when they are drawn: one that cannot be paints nothing.
+static void notePicture(fz_context *ctx, fz_device *device, fz_image *image)
+{
+    if (!reinterpret_cast<PaintWatch *>(device)->painted) {
+        fz_matrix small = fz_scale(64, 64); // a large one takes less memory so
+        fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, nullptr, nullptr));
+        notePainted(device);
+    }
+}
+
+static bool isBlank(fz_context *ctx, fz_display_list *list)
+{
+    PaintWatch *watch = fz_new_derived_device(ctx, PaintWatch);
+    fz_device *device = &watch->super;
+    bool blank = true;
+    fz_var(blank);
+    kw_on_paint<notePainted>(device);
+    device->ignore_text = [](fz_context *, fz_device *self, const fz_text *, fz_matrix) {
+        notePainted(self);
+    };
+    device->fill_image = [](fz_context *context, fz_device *self, fz_image *image, fz_matrix, float,
+                             fz_color_params) { notePicture(context, self, image); };
+    device->fill_image_mask = [](fz_context *context, fz_device *self, fz_image *image, fz_matrix,
+                                  fz_colorspace *, const float *, float,
+                                  fz_color_params) { notePicture(context, self, image); };
+    fz_try(ctx)
+    {
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+        blank = !watch->painted;
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return blank;
+}
+
+int kw_page_number(const fz_page *page)
+{
+    return page->run_page_contents == ofd_run_page_contents
+        ? reinterpret_cast<const ofd_page *>(page)->fix->number
+        : page->number + 1;
+}
+
+void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    if (cookie->errors & kw_content_lost
+        || (cookie->errors > 0 && isBlank(ctx, list) && (!pdf || wantsToPaint(ctx, pdf))))
+        kw_refuse_page(ctx, kw_page_number(page));
+}
+
+void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)
+{
+    pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page);
+    if (!pdf_is_dict(ctx, object) || kw_pdf_is_content_lost(ctx, pdf, object))
+        kw_refuse_page(ctx, page + 1);
+}
+
+void kw_check_printed(fz_context *ctx, pdf_page *page)
+{
+    const size_t little = 4096; // bytes
+    size_t length = 0;
+    if (kw_pdf_is_content_lost(ctx, page->doc, page->obj, &length))
+        kw_refuse_page(ctx, kw_page_number(&page->super));
+    if (length > 0 && length < little)
+        fz_drop_display_list(ctx, kw_record_whole_page(ctx, &page->super));
 }
 
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)

@@ -5,10 +5,15 @@
 
 #include "engine/fitz/mupdf.h"
 
-// After its recording into this list. Pages of packages are read as a whole or not at all; of other pages
-// those count as unreadable that came out empty.
-void kw_check_readable(
-    fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list);
+int kw_page_number(const fz_page *page); // from 1
+
+// After its recording into this list, and after drawing that. A page is unreadable when a part of its content
+// is gone (kw_content_lost), and when it came out blank because what it paints is missing or damaged.
+void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list);
+// Before a page (from 0) is copied as it is: its content alone.
+void kw_check_content(fz_context *ctx, pdf_document *pdf, int page);
+// Before it is printed as it is. Little content may paint nothing but what is missing.
+void kw_check_printed(fz_context *ctx, pdf_page *page);
 // All that the page shows, `fields`, `annots`: also those that no mask covers. It has as much time as in a
 // window.
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields = true, bool annots = true);

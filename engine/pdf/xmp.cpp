@@ -1,6 +1,7 @@
 #include "engine/pdf/xmp.h"
 
 #include "engine/fitz/xml.h"
+#include "engine/mupdf/document_state.h"
 
 #include <cstring>
 
@@ -107,7 +108,7 @@ void kw_pdf_set_xmp(fz_context *ctx, pdf_document *pdf, const char *name, const 
         return;
     fz_try(ctx)
     {
-        before = pdf_load_stream(ctx, stream);
+        kw_pdf_run_unrepaired(ctx, pdf, [&] { before = pdf_load_stream(ctx, stream); });
         after = changed(ctx, before, name, value);
         pdf_update_stream(ctx, pdf, stream, after, 0);
     }

@@ -47,6 +47,17 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
 
+// Pages that are taken out of a package are copied as they are, without being drawn.
+void checkTexts(fz_context *ctx, kwpw_document *doc, const std::vector<int> &pages)
+{
+    for (const int number : pages) {
+        fz_page *page = kwpw_load_fz_page(ctx, doc, number);
+        fz_try(ctx) ofd_page_drop_text(doc->kind->read_text(ctx, page));
+        fz_always(ctx) fz_drop_page(ctx, page);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
 kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages, bool embedFonts)
 {
     if (kwpw_document_encrypt_type(doc) > 0)
@@ -54,6 +65,12 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
     const std::vector<int> kept = choose(doc, pages);
     if (kept.empty())
         return KWPW_CONVERT_FAILED;
+    if (!isAll(pages)) {
+        const kwpw_result readable = kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });
+        if (readable != KWPW_OK)
+            return readable;
+    }
     return kwpw_run(
         doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);
 }
@@ -118,7 +135,9 @@ kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *
     };
     const kwpw_result result = kwpw_guard(doc, operation,
         [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
-    return result == KWPW_OK ? KWPW_OK : work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
+    if (result == KWPW_OK || result == KWPW_PAGE_UNREADABLE)
+        return result;
+    return work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
 }
 
 // All documents of a package as one. What is no PDF file is made out of one.

@@ -164,6 +164,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
         fz_run_display_list(ctx, page->list, device, matrix, fz_rect_from_irect(pixels), &page->cookie);
         fz_close_device(ctx, device);
         checkAborted(ctx, page);
+        kw_check_readable(ctx, page->page, &page->cookie, page->list);
         kw_spread_canvas(ctx, pixmap);
     }
     fz_always(ctx)

@@ -103,7 +103,7 @@ static kwpw_result importPages(
     position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
     const kwpw_result result = doc->kind->import_pages(doc, source, file->type, pages, position, flags);
     if (result != KWPW_OK)
-        return KWPW_CONVERT_FAILED;
+        return result == KWPW_PAGE_UNREADABLE ? result : kwpw_result(KWPW_CONVERT_FAILED);
     if (!(flags & IMPORT_COMBINE))
         importOutline(doc, source, pages, position);
     return KWPW_OK;

@@ -4,6 +4,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/sheets.h"
+#include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
 #include "engine/table/print_job.h"
 
@@ -81,6 +82,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page))
         return false;
     if (flags & PRINT_CONTENT) {
+        kw_check_printed(ctx, page);
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
         if (!form)
             return false;

@@ -266,11 +266,11 @@ kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void
 static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_signature *signature, int online)
 {
     ofd_provider checker(provider);
-    const bool crossed = signature->crossed;
+    const bool crossed = signature->crossed, doubtful = signature->doubtful;
     const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
-    if (signature->crossed != crossed) // else the pages look as before
+    if (signature->crossed != crossed || signature->doubtful != doubtful) // else the pages look as before
         kwpw_forget_drawings(doc);
     return code;
 }
@@ -292,7 +292,7 @@ kwpw_result kwpw_set_seal_judge(void (*judge)(kwpw_document *doc, kwpw_sign *sig
     return KWPW_OK;
 }
 
-// Before pages are drawn for others: there nobody sees more of a verdict than the cross. `anew`: the document
+// Before pages are drawn for others: there nobody sees more of a verdict than its mark. `anew`: the document
 // may have changed since its seals were judged.
 kwpw_result kwpw_judge_seals(kwpw_document *doc, int anew)
 {
@@ -331,6 +331,7 @@ kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int
     ofd_signature *signature = find(doc, sign);
     if (signature && doc->kind->takes_verdicts) {
         signature->crossed = status == 0;
+        signature->doubtful = status == 2;
         kwpw_forget_drawings(doc);
     }
     return whyNot(doc, sign);

@@ -16,6 +16,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
         return KWPW_FILE_CHANGED;
     case OFD_ERROR_PAGE:
         return KWPW_PAGE_UNREADABLE;
+    case OFD_ERROR_DAMAGED:
+        return KWPW_DAMAGED;
     case OFD_ERROR_UNPACKED:
         return KWPW_NOT_PROVIDED;
     case SIGN_CANCELLED:
@@ -28,6 +30,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
         return KWPW_NO_SIGNED_VALUE;
     case PARTLY_COVERED:
     case WEAK_DIGEST:
+    case TEXT_COVERED:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:
         return KWPW_UNKNOWN_SIGNER;

@@ -233,7 +233,7 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
         return doc->kind->save(ctx, doc, file, own);
     });
-    if (result == KWPW_FILE_CHANGED || result == KWPW_NOT_PROVIDED)
+    if (result == KWPW_FILE_CHANGED || result == KWPW_DAMAGED || result == KWPW_NOT_PROVIDED)
         return result;
     if (result != KWPW_OK)
         return KWPW_IN_USE;

@@ -129,25 +129,30 @@ int insertPage(fz_context *ctx, kwpw_document *doc, int position, ofd_box box)
 kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
     const std::vector<int> &pages, int position, int flags)
 {
+    const auto take = [&](ofd_document *package, const std::vector<int> &which) {
+        return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            return ofd_import_pages(ctx, doc->ofd, package, which, position, flags);
+        });
+    };
     bool asTheyAre = type == KWPW_TYPE_OFD;
     if (asTheyAre)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
     if (asTheyAre)
-        return ofd_import_pages(doc->ctx, doc->ofd, packageOf(source), pages, position, flags);
+        return take(packageOf(source), pages);
     if (pages.empty())
         return KWPW_FAILED;
     ofd_document *made = nullptr;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+    const kwpw_result converted = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
         made = pdf && kw_pdf_has_fields(ctx, pdf)
             ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
             : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
     });
-    const std::vector<int> all = kwpw_parse_pages(nullptr, int(pages.size()));
-    const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
-    if (made)
-        fz_drop_document(doc->ctx, &made->super);
-    return code ? KWPW_FAILED : KWPW_OK;
+    if (!made)
+        return converted;
+    const kwpw_result taken = take(made, kwpw_parse_pages(nullptr, int(pages.size())));
+    fz_drop_document(doc->ctx, &made->super);
+    return taken;
 }
 
 void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)

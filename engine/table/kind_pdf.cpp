@@ -6,6 +6,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
@@ -35,7 +36,10 @@ bool take(kwpw_document *doc)
 {
     doc->pdf = doc->doc ? pdf_document_from_fz_document(doc->ctx, doc->doc) : nullptr;
     if (doc->pdf)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_page_count(ctx, doc->pdf); });
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            kw_pdf_mend_page_count(ctx, doc->pdf);
+            kw_pdf_reserve_lost_numbers(ctx, doc->pdf);
+        });
     return doc->pdf;
 }
 
@@ -187,7 +191,7 @@ int deletePage(fz_context *ctx, kwpw_document *doc, int page)
     pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
     fz_try(ctx)
     {
-        if (kw_pdf_remove_page(ctx, doc->pdf, page - 1))
+        if (kw_pdf_remove_page(ctx, doc->pdf, page - 1) && object)
             kw_pdf_forget_outline_page(ctx, doc->pdf, outline(ctx, doc), object);
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);

@@ -64,13 +64,15 @@ fz_pixmap *drawPart(fz_context *ctx, const print_job *job, fz_irect box)
     fz_colorspace *colors = job->gray ? fz_device_gray(ctx) : fz_device_bgr(ctx);
     fz_pixmap *pixmap = fz_new_pixmap_with_bbox(ctx, colors, box, nullptr, 1);
     fz_device *device = nullptr;
+    fz_cookie cookie = {};
     fz_var(device);
     fz_try(ctx)
     {
         fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
         device = fz_new_draw_device(ctx, fz_identity, pixmap);
-        fz_run_display_list(ctx, job->list, device, job->matrix, fz_rect_from_irect(box), nullptr);
+        fz_run_display_list(ctx, job->list, device, job->matrix, fz_rect_from_irect(box), &cookie);
         fz_close_device(ctx, device);
+        kw_check_readable(ctx, job->page, &cookie, job->list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx)

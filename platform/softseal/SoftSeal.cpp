@@ -57,9 +57,13 @@ QList<SoftSealEntry> SoftSeal::seals(const QByteArray &subjectId)
 
 QList<SoftSubject> SoftSeal::certificateHolders()
 {
-    const QByteArray only = chosen();
-    const KWPlatformSource source = only.isEmpty() ? platformSource("SourceCert") : FromAnywhere;
-    return subjects(source == FromKeys ? 1 : source == FromServer ? 2 : 0, only);
+    QList<SoftSubject> all = subjects(0, chosen());
+    const KWPlatformSource source = platformSource("SourceCert");
+    const int preferred = source == FromKeys ? 1 : 2;
+    if (source != FromAnywhere) // the others stay in the list: who has only an account finds himself there
+        std::stable_partition(all.begin(), all.end(),
+            [preferred](const SoftSubject &subject) { return subject.type == preferred; });
+    return all;
 }
 
 bool SoftSeal::seal(const QByteArray &esID, SoftSealEntry *out)
@@ -158,6 +162,8 @@ int SoftSeal::login(QByteArray *subjectId)
 {
     neb::CJsonObject request{ { "ymUnit", "yUserLogin" }, { "Model", "0" } };
     if (!subjectId->isEmpty()) { // nobody else's PIN would help
+        if (subjects(0, *subjectId).isEmpty())
+            return SoftNoCertificate;
         request.Add("ID", subjectId->toStdString());
         request.Add("Type", std::to_string(subjects(0, *subjectId).value(0).type));
     }

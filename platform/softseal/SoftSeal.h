@@ -17,7 +17,9 @@ public:
     QList<SoftSubject> subjects(int type, const QByteArray &id = {}); // type 0: all
     // Of the subject; without one the chosen subject's, else those from where the user's settings say.
     QList<SoftSealEntry> seals(const QByteArray &subjectId = {});
-    QList<SoftSubject> certificateHolders();               // whose certificates are listed, by the same rule
+    // Whose certificates are listed: the chosen subject, else all, with those first whom the user's settings
+    // want.
+    QList<SoftSubject> certificateHolders();
     bool seal(const QByteArray &esID, SoftSealEntry *out); // of the store, or made in this process
     QByteArray holder(const QByteArray &id);  // the subject whose seal or certificate it is; empty: nobody's
     void choose(const QByteArray &subjectId); // empty: no choice

@@ -10,16 +10,19 @@
 #include "platform/softseal/SignedValue.h"
 #include "seal/format/eSeal.h"
 
-static bool isCertified(const std::string &certificate, int64_t time)
+static bool isCertified(const std::string &certificate, const certificate_list &carried, int64_t time)
 {
-    return certificateStatus(QByteArray::fromStdString(certificate), SoftStore().authorities(),
-               QDateTime::fromSecsSinceEpoch(time))
-        == SoftOk;
+    const QList<QByteArray> authorities = SoftStore().authorities();
+    return x509_is_vouched_for(der_from(certificate), carried, time, [&](der_bytes one) {
+        return certificateStatus(
+                   QByteArray::fromStdString(one.text()), authorities, QDateTime::fromSecsSinceEpoch(time))
+            == SoftOk;
+    });
 }
 
-static bool isTrusted(const X509 *certificate, int64_t time)
+static bool isTrusted(const X509 *certificate, const certificate_list &carried, int64_t time)
 {
-    return x509_is_for_signing(certificate) && isCertified(x509_write(certificate), time);
+    return x509_is_for_signing(certificate) && isCertified(x509_write(certificate), carried, time);
 }
 
 // When the signature was there for certain. Signers may state any time, and those with an expired key would.
@@ -27,7 +30,7 @@ static int64_t provenTime(der_bytes timestamp, der_bytes signature, int64_t stat
 {
     timestamp_info stamp;
     const bool proven = timestamp.size && timestamp_verify(timestamp, signature, &stamp, stated) == SES_VALID
-        && isCertified(stamp.authority, stamp.time);
+        && isCertified(stamp.authority, stamp.carried, stamp.time);
     return proven ? stamp.time : stated;
 }
 
@@ -53,7 +56,7 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
         return eSeal::Forged;
     if (!mayMakeSeals(seal))
         return eSeal::MakerRefused;
-    return isTrusted(x509_read(value.signer).get(), time) ? SoftOk : SoftUntrusted;
+    return isTrusted(x509_read(value.signer).get(), {}, time) ? SoftOk : SoftUntrusted;
 }
 
 static int verifyPlainly(const signed_message &message, der_bytes digest)
@@ -68,8 +71,10 @@ static int verifyPlainly(const signed_message &message, der_bytes digest)
                   time = provenTime(message_timestamp(signer), signer.signature, stated);
     if (ses_is_future(stated))
         return SoftOutsidePeriod;
-    return isTrusted(certificate.get(), time ? time : QDateTime::currentSecsSinceEpoch()) ? SoftOk
-                                                                                          : SoftUntrusted;
+    return isTrusted(certificate.get(), signed_message_certificates(message),
+               time ? time : QDateTime::currentSecsSinceEpoch())
+        ? SoftOk
+        : SoftUntrusted;
 }
 
 int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, const QByteArray &seal)

@@ -9,9 +9,9 @@
 #include <QTimer>
 #include <QWidget>
 
-#include "base/KWPlainGlobalManager.h"
 #include "programs/PagewellPrinter/PrintJob.h"
 #include "programs/PagewellPrinter/PrintRequest.h"
+#include "programs/PagewellPrinter/PrinterServices.h"
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
 
@@ -44,7 +44,7 @@ int main(int argc, char **argv)
     QApplication app(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false); // the print goes on behind the dialog
     prepareProgram();
-    KWPlainGlobalManager global;
+    PrinterServices global;
     setKwGlobal(&global);
     PrintRequest request = readPrintRequest(channel.request());
     closeWindowsWhenAsked();

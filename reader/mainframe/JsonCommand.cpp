@@ -63,5 +63,7 @@ QByteArray runJsonCommand(IKWMainWindow *window, const QByteArray &request)
         return answer(NoDocument, QStringLiteral("no document"));
     if (!frame->hasCommand(name))
         return answer(BadRequest, QStringLiteral("unknown command: %1").arg(name));
+    if (!frame->takesArguments(name, params.size()))
+        return answer(BadRequest, QStringLiteral("%1 takes no %2 arguments").arg(name).arg(params.size()));
     return answer(frame->invoke(name, params));
 }

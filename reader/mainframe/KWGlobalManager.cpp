@@ -7,7 +7,7 @@
 #include "reader/mainframe/KWCurlManager.h"
 #include "reader/mainframe/KWFramesManager.h"
 #include "reader/mainframe/KWMainFrame.h"
-#include "reader/mainframe/KWOESManager.h"
+#include "ui/providers/KWOESManager.h"
 #include "reader/mainframe/KWRecentFileManager.h"
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/KWThemeManager.h"

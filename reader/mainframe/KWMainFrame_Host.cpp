@@ -1,9 +1,11 @@
 // What hosts ask of the main window.
 #include "reader/mainframe/KWMainFrame.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QLibrary>
+#include <QPointer>
 #include <QPrinterInfo>
 
 #include "base/IKWCurlManager.h"
@@ -17,9 +19,11 @@
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWSetting.h"
 #include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintFeature.h"
 #include "ui/print/KWPrintSet.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 
@@ -154,16 +158,26 @@ void KWMainFrame::setSettingColor(const QString &colour)
     updateCurrentFrame();
 }
 
+// A new tab shows its document by an event of its own. A host asks about it with its next call, so that event
+// comes now. False: the document may not be read today.
+static bool showsNow(const QPointer<IKWChildFrame> &frame)
+{
+    QCoreApplication::sendPostedEvents(frame, QEvent::MetaCall);
+    auto *pages = qobject_cast<IKWFixedChildFrame *>(frame);
+    const bool isComing = pages && !pages->invoke(QStringLiteral("isOpen"), {}).toBool();
+    return frame && (!pages || isComing || pages->getView()->document());
+}
+
 bool KWMainFrame::WebOpenUrlFile(const QString &url)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenUrlFile: %1").arg(withoutLogin(url)));
-    return !url.isEmpty() && openFile(url);
+    return !url.isEmpty() && openFile(url) && showsNow(currentChildFrame());
 }
 
 bool KWMainFrame::WebOpenLocal()
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenLocal"));
-    return openFile(QString());
+    return openFile(QString()) && showsNow(currentChildFrame());
 }
 
 QString KWMainFrame::WebOpenLocalDialog()
@@ -175,8 +189,8 @@ QString KWMainFrame::WebOpenLocalDialog()
 
 bool KWMainFrame::WebOpenLocalFile(const QString &path)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenLocalFile: %1").arg(path));
-    return openFile(path);
+    KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenLocalFile: %1").arg(withoutLogin(path)));
+    return openFile(path) && showsNow(currentChildFrame());
 }
 
 bool KWMainFrame::WebDownLoadFile(const QString &url, const QString &fileName)

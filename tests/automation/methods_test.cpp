@@ -64,6 +64,20 @@ TEST_F(Methods, AllLeadSomewhere)
         EXPECT_TRUE(leads(method, QString())) << qPrintable(method.declaration);
 }
 
+// No event runs between these calls.
+TEST_F(Methods, FindWhatWasOpenedAtOnce)
+{
+    open("a.ofd", ofdOf({ "one", "two", "three" }));
+    reader.call("setCurPage", { 2 });
+    EXPECT_EQ(reader.call("getCurPage", {}), 2);
+    EXPECT_TRUE(reader.call("getContentText", {}).toString().contains("three"));
+
+    reader.call("setValidPeriod", { "2001-01-01", "2001-01-02" });
+    EXPECT_TRUE(reader.call("SaveLocalFile", { folder.filePath("over.ofd") }).toBool());
+    EXPECT_TRUE(reader.closeFile());
+    EXPECT_FALSE(reader.openFile(folder.filePath("over.ofd"), false)) << "nobody may read it any more";
+}
+
 TEST_F(Methods, CoverTheReaderWhileItsHostIsBusy)
 {
     reader.show();

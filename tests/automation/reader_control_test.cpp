@@ -14,6 +14,7 @@
 #include "automation/control/CQuorelReaderCtrl.h"
 #include "automation/control/ControlMembers.h"
 #include "automation/server/QuorelReaderAPI.h"
+#include "tests/automation/plain_host.h"
 #include "tests/document/sample_files.h"
 
 class ReaderControl : public testing::Test {
@@ -127,27 +128,15 @@ private:
     QTcpServer m_server;
 };
 
-// This program's server: others may run one, too.
-static int serverProcess()
-{
-    for (const QString &id : QDir("/proc").entryList({ "[0-9]*" }, QDir::Dirs)) {
-        QFile environment("/proc/" + id + "/environ");
-        if (QFileInfo("/proc/" + id + "/exe").symLinkTarget().endsWith("/QuorelReaderAPI")
-            && environment.open(QIODevice::ReadOnly)
-            && environment.readAll().contains(qgetenv("XDG_RUNTIME_DIR")))
-            return id.toInt();
-    }
-    return 0;
-}
-
 TEST_F(ReaderControl, OutlivesItsServer)
 {
     window->show();
     EXPECT_EQ(read("isOpen"), 0);
-    const int server = serverProcess();
-    ASSERT_GT(server, 1);
     QSignalSpy ended(control, &CQuorelReaderCtrl::OnReaderEnded);
-    QTimer::singleShot(200, [server] { kill(server, SIGKILL); });
+    QTimer::singleShot(200, [] {
+        for (const pid_t process : serverProcesses("-connection"))
+            kill(process, SIGKILL);
+    });
     QVariant answer = "untouched";
     const SilentServer silent;
     EXPECT_EQ(control->call("openFile", { silent.address(), false }, &answer), KWComponentObject::Gone);

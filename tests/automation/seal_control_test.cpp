@@ -12,6 +12,7 @@
 #include <QLibrary>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QThread>
 
 #include "automation/component/KWComponentLibrary.h"
@@ -166,22 +167,10 @@ TEST_F(SealControl, isFoundOnlyWhileItIsRegistered)
     EXPECT_FALSE(error.isEmpty());
 }
 
-// Of this build, started for the socket.
-static int servingProcesses()
-{
-    const QByteArray command = QFile::encodeName(
-        QFileInfo(qEnvironmentVariable("KW_INST") + "/quorelreader/QuorelReaderAPI").canonicalFilePath());
-    int count = 0;
-    for (const QString &process : QDir("/proc").entryList(QDir::Dirs)) {
-        QFile arguments("/proc/" + process + "/cmdline");
-        if (arguments.open(QIODevice::ReadOnly))
-            count += arguments.readAll().startsWith(command + '\0' + "-library");
-    }
-    return count;
-}
-
 TEST_F(SealControl, asksNobodyForAPinWhenTheHostHasGone)
 {
+    const auto serving = [] { return serverProcesses("-connection").size(); };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return serving() == 0; }, 10000)) << "those of the tests before";
     const TestDisplay shown;
     const QByteArray display = qgetenv("DISPLAY");
     qputenv("DISPLAY", shown.name);
@@ -190,11 +179,13 @@ TEST_F(SealControl, asksNobodyForAPinWhenTheHostHasGone)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("DISPLAY", display);
     host->ask(R"({"create": "YMARKSEALAPI.yMarkSealAPICtrl.1"})");
+    EXPECT_EQ(host->ask(R"({"call": "SignData", "args": ["nobody", "5ZCI", 1]})")["result"], "")
+        << "no PIN opens a key that does not exist";
     host->send(R"({"call": "SignData", "args": ["UK00000001", "5ZCI", 1]})");
     EXPECT_FALSE(host->socket.waitForReadyRead(1500)) << "the user has not typed it yet";
-    EXPECT_EQ(servingProcesses(), 1);
+    EXPECT_EQ(serving(), 1);
     host.reset();
-    for (int i = 0; i < 100 && servingProcesses() > 0; ++i)
+    for (int i = 0; i < 100 && serving() > 0; ++i)
         QThread::msleep(100);
-    EXPECT_EQ(servingProcesses(), 0);
+    EXPECT_EQ(serving(), 0);
 }

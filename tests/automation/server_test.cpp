@@ -2,7 +2,6 @@
 #include <csignal>
 #include <memory>
 #include <poll.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QFile>
@@ -137,10 +136,14 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         { "openFile", { file, false }, true, "" },
         { "saveFile", { "/no/such/folder/b.ofd" }, false, "文件夹不存在" },
         { "saveFile", { "b.ofd" }, false, "完整路径" },
+        { "saveFile", { "/no/such/folder/b.pdf" }, false, "文件夹不存在" }, // a copy of another format
         { "SaveLocal", {}, false, "另存为" },
+        { "PrintOut", { "no printer", "", 0, 1, "" }, false, "没有这台打印机" },
+        { "PrintOut", { folder.filePath("p.pdf"), "9", 0, 1, "" }, false, "没有要打印的页面" },
         { "Alert", { "done" }, true, "done" },
         { "PrintWidthSignStatus", { 1, "", "", true, 0, false }, false, "打印" },
         { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "密码错误" },
+        { "CreateSignature", { "no key", "0", "123456", 1, 1, "300*300", "" }, -1, "没有这个密钥" },
         { "CreateSignature", { "", "0", "no PIN", 1, 9, "300*300", "" }, -1, "签章位置" },
         { "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. }, true, "" },
         { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "请先保存" },
@@ -154,23 +157,33 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
     }
 }
 
-TEST_F(Server, TwoUsersReadOneFileAndOneOfThemMayChangeIt)
+TEST_F(Server, TwoUsersChangeOneFileAndNeitherLosesHisWork)
 {
     const QString file = write("a.ofd", ofdOf({ "one", "two" }));
-    const auto first = KWComponentObject::create(readerId), second = KWComponentObject::create(readerId);
-    ASSERT_TRUE(first && second);
+    const auto first = KWComponentObject::create(readerId), second = KWComponentObject::create(readerId),
+               signer = KWComponentObject::create(readerId);
+    ASSERT_TRUE(first && second && signer);
     const auto mark = [](KWComponentObject &reader) {
         return ask(reader, "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. })
             .toBool();
     };
-    EXPECT_TRUE(ask(*first, "openFile", { file, false }).toBool());
-    EXPECT_TRUE(ask(*second, "openFile", { file, false }).toBool());
-    EXPECT_FALSE(mark(*second));
-    EXPECT_TRUE(mark(*first) && ask(*first, "saveFile", { file }).toBool());
+    for (KWComponentObject *reader : { first.get(), second.get() })
+        EXPECT_TRUE(ask(*reader, "openFile", { file, false }).toBool() && mark(*reader));
+    EXPECT_TRUE(ask(*signer, "openFile", { file, false }).toBool());
+    EXPECT_TRUE(ask(*first, "saveFile", { file }).toBool());
     EXPECT_TRUE(ask(*first, "closeFile").toBool());
+    EXPECT_EQ(ask(*signer, "CreateSignature", { "", "0", "123456", 1, 1, "300*300", "" }), -1);
+    EXPECT_TRUE(ask(*signer, "getLastMessage").toString().contains("其他程序"));
+    EXPECT_EQ(ask(*signer, "GetSignatureCount"), 0);
     EXPECT_TRUE(ask(*second, "getContentText").toString().contains("two")) << "it went with the other one";
+    const auto content = [&file] {
+        QFile saved(file);
+        return saved.open(QIODevice::ReadOnly) ? saved.readAll() : QByteArray();
+    };
+    const QByteArray kept = content();
+    EXPECT_FALSE(ask(*second, "saveFile", { file }).toBool()) << "nobody said that the other's may go";
+    EXPECT_EQ(content(), kept);
     EXPECT_TRUE(ask(*second, "saveFile", { folder.filePath("b.ofd") }).toBool());
-    EXPECT_TRUE(mark(*second)) << "the copy is its own";
 }
 
 // A method that asks the user goes on when its caller is gone, and the server goes when nobody is left.
@@ -202,15 +215,14 @@ TEST_F(SeenServer, OutlivesAUserWhoDiesDuringACall)
 
 TEST_F(SeenServer, ItsEndIsNoticedAndANewOneStarts)
 {
-    const PlainHost plain;
-    ucred server = {};
-    socklen_t size = sizeof server;
-    ASSERT_EQ(getsockopt(int(plain.socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &server, &size), 0);
     const auto reader = KWComponentObject::create(readerId);
     ASSERT_TRUE(reader);
     ASSERT_TRUE(reader->showIn(display.root(), QRect(0, 0, 600, 400)));
     QSignalSpy gone(reader.get(), &KWComponentObject::gone);
-    QTimer::singleShot(300, [=] { kill(server.pid, SIGKILL); });
+    QTimer::singleShot(300, [] {
+        for (const pid_t process : serverProcesses())
+            kill(process, SIGKILL);
+    });
     EXPECT_EQ(reader->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone); // it waits
     EXPECT_EQ(gone.size(), 1);
     EXPECT_EQ(reader->call("getCurPage"), KWComponentObject::Gone);

@@ -8,6 +8,7 @@
 
 #include "automation/component/KWComponentObject.h"
 #include "tests/automation/display.h"
+#include "tests/automation/plain_host.h"
 #include "tests/document/sample_files.h"
 
 class Window : public testing::Test {
@@ -33,7 +34,7 @@ protected:
         xcb_create_window(x, XCB_COPY_FROM_PARENT, window, display.root(), 0, 0, 900, 700, 0,
             XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
         xcb_map_window(x, window);
-        xcb_flush(x);
+        display.placeOf(window); // others find it from now on
         return window;
     }
     // The only window inside this one.
@@ -97,7 +98,6 @@ TEST_F(Window, TakesItsPlaceAndOutlivesIt)
         QTest::qWaitFor([&] { return placeIn(second) == place && coloursIn(second, place) > 20; }, 10000));
 }
 
-// Both run in one process.
 TEST_F(Window, ADialogHoldsUpOnlyItsOwnReader)
 {
     QTemporaryFile copy(QDir::tempPath() + "/XXXXXX.pdf");
@@ -123,4 +123,42 @@ TEST_F(Window, ADialogHoldsUpOnlyItsOwnReader)
     EXPECT_TRUE(shown.toBool());
     EXPECT_EQ(pageAfterKeys(*other, otherWindow), 2);
     EXPECT_EQ(pageAfterKeys(*asking, window), 1);
+}
+
+// Both have a question open. Whose window goes has lost his user, and the other one waits on.
+TEST_F(Window, AQuestionThatNobodySeesAnyMoreIsAnswered)
+{
+    qputenv("QT_QPA_PLATFORM", "xcb");
+    PlainHost leaving, staying;
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QByteArray fails = R"({"call": "openFile", "args": ["/no/such.ofd", false]})"; // and says so
+    const xcb_window_t window = newWindow(), other = newWindow();
+    const auto showIn = [](PlainHost &host, xcb_window_t parent) {
+        host.ask(R"({"create": "QuorelReaderAPI"})");
+        const QByteArray place = R"({"window": {"parent": )" + QByteArray::number(parent) + "}}";
+        EXPECT_EQ(host.ask(place)["result"], true);
+    };
+    const auto waits = [](PlainHost &host) {
+        while (host.socket.waitForReadyRead(1000)) {
+            while (host.socket.canReadLine()) {
+                if (!host.next().contains("event"))
+                    return false;
+            }
+        }
+        return true;
+    };
+    showIn(leaving, window);
+    showIn(staying, other);
+    for (PlainHost *host : { &leaving, &staying })
+        host->send(fails);
+    EXPECT_TRUE(waits(leaving) && waits(staying));
+
+    xcb_destroy_window(x, window);
+    xcb_flush(x);
+    EXPECT_EQ(leaving.answer()["result"], false);
+    EXPECT_EQ(leaving.ask(fails)["result"], false);
+    EXPECT_TRUE(leaving.ask(R"({"call": "getLastMessage"})")["result"].toString().contains("文件不存在"));
+    EXPECT_TRUE(waits(staying));
+    EXPECT_EQ(staying.ask(R"({"window": {"visible": false}})")["result"], true);
+    EXPECT_EQ(staying.answer()["result"], false);
 }

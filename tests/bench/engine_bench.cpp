@@ -323,6 +323,7 @@ template <class Change> void saveBesideCopy(benchmark::State &state, const std::
         ratios.push_back((middle - begin) / (seconds() - middle));
     }
     state.counters["times_copy"] = median(&ratios);
+    std::filesystem::remove(name + ".copy");
     ops->close_document(doc);
 }
 

@@ -320,6 +320,7 @@ TEST_P(Annotations, AreFoundChangedAndMoved)
     }
 
     EXPECT_TRUE(annots->modifyAnnotPos(annot, { { 289, 489 }, { 0, 0 }, { 411, 571 } }, 1));
+    EXPECT_GT(annots->getAnnotProperty(annot, 8).toDateTime(), date) << "when it was changed last";
     EXPECT_EQ(inked({ 80, 280, 140, 100 }), 0);
     EXPECT_GT(inked({ 289, 489, 122, 82 }), 0.1);
     EXPECT_TRUE(annots->setAnnotVisable(annot, false));
@@ -357,6 +358,21 @@ TEST_P(Annotations, WithTextKeepItWhenItChanges)
     const QRectF box = annots->getAnnotProperty(annot, 10).toRectF();
     EXPECT_EQ(box.topLeft().toPoint(), QPoint(100, 300));
     EXPECT_GT(inked({ 100, box.bottom() - 35, 30, 30 }), 0.01) << "the last line is inside";
+}
+
+// What hangs over the edge of its page nobody reads.
+TEST_P(Annotations, WithMoreTextThanThereIsRoomMoveUp)
+{
+    const QSize page = document->pageSize(1);
+    const QRectF sheet({}, QSizeF(page));
+    const QPoint corner(page.width() - 60, page.height() - 20);
+    style.contents = QStringList{ "one line that is longer than that", "two", "three", "four", "five" };
+    ASSERT_TRUE(add(AnnotTextBox, { corner, corner + QPoint(50, 15) }));
+    EXPECT_TRUE(sheet.contains(annots->getAnnotProperty(first(), 10).toRectF()));
+    EXPECT_TRUE(annots->setAnnotProperty(first(), 13, QString("more\n").repeated(12)));
+    const QRectF box = annots->getAnnotProperty(first(), 10).toRectF();
+    EXPECT_TRUE(sheet.contains(box));
+    EXPECT_GT(inked({ box.left(), box.top(), 40, 30 }), 0.01) << "the first line is there, too";
 }
 
 TEST_P(Annotations, OfOthersStayWhenAllAreDeleted)
@@ -401,6 +417,29 @@ TEST_P(Annotations, KnowPrintAreas)
     EXPECT_EQ(annots->printAreas(1), QList<QRectF>({ { 0, 0, 50, 50 } }));
     EXPECT_EQ(annots->allPrintAreas().keys(), QList<int>({ 1, 2 }));
     EXPECT_FALSE(document->isModified());
+}
+
+// Else another page would be printed.
+TEST_P(Annotations, PrintAreasGoWithTheirPages)
+{
+    for (int page = 1; page <= 3; ++page)
+        annots->addPrintArea(page, { 0, 0, 10.0 * page, 50 });
+    const auto widths = [&] {
+        QList<Numbers> found;
+        const QMap<int, QList<QRectF>> areas = annots->allPrintAreas();
+        for (auto page = areas.begin(); page != areas.end(); ++page)
+            for (const QRectF &area : page.value())
+                found.append({ page.key(), qRound(area.width()) });
+        return found;
+    };
+    ASSERT_TRUE(document->insertPage(1, QSizeF(100, 100)));
+    EXPECT_EQ(widths(), QList<Numbers>({ { 2, 10 }, { 3, 20 }, { 4, 30 } }));
+    ASSERT_TRUE(document->movePage(4, 1));
+    EXPECT_EQ(widths(), QList<Numbers>({ { 1, 30 }, { 3, 10 }, { 4, 20 } }));
+    ASSERT_TRUE(document->deletePage(3));
+    EXPECT_EQ(widths(), QList<Numbers>({ { 1, 30 }, { 3, 20 } }));
+    document->setRotate(90, "1");
+    EXPECT_EQ(annots->printAreas(1).value(0).toRect(), QRect(document->pageSize(1).width() - 50, 0, 50, 30));
 }
 
 TEST_P(Annotations, LieWhereTheyWereDrawnOnATurnedPage)
@@ -477,6 +516,67 @@ TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
     EXPECT_EQ(annots->deleteAnnots(0), 1);
     EXPECT_EQ(annots->loadAnnot(1).size(), 1) << "the line is read-only";
     EXPECT_EQ(colorAt(document, 150, 650), 0xffffffff);
+    docManager()->close(document);
+}
+
+TEST(ForeignPdfAnnotations, MarksOnTextTakeAnotherColour)
+{
+    for (const QByteArray type : { "Highlight", "Underline", "StrikeOut" }) {
+        QByteArray pdf = pdfOf({ "text" });
+        pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R]");
+        pdf.insert(pdf.indexOf("xref"),
+            "20 0 obj\n<</Type/Annot/Subtype/" + type
+                + "/Rect[75 540 150 616]/QuadPoints[75 616 150 616 75 541 150 541]/C[1 1 0]/CA .5/F 4"
+                  ">>\nendobj\n");
+        IKWDocument *document = docManager()->open(writeTestFile("marks.pdf", pdf), nullptr);
+        ASSERT_TRUE(document);
+        IKWDocAnnotManager *annots = document->annotManager();
+        kwpw_annot *mark = annots->loadAnnot(1).value(0).handle;
+        const auto blues = [&] {
+            const QImage seen = document->getPageImage(1, { 100, 301, 100, 110 });
+            int count = 0;
+            for (int i = 0; i < 11000; ++i) {
+                const QColor pixel = seen.pixelColor(i % 100, i / 100);
+                count += pixel.blue() > pixel.red() + 60;
+            }
+            return count;
+        };
+        EXPECT_EQ(annots->getAnnotProperty(mark, 2).value<QColor>(), QColor(Qt::yellow)) << type.data();
+        EXPECT_EQ(annots->getAnnotProperty(mark, 3), 128) << type.data();
+        EXPECT_EQ(blues(), 0);
+        for (int colour : { 1, 2 })
+            EXPECT_TRUE(annots->setAnnotProperty(mark, colour, QColor(Qt::blue)));
+        EXPECT_GT(blues(), 90) << type.data();
+        docManager()->close(document);
+    }
+}
+
+// The reader draws them anew when one of their properties changes.
+TEST(ForeignPdfAnnotations, KeepTheirGroundAndTheirArrow)
+{
+    QByteArray pdf = pdfOf({ "text" });
+    pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R 21 0 R]");
+    pdf.insert(pdf.indexOf("xref"),
+        "20 0 obj\n<</Type/Annot/Subtype/Square/Rect[75 541 150 616]/C[0 0 0]/IC[0 0 1]/F 4>>\nendobj\n"
+        "21 0 obj\n<</Type/Annot/Subtype/Line/Rect[295 540 405 560]/L[300 550 400 550]/C[0 0 0]/F 4"
+        "/LE[/None/OpenArrow]>>\nendobj\n");
+    IKWDocument *document = docManager()->open(writeTestFile("filled.pdf", pdf), nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAnnotManager *annots = document->annotManager();
+    const auto dark = [&](const QRectF &place) {
+        const QImage seen = document->getPageImage(1, place);
+        int count = 0;
+        for (int i = 0; i < seen.width() * seen.height(); ++i)
+            count += qGray(seen.pixel(i % seen.width(), i / seen.width())) < 128;
+        return count;
+    };
+    const QRectF ground(110, 310, 20, 20), barb(521, 382, 8, 5);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(dark(ground), 400) << i;
+        EXPECT_GT(dark(barb), 3) << i;
+        for (const stAnnotProp &annot : annots->loadAnnot(1))
+            EXPECT_TRUE(annots->setAnnotProperty(annot.handle, 0, 2.5f));
+    }
     docManager()->close(document);
 }
 

@@ -269,6 +269,37 @@ TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
     }
 }
 
+// A sheet with other text over what is signed is no comment.
+TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
+{
+    const TestProvider provider;
+    const PackageParts parts = sealed(
+        provider, invoice(), namesOf(invoice(), { "Doc_0/Annotations.xml", "Doc_0/Annots.xml" }));
+    const struct {
+        const char *what, *place, *attributes, *color, *visible;
+        std::string code;
+    } cases[] = {
+        { "a sheet over the text", "15 15 60 20", "", "255 255 255", "", "partly" },
+        { "a coloured one", "15 15 60 20", "", "0 0 255", "", "partly" },
+        { "one that comes out on paper only", "15 15 60 20", "", "255 255 255",
+            " Subtype=\"RectMask\" Visible=\"false\"", "partly" },
+        { "a sheet beside the text", "15 60 60 20", "", "255 255 255", "", "0" },
+        { "a marker", "15 15 60 20", " Alpha=\"90\"", "255 255 0", "", "0" },
+        { "a line through the text", "15 22 60 0.8", "", "255 0 0", "", "0" },
+    };
+    for (const auto &each : cases) {
+        PackageParts changed = parts;
+        const std::string box = std::string(" Boundary=\"") + each.place + "\"";
+        partOf(changed, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"50\" Type=\"Path\"" + each.visible + "><ofd:Appearance" + box
+            + "><ofd:PathObject ID=\"51\" Boundary=\"0 0 60 20\" Fill=\"true\" Stroke=\"false\""
+            + each.attributes + "><ofd:FillColor Value=\"" + each.color
+            + "\"/><ofd:AbbreviatedData>M 0 0 L 60 0 L 60 20 L 0 20 C</ofd:AbbreviatedData></ofd:PathObject>"
+              "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>";
+        EXPECT_EQ(Signed(writeFile("sheet.ofd", zipOf(changed))).verify(provider), each.code) << each.what;
+    }
+}
+
 // What is checked once need not be read again, but every change must show.
 TEST(Coverage, ChangesShowAfterEarlierChecks)
 {

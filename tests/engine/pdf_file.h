@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <map>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -53,5 +54,35 @@ struct PdfFile {
 
     std::string name;
 };
+
+// The same file with a later revision, which has these objects by number.
+inline std::string revisedPdf(const std::string &file, const std::map<int, std::string> &objects)
+{
+    std::string text = file, places;
+    for (const auto &[number, body] : objects) {
+        char place[24];
+        snprintf(place, sizeof place, "%010zu 00000 n \n", text.size());
+        places += std::to_string(number) + " 1\n" + place;
+        text += std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
+    }
+    const size_t before = file.rfind("startxref\n") + 10, table = text.size();
+    return text + "xref\n" + places + "trailer<</Root 1 0 R/Size 99/Prev "
+        + file.substr(before, file.find('\n', before) - before) + ">>\nstartxref\n" + std::to_string(table)
+        + "\n%%EOF\n";
+}
+
+inline std::string pdfStream(const std::string &entries, const std::string &content)
+{
+    return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
+        + "\nendstream";
+}
+
+// As the latest revision has it.
+inline std::string pdfObject(const std::string &file, int number)
+{
+    const std::string head = "\n" + std::to_string(number) + " 0 obj";
+    const size_t begin = file.rfind(head) + head.size();
+    return file.substr(begin, file.find("endobj", begin) - begin);
+}
 
 #endif

@@ -541,26 +541,20 @@ TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
     const struct {
         const char *what;
         std::string bytes;
-        bool copied;
+        bool copied; // else all is packed anew
     } files[] = { { "plain", readFile(file.name), true }, { "packed", packedPdf(), true },
-        { "lengths elsewhere", lengths, true }, { "wrong place", wrong, false } };
+        { "lengths elsewhere", lengths, true },
+        { "wrong place, which comes to light only when it is saved", wrong, false } };
     for (const auto &one : files) {
         SCOPED_TRACE(one.what);
         const std::string name = writeFile("left.pdf", one.bytes);
         kwpw_document *doc = open(name);
         ASSERT_EQ(ops->count_pages(doc), 3);
         ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
-        if (!one.copied) { // the damage comes to light only now, and takes the change with it
-            EXPECT_NE(ops->save_document(doc), KWPW_OK);
-            EXPECT_NE(ops->save_document(doc), KWPW_OK);
-            EXPECT_EQ(readFile(name), one.bytes);
-            ops->close_document(doc);
-            continue;
-        }
         ASSERT_EQ(ops->save_document(doc), KWPW_OK);
         EXPECT_EQ(readFile(name).find("1 0 0 rg"), std::string::npos);
         EXPECT_EQ(readFile(name).find("(of page 1)"), std::string::npos);
-        EXPECT_NE(readFile(name).find("0 1 0 rg"), std::string::npos);
+        EXPECT_EQ(readFile(name).find("0 1 0 rg") != std::string::npos, one.copied);
         ops->close_document(doc);
 
         doc = open(name);
@@ -579,7 +573,7 @@ TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
     }
 }
 
-// Then the library reads the file anew and forgets the change, also one that was saved before.
+// Then the library reads the file anew, and would forget the change, also one that was saved before.
 TEST_F(SavePdf, NoChangeIsLostWhenALaterPageShowsThatTheFileIsDamaged)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
@@ -593,8 +587,8 @@ TEST_F(SavePdf, NoChangeIsLostWhenALaterPageShowsThatTheFileIsDamaged)
     const std::string saved = readFile(name);
     EXPECT_NE(saved.find("(changed)"), std::string::npos);
     EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
-    EXPECT_NE(ops->save_document(doc), KWPW_OK);
-    EXPECT_EQ(readFile(name), saved);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_NE(readFile(name).find("(changed)"), std::string::npos);
     ops->close_document(doc);
 
     doc = open(name); // the damage is found before the change

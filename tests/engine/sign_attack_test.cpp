@@ -132,24 +132,11 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     const std::string sealed = readFile(document.save("sealed.pdf"));
     EXPECT_EQ(kwpw_count_unlisted_signatures(document), 0);
     const auto revised = [&](const std::string &object, const PackageParts &changes) {
-        const size_t begin = sealed.rfind("\n" + object + " 0 obj") + 1, end = sealed.find("endobj", begin),
-                     table = sealed.rfind("startxref\n") + 10;
-        std::string text = sealed.substr(begin, end + 7 - begin), places[2];
+        std::string text = pdfObject(sealed, std::stoi(object));
         for (const auto &[from, to] : changes)
             text = replaced(text, from, to);
-        const std::string blank = "98 0 obj\n<</Subtype/Form/BBox[0 0 9 9]/Length 9>>stream\n% "
-                                  "nothing\nendstream\n"
-                                  "endobj\n";
-        for (const size_t place : { size_t(0), blank.size() }) {
-            char line[24];
-            snprintf(line, sizeof line, " 1\n%010zu 00000 n \n", sealed.size() + place);
-            places[place > 0] = line;
-        }
-        return writeFile("revised.pdf",
-            sealed + blank + text + "xref\n98" + places[0] + object + places[1]
-                + "trailer<</Root 1 0 R/Size 99/Prev "
-                + sealed.substr(table, sealed.find('\n', table) - table) + ">>\nstartxref\n"
-                + std::to_string(sealed.size() + blank.size() + text.size()) + "\n%%EOF\n");
+        const std::string blank = pdfStream("/Subtype/Form/BBox[0 0 9 9]", "% nothing");
+        return writeFile("revised.pdf", revisedPdf(sealed, { { std::stoi(object), text }, { 98, blank } }));
     };
     const size_t field = sealed.rfind("/FT/Sig");
     const size_t begin = sealed.rfind(" 0 obj", field), number = sealed.rfind('\n', begin) + 1;
@@ -175,6 +162,61 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     ASSERT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_OK);
     Signed revoked(document.save("revoked.pdf"));
     EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
+}
+
+// What a later revision changes beside the pages, and shows all the same.
+TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/", catalog = "/Type/Catalog",
+                      list = "/Annots[";
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    Signed document(writeFile("form.pdf",
+        revisedPdf(readFile(file.name),
+            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm 5 0 R>>" },
+                { 3, "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 4 0 R/Annots[6 0 R]>>" },
+                { 5, "<</Fields[6 0 R]/DR<</Font<</A 7 0 R>>>>>>" },
+                { 6,
+                    "<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/V(12)/DA(/A 20 Tf 0 g)/F 4/Rect[9 9 99 "
+                    "40]>>" },
+                { 7, font + "Helvetica>>" } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf")), root = pdfObject(sealed, 1),
+                      page = pdfObject(sealed, 3), form = pdfObject(sealed, 5);
+    const struct {
+        const char *what;
+        std::map<int, std::string> objects;
+        std::string codes;
+    } cases[] = {
+        { "a font more", { { 5, replaced(form, "/Font<<", "/Font<</B 7 0 R") } }, "0" },
+        { "another font", { { 7, font + "Symbol>>" } }, "2" },
+        { "other colours",
+            { { 1, replaced(root, catalog, catalog + "/OutputIntents[<</DestOutputProfile 90 0 R>>]") },
+                { 90, pdfStream("/N 4", "") } },
+            "2" },
+        { "another form in place of the pages", { { 5, replaced(form, "/Fields", "/XFA(x)/Fields") } }, "2" },
+        { "a comment",
+            { { 3, replaced(page, list, list + "90 0 R ") },
+                { 90, "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 99 99 140]>>" } },
+            "partly" },
+        { "a comment on paper alone",
+            { { 3, replaced(page, list, list + "90 0 R ") },
+                { 90, "<</Type/Annot/Subtype/Square/F 36/C[1 0 0]/Rect[9 99 99 140]>>" } },
+            "2" },
+        { "a sheet that calls itself one",
+            { { 3, replaced(page, list, list + "90 0 R ") },
+                { 90, "<</Type/Annot/Subtype/Square/C[1 1 1]/IC[1 1 1]/Rect[9 9 99 140]>>" } },
+            "2" },
+        { "a field",
+            { { 3, replaced(page, list, list + "90 0 R ") },
+                { 90, "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(3)/Rect[9 99 99 140]>>" } },
+            "2" },
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(
+            Signed(writeFile("changed.pdf", revisedPdf(sealed, each.objects))).verify(provider), each.codes)
+            << each.what;
 }
 
 TEST(SignAttack, NobodyPaintsOverASignedPage)

@@ -6,21 +6,25 @@
 namespace {
 
 // A ring with a bar that leans to one side, so that it looks different when it is turned or mirrored.
-std::string ring(int red, int lean)
+std::string ringPixels(int red, int lean)
 {
-    const TestContext ctx;
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 200, 200, nullptr, 0);
-    fz_clear_pixmap_with_value(ctx, pixels, 0xff);
+    std::string pixels;
     for (int y = 0; y < 200; ++y)
         for (int x = 0; x < 200; ++x) {
             const int far = (x - 100) * (x - 100) + (y - 100) * (y - 100);
             const bool bar = far < 70 * 70 && abs(100 + (y - 60) * lean / 4 - x) < 12 && y < 130;
-            if ((far < 95 * 95 && far > 80 * 80) || bar) {
-                pixels->samples[y * pixels->stride + 3 * x] = (unsigned char)red;
-                pixels->samples[y * pixels->stride + 3 * x + 1]
-                    = pixels->samples[y * pixels->stride + 3 * x + 2] = 0;
-            }
+            const bool ink = (far < 95 * 95 && far > 80 * 80) || bar;
+            pixels += ink ? std::string({ char(red), 0, 0 }) : std::string(3, char(0xff));
         }
+    return pixels;
+}
+
+std::string ring(int red, int lean)
+{
+    const TestContext ctx;
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 200, 200, nullptr, 0);
+    const std::string drawn = ringPixels(red, lean);
+    memcpy(pixels->samples, drawn.data(), drawn.size());
     fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
     fz_drop_pixmap(ctx, pixels);
     return textOf(ctx, png);
@@ -59,6 +63,22 @@ std::string letters(const std::string &name)
     fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
     fz_drop_pixmap(ctx, pixels);
     return textOf(ctx, png);
+}
+
+// A page with a signature field of that form; more objects come behind, from number 8 on.
+std::string signedForm(
+    const std::string &page, const std::string &form, const std::vector<std::string> &more = {})
+{
+    std::vector<std::string> objects = { "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>",
+        "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 100 100]>>",
+        "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 6 0 R/Annots[4 0 R]>>",
+        "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[10 10 50 50]/V 5 0 R/AP<</N 7 0 R>>>>",
+        "<</Type/Sig/SubFilter/any/Contents<00>>>", pdfStream("", page), form };
+    objects.insert(objects.end(), more.begin(), more.end());
+    std::string bytes = "%PDF-1.7\n";
+    for (size_t i = 0; i < objects.size(); ++i)
+        bytes += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    return writeFile("looks.pdf", bytes + "trailer<</Root 1 0 R>>\n%%EOF\n");
 }
 
 } // namespace
@@ -118,27 +138,70 @@ TEST(SignLooks, ASealShowsItsOwnPicture)
     }
 }
 
+// Other programs put the seal's picture anywhere into the field. What else is there must still be noticed.
+TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
+{
+    const TestProvider provider;
+    const std::string seal = sealOf(provider, 200, 2), box = "/BBox[0 0 40 40]";
+    const auto picture = [](int red, int lean) {
+        return pdfStream(
+            "/Type/XObject/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceRGB",
+            ringPixels(red, lean));
+    };
+    const auto shows = [&](const std::string &entries, const std::string &drawing,
+                           const std::string &place = "") {
+        const std::string form = "/Type/XObject/Subtype/Form/Resources<</XObject<</Own 8 0 R/Other 9 0 R>>>>",
+                          path = signedForm("", pdfStream(form + entries, drawing),
+                              { picture(200, 2), picture(200, -2),
+                                  "<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/F 4/Rect[" + place
+                                      + "]/AP<</N 11 0 R>>>>",
+                                  pdfStream(form + "/BBox[0 0 1 1]", "/Other Do") });
+        Signed document(place.empty()
+                ? path
+                : writeFile(
+                    "covered.pdf", replaced(readFile(path), "/Annots[4 0 R]", "/Annots[4 0 R 10 0 R]")));
+        kwpw_document *doc = document;
+        kwpw_get_sign_list(doc);
+        return kw_pdf_shows_seal(doc->ctx, doc->pdf, doc->pdf_signatures.at(0), seal);
+    };
+    const std::string own = "q 30 0 0 30 5 4 cm /Own Do Q ";
+    const struct {
+        const char *what;
+        std::string entries, drawing;
+        bool good;
+    } cases[] = {
+        { "margins", box, own, true },
+        { "a larger box", "/BBox[-10 -5 50 50]", own, true },
+        { "a matrix", "/BBox[0 0 40 40]/Matrix[0 2 -2 0 7 9]", own, true },
+        { "turned a little", box, "q 27 6 -6 27 8 3 cm /Own Do Q", true },
+        { "another picture", box, "q 30 0 0 30 5 4 cm /Other Do Q", false },
+        { "another one above", box, own + "q 30 0 0 30 5 4 cm /Other Do Q", false },
+        { "another one above, larger", box, own + "q 40 0 0 40 0 0 cm /Other Do Q", false },
+        { "another one below", box, "q 40 0 0 40 0 0 cm /Other Do Q q 29 0 0 29 5 4 cm /Own Do Q", false },
+        { "another one beside it", box, "q 28 0 0 28 0 0 cm /Own Do Q q 11 0 0 11 29 29 cm /Other Do Q",
+            false },
+        { "pale words beside it", box, own + "0.9 g 1 36 38 2 re f", false },
+        { "words over it", box, own + "0 g 10 18 20 3 re f", false },
+        { "a part of it", box, "5 4 15 30 re W n " + own, false },
+        { "a spot, and the page below", box, "q 10 0 0 10 0 0 cm /Own Do Q", false },
+        { "outside of the field", box, "q 40 0 0 40 60 60 cm /Own Do Q", false },
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(shows(each.entries, each.drawing), each.good) << each.what;
+    const std::string whole = "q 40 0 0 40 0 0 cm /Own Do Q";
+    EXPECT_FALSE(shows(box, whole, "10 10 50 50")) << "a button shows another seal above it";
+    EXPECT_TRUE(shows(box, whole, "42 10 80 50")) << "a button touches it";
+}
+
 // The later one of two signers answers for his picture, but the text below it was there before.
 TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
 {
     const std::string text = "0 g 20 30 60 4 re f 30 20 1 1 re f"; // with a decimal point
     const auto file = [&](const std::string &mode, const std::string &drawing) {
-        const auto stream = [](const std::string &entries, const std::string &content) {
-            return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
-                + "\nendstream";
-        };
-        const std::string objects[] = { "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>",
-            "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 100 100]>>",
-            "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 6 0 R/Annots[4 0 R]>>",
-            "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[10 10 50 50]/V 5 0 R/AP<</N 7 0 R>>>>",
-            "<</Type/Sig/SubFilter/any/Contents<00>>>", stream("", text),
-            stream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</G<</BM/" + mode
+        return signedForm(text,
+            pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</G<</BM/" + mode
                     + ">>>>>>",
-                "/G gs " + drawing) };
-        std::string bytes = "%PDF-1.7\n";
-        for (const std::string &object : objects)
-            bytes += std::to_string(&object - objects + 1) + " 0 obj\n" + object + "\nendobj\n";
-        return writeFile("looks.pdf", bytes + "trailer<</Root 1 0 R>>\n%%EOF\n");
+                "/G gs " + drawing));
     };
     const auto hides = [](const std::string &path) {
         Signed document(path);

@@ -305,6 +305,25 @@ TEST(Sign, WholePackagesAreCovered)
 }
 
 // A fault of the seal or its people, and the text it is refused with. The seal's bytes are sound in each.
+// é.png can also be read as 茅.png. Nobody has looked at the picture when the document is signed.
+TEST(Sign, APartWithTwoNamesKeepsTheOneThatTheDocumentUses)
+{
+    TestProvider provider;
+    PackageParts parts = threePages().parts();
+    std::string &resources = partOf(parts, "Doc_0/PublicRes.xml");
+    resources = replaced(resources, "a.png", "é.png");
+    parts.emplace_back("Doc_0/Res/é.png", squarePicture(0, 255, 0));
+    const std::string path = writeFile("twoNames.ofd", zipOf(parts));
+    for (const bool isSigned : { false, true }) {
+        Signed document(path);
+        ASSERT_TRUE(!isSigned || document.sign(provider) == KWPW_OK);
+        const std::string saved = document.save();
+        EXPECT_EQ(Signed(saved).verify(provider), isSigned ? "0" : "");
+        const PackageParts written = partsOf(saved);
+        EXPECT_EQ(partOf(written, "Doc_0/Res/é.png"), squarePicture(0, 255, 0));
+    }
+}
+
 TEST(Sign, EveryWrongSealIsRefusedForItsOwnReason)
 {
     for (const int version : { 2, 4 }) {

@@ -1,5 +1,7 @@
+#include "crypto/base64.h"
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
@@ -212,14 +214,65 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
-    for (const int permission : { 1, 2 }) {
+    for (const int permission : { 1, 2, 3 }) {
         const std::string filter = "adbe.pkcs7.detached/Reference[<</TransformMethod/DocMDP/"
                                    "TransformParams<</P "
             + std::to_string(permission) + ">>>>]";
-        Signed document(writeFile(
-            "certified.pdf", signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr))));
+        const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr));
+        const std::string comment = "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 60 40 90]>>";
+        Signed commented(writeFile("commented.pdf",
+            revisedPdf(
+                file, { { 3, replaced(pdfObject(file, 3), "4 0 R", "4 0 R 90 0 R") }, { 90, comment } })));
+        EXPECT_EQ(commented.verify(provider), permission == 3 ? "partly" : "2");
+        Signed document(writeFile("certified.pdf", file));
         EXPECT_EQ(document.verify(provider), "0");
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");
+    }
+}
+
+// The provider knows the highest authority; the signature brings the one that has certified the signer.
+TEST(SignatureValue, AuthoritiesInBetweenComeAlong)
+{
+    static std::string root;
+    openssl("version >/dev/null", "log");
+    const std::string folder = testFolder() + "/chain", log = " 2>>log";
+    std::filesystem::create_directory(folder);
+    const auto run = [&](const std::string &command) {
+        ASSERT_EQ(system(("cd " + folder + " && openssl " + command + log).c_str()), 0) << command;
+    };
+    run("req -x509 -newkey rsa:2048 -nodes -keyout root.key -out root.pem -subj /CN=Root");
+    run("x509 -in root.pem -outform DER -out root.der");
+    const auto certify = [&](const std::string &name, const std::string &issuer, const char *extension) {
+        std::ofstream(folder + "/extension") << extension;
+        run("req -newkey rsa:2048 -nodes -keyout " + name + ".key -out request -subj /CN=" + name);
+        run("x509 -req -in request -CA " + issuer + ".pem -CAkey " + issuer + ".key -CAcreateserial -out "
+            + name + ".pem -days 9 -extfile extension");
+    };
+    certify("between", "root", "basicConstraints=critical,CA:TRUE");
+    certify("cert", "between", "basicConstraints=CA:FALSE");
+    std::filesystem::rename(folder + "/cert.key", folder + "/key.pem");
+    root = readFile(folder + "/root.der");
+
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *certificate, const char *) {
+        std::vector<unsigned char> bytes;
+        return base64_standard_decode(certificate, &bytes)
+                && x509_is_issued_by({ bytes.data(), bytes.size() }, der_from(root))
+            ? 0
+            : 409;
+    };
+    provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *text, int *length) {
+        const std::string words = "12051_unknown";
+        *length = int(words.size());
+        if (text)
+            memcpy(text, words.data(), words.size());
+        return 0;
+    };
+    for (const bool complete : { true, false }) {
+        Signed document(writeFile("chained.pdf",
+            signedPdf(folder, complete ? "-md sha256 -certfile between.pem" : "-md sha256",
+                "adbe.pkcs7.detached", time(nullptr))));
+        EXPECT_EQ(document.verify(provider), complete ? "0" : std::to_string(KWPW_UNKNOWN_SIGNER));
     }
 }

@@ -20,15 +20,7 @@ std::string bytesOf(const std::string &path)
 // The same file with a later revision, in which the first page has another colour.
 std::string repainted(const std::string &file)
 {
-    const size_t before = file.rfind("startxref\n") + 10;
-    const std::string content = "0 1 1 rg 0 0 9999 100 re f";
-    const std::string body = file + "4 0 obj\n<</Length " + std::to_string(content.size()) + ">>stream\n"
-        + content + "\nendstream\nendobj\n";
-    char place[24];
-    snprintf(place, sizeof place, "%010zu 00000 n \n", file.size());
-    return body + "xref\n4 1\n" + place + "trailer<</Root 1 0 R/Size 99/Prev "
-        + file.substr(before, file.find('\n', before) - before) + ">>\nstartxref\n"
-        + std::to_string(body.size()) + "\n%%EOF\n";
+    return revisedPdf(file, { { 4, pdfStream("", "0 1 1 rg 0 0 9999 100 re f") } });
 }
 
 // Sealed on its first page, with the middle at 125, 109 mm.
@@ -140,4 +132,45 @@ TEST(StruckSeals, StayStruckOutInGray)
     EXPECT_EQ(middle(out), "900");
     ASSERT_EQ(kwpw_save_as_gray_seal(Signed(source), out.c_str()), KWPW_OK);
     EXPECT_EQ(middle(out), "900");
+}
+
+// Nobody here knows the signer: that is no fault, but paper must not look better than the window.
+TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
+{
+    static TestProvider *known;
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const auto isMarked = [](kwpw_document *document) { // in one of its lower corners
+        return printedColorAt(document, 1, 144, 125) != printedColorAt(document, 1, 106, 125);
+    };
+    const auto judge = [](kwpw_document *document, kwpw_sign *sign) {
+        kwpw_verify_signature(document, *known, sign, 0);
+    };
+    const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
+    for (const std::string kind : { "ofd", "pdf" }) {
+        Signed document(kind == "ofd" ? threePages().file() : pdf.name);
+        ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+        const std::string source = document.save("unknown." + kind), out = testFolder() + "/doubt.";
+        for (const bool isKnown : { false, true }) {
+            known = &provider;
+            kwpw_set_seal_judge(isKnown ? +judge : nullptr);
+            for (const std::string to : { "ofd", "pdf", "png" }) {
+                if (to == kind)
+                    continue;
+                EXPECT_EQ(
+                    kwpw_document_convert_file(source.c_str(), (out + to).c_str(), "", to.c_str(), 1, "1", 0),
+                    KWPW_OK);
+                EXPECT_EQ(middle(out + to), "090") << kind << to;
+                EXPECT_EQ(isMarked(Signed(out + to)), !isKnown) << kind << to;
+            }
+            Signed printed(source);
+            EXPECT_EQ(kwpw_judge_seals(printed, true), KWPW_OK);
+            EXPECT_EQ(isMarked(printed), !isKnown) << kind;
+        }
+        kwpw_set_seal_judge(nullptr);
+        if (kind == "ofd") {
+            ASSERT_EQ(kwpw_convert_to_gray_seal(source.c_str(), (out + kind).c_str()), KWPW_OK);
+            EXPECT_TRUE(isMarked(Signed(out + kind)));
+        }
+    }
 }

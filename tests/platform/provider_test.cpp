@@ -100,9 +100,9 @@ TEST(Provider, listsWhatComesFromWhereTheUserWantsIt)
         QByteArrayList seals, holders;
     } cases[] = {
         { "0", { "1001", "1002", "2001" }, { key, account } },
-        { "1", { "1001", "1002" }, { key } },
-        { "2", { "1001", "1002", "2001" }, { account } }, // the server has the seals of keys, too
-        { "of old", { "1001", "1002", "2001" }, { key } },
+        { "1", { "1001", "1002" }, { key, account } },
+        { "2", { "1001", "1002", "2001" }, { account, key } }, // the server has the seals of keys, too
+        { "of old", { "1001", "1002", "2001" }, { key, account } },
     };
     const auto every = [](const QByteArrayList &list, int first, int step) {
         QByteArrayList found;
@@ -128,7 +128,7 @@ TEST(Provider, signsPlainlyWithACertificateOfItsList)
 {
     const QByteArray digest(32, 'd'), other(32, 'o');
     const QList<QByteArray> list = certificates();
-    ASSERT_EQ(list.size(), 2 * 2 + 2) << "the key's two certificates";
+    ASSERT_EQ(list.size(), 4 * 2 + 2) << "two of the key, and two of the account behind them";
     EXPECT_EQ(list[1], "测试用户");
     const QByteArray der = ask([&list](unsigned char *out, int *length) {
         return provider().OESV4_GetCertById(nullptr, IN(list[0]), out, length);

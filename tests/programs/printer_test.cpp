@@ -9,13 +9,15 @@
 #include <QTemporaryDir>
 #include <QtTest>
 
-#include "base/KWPlainGlobalManager.h"
 #include "document/IKWDocManager.h"
+#include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "programs/PagewellPrinter/PrintJob.h"
 #include "programs/PagewellPrinter/PrintRequest.h"
+#include "programs/PagewellPrinter/PrinterServices.h"
 #include "tests/document/sample_files.h"
+#include "tests/programs/store.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/PrintRun.h"
 #include "ui/print/Printers.h"
@@ -90,7 +92,7 @@ protected:
             readPrintRequest("{\"file\":\"" + document.toBase64() + "\",\"printset\":" + settings + "}"));
     }
 
-    KWPlainGlobalManager global;
+    PrinterServices global;
     QTemporaryDir folder;
     const QString out = folder.filePath("out.pdf"), preset = folder.filePath("preset");
     QString said;
@@ -110,6 +112,45 @@ TEST_F(PrintHelper, aPresetPrintsOnceWithoutAsking)
     writeFile(preset, "printName=nobody\n");
     EXPECT_EQ(print(pdfOf({ "p1" })), NotPrinted);
     EXPECT_EQ(said, "");
+    QFile::remove(global.userConfigFile("deflautCfg.ini"));
+}
+
+// As in the reader: a stranger's seal looks like that of a forger.
+TEST_F(PrintHelper, sealsAreJudgedBeforeTheyArePrinted)
+{
+    IKWOESManager *providers = global.oesManager();
+    ASSERT_TRUE(providers->loginProvider(storePin) && providers->loadSealList());
+    const stOESInfo *provider = providers->currentProvider();
+    KWOESSealData seal;
+    ASSERT_TRUE(providers->getSealDataById(provider->seals.value(0).first, &seal));
+    stSealData record;
+    record.oesEntries = provider->oesEntries;
+    record.sealData = seal.sealData;
+    record.sealId = seal.sealId;
+    record.widthMM = record.heightMM = 40;
+    IKWDocument *document = documents()->openByStream("a.ofd", ofdOf({ "p1" }), nullptr);
+    ASSERT_TRUE(document && document->signatureManager()->addSignature(1, 300, 400, record, 0));
+    const QByteArray sealed = document->urlContent();
+    KW_DestroyDocInstane(nullptr);
+
+    writeFile(global.userConfigFile("deflautCfg.ini"), "[DefSysCfg]\nprintCfgPath=" + preset.toUtf8() + "\n");
+    const auto plainRed = [&] { // that of the cross
+        writeFile(preset, "printName=" + out.toUtf8() + "\n");
+        EXPECT_EQ(print(sealed), Printed);
+        IKWDocument *printed = documents()->open(out, nullptr);
+        const QImage page = printed ? printed->getPageImage(1, QRectF()) : QImage();
+        KW_DestroyDocInstane(nullptr);
+        int count = 0;
+        for (int y = 0; y < page.height(); ++y)
+            for (int x = 0; x < page.width(); ++x)
+                count += page.pixel(x, y) == 0xffff0000;
+        return count;
+    };
+    const int good = plainRed();
+    const QByteArray store = qgetenv("SOFTSEAL_STORE");
+    qputenv("SOFTSEAL_STORE", folder.filePath("empty").toUtf8());
+    EXPECT_GT(plainRed(), good + 500);
+    qputenv("SOFTSEAL_STORE", store);
     QFile::remove(global.userConfigFile("deflautCfg.ini"));
 }
 

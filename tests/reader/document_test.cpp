@@ -38,6 +38,7 @@
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/KWTextFeature.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -360,6 +361,16 @@ TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)
     openPages(1, "d.ofd");
     EXPECT_EQ(kwGlobal()->lastSaveFilePath(), folder.path());
     EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
+}
+
+TEST_F(DocumentWindow, hostsLearnWhichPagesTheTextLacks)
+{
+    QByteArray bytes = pdfOf({ "one", "two", "three" });
+    const int second = bytes.indexOf("/Contents", bytes.indexOf("/Contents") + 1);
+    bytes.replace(second, 10, "/Contents 9"); // there is no such object
+    IKWFixedChildFrame *frame = open(write("damaged.pdf", bytes));
+    EXPECT_EQ(frame->invoke("ContentText", {}), "onethree");
+    EXPECT_EQ(lastUnheard(window.get()), "第2页无法读取，文字不完整");
 }
 
 TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
@@ -788,5 +799,15 @@ TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
     EXPECT_EQ(view->document()->scale(), 1.5f) << "the key belongs to the page";
     EXPECT_EQ(frame->invoke("GetFilePath", {}), folder.filePath("p.png"));
+
+    const auto button = [=](const char *id) { return frame->findChild<KWRibbonControl *>(id)->widget(); };
+    for (const bool on : { false, true }) { // by the host
+        window->setCompositeEnable("f_print", on);
+        window->EnableTools("ribb_btn_page_turnleft", on);
+        window->setCompositeVisible("w_tool", on);
+        EXPECT_EQ(button("ribb_btn_print")->isEnabled(), on);
+        EXPECT_EQ(button("ribb_btn_page_turnleft")->isEnabled(), on);
+        EXPECT_EQ(frame->findChild<KWRibbonBar *>()->isVisible(), on);
+    }
     EXPECT_TRUE(frame->closeTab());
 }

@@ -31,6 +31,18 @@ TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
     EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), content.toBase64());
 }
 
+TEST_F(DocumentWindow, aCommandWithoutItsArgumentsIsNotSaidToHaveRun)
+{
+    openPages(3);
+    const auto code = [this](const QByteArray &params) {
+        const QByteArray request = R"({"interface":"jumpToPage","params":)" + params + "}";
+        return QJsonDocument::fromJson(window->jsonCommand(request)).object()["ret_code"].toInt();
+    };
+    EXPECT_EQ(code("[2]"), 0);
+    EXPECT_EQ(code("[]"), 2);
+    EXPECT_EQ(code("[2, 3]"), 2);
+}
+
 TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
 {
     IKWFixedChildFrame *frame = openPages(1);

@@ -4,8 +4,10 @@
 
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QRadioButton>
+#include <QScrollBar>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
@@ -86,6 +88,50 @@ TEST_F(PagesOfAWindow, theirTabTurnsTheWindowIntoAGrid)
     frame->getDoc()->changeDocStatus(false);
 }
 
+TEST_F(PagesOfAWindow, theGridShowsWhatThePagesShow)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    PageEditScene *pages = grid(frame);
+    const auto corner = [=] {
+        return pages->viewport()->grab().toImage().pixelColor(
+            pages->grid().cell(1).topLeft() + QPoint(10, 10));
+    };
+    EXPECT_TRUE(QTest::qWaitFor([=] { return corner() == Qt::red; }));
+    frame->invoke("EnablePages", { "1", 0, "" });
+    EXPECT_TRUE(QTest::qWaitFor([=] { return corner() == Qt::white; })) << "its host has hidden it";
+}
+
+TEST_F(PagesOfAWindow, theGridGoesWhereThePagesGo)
+{
+    IKWFixedChildFrame *frame = openPages(30);
+    frame->invoke("jumpToPage", { 20 });
+    PageEditScene *pages = grid(frame);
+    const auto shows = [=](int page) {
+        const QRect seen(QPoint(0, pages->verticalScrollBar()->value()), pages->viewport()->size());
+        return seen.contains(pages->grid().cell(page).center());
+    };
+    EXPECT_TRUE(shows(20)) << "where the user was reading";
+    frame->invoke("jumpToPage", { 5 }); // as the panels do
+    EXPECT_TRUE(shows(5));
+
+    frame->invoke("selectRibbinPage", { "tab_start" });
+    frame->invoke("setZoomRadio", { 10 }); // the smallest for pages, not for the grid
+    for (int i = 0; i < 3; ++i) {
+        grid(frame);
+        EXPECT_TRUE(enabled(frame, "ribb_btn_page_zoomout"));
+        click(frame, "ribb_btn_page_zoomout");
+        frame->invoke("selectRibbinPage", { "tab_start" });
+        EXPECT_FALSE(enabled(frame, "ribb_btn_page_zoomout"));
+    }
+    QApplication::setActiveWindow(window.get());
+    const QSize cell = grid(frame)->grid().cellSize();
+    QTest::keyClick(pages, Qt::Key_Minus, Qt::ControlModifier);
+    EXPECT_LT(pages->grid().cellSize().width(), cell.width());
+    for (int i = 0; i < 2; ++i)
+        click(frame, "ribb_btn_page_zoomout");
+    EXPECT_FALSE(enabled(frame, "ribb_btn_page_zoomout"));
+}
+
 TEST_F(PagesOfAWindow, dialogsTellThePlaceThatWasChosen)
 {
     openPages(10);
@@ -153,7 +199,42 @@ TEST_F(PagesOfAWindow, croppingLooksAtEveryPageFirst)
     EXPECT_EQ(document->pageSize(4), QSize(794, 1123));
     EXPECT_TRUE(crop("1", "", 10));
     EXPECT_NEAR(document->pageSize(1).width(), document->mmConvertToPx(200), 1);
+
+    const QSize cropped = document->pageSize(1), other = document->pageSize(2);
+    ClipPageDlg again(frame);
+    EXPECT_EQ(find<QDoubleSpinBox>(&again, "leftMargin")->value(), 10);
+    again.setPageRange("3");
+    EXPECT_EQ(find<QDoubleSpinBox>(&again, "leftMargin")->value(), 0);
+    EXPECT_NEAR(find<QDoubleSpinBox>(&again, "customW")->value(), 297, 1);
+    again.setPageRange("");
+    again.accept();
+    EXPECT_EQ(document->pageSize(1), cropped) << "what was cut off stays away unless somebody wants it";
+    EXPECT_EQ(document->pageSize(2), other);
+    EXPECT_TRUE(crop("1", "", 0));
+    EXPECT_EQ(document->pageSize(1), QSize(794, 1123));
     document->changeDocStatus(false);
+}
+
+TEST_F(PagesOfAWindow, pagesOfAnOpenDocumentComeAsItsUserKnowsThem)
+{
+    IKWFixedChildFrame *source = openPages(3, "b.ofd");
+    ASSERT_TRUE(source->getDoc()->deletePage(1));
+    IKWFixedChildFrame *frame = openPages(1);
+    const QString path = folder.filePath("b.ofd");
+    for (const char *answer : { "CancelBtn", "YesBtn" }) {
+        const bool goesOn = !qstrcmp(answer, "YesBtn");
+        onNext<QFileDialog>([=](QFileDialog *dialog) {
+            answerNext(answer);
+            if (goesOn)
+                onNext<KWAppendFileDlg>([](KWAppendFileDlg *pages) { pages->accept(); });
+            dialog->selectFile(path);
+            static_cast<QDialog *>(dialog)->accept();
+        });
+        grid(frame)->appendFile();
+        EXPECT_EQ(order(frame->getDoc()), goesOn ? "1 2 3" : "1");
+    }
+    EXPECT_EQ(said.count("b.ofd"), 2);
+    frame->getDoc()->changeDocStatus(false);
 }
 
 TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
@@ -174,6 +255,17 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
     const QImage third(folder.filePath("000002.jpg"));
     EXPECT_NEAR(third.width(), 1191, 1);
     EXPECT_GT(qBlue(third.pixel(5, 5)), 200) << "the colour of page 3";
+
+    ASSERT_TRUE(QFile::remove(folder.filePath("000001.jpg")));
+    answerNext("NoBtn");
+    {
+        Export dialog(frame);
+        find<QComboBox>(&dialog, "typeCombo")->setCurrentText("JPG");
+        find<QLineEdit>(&dialog, "savePath")->setText(folder.path());
+        dialog.accept();
+    }
+    EXPECT_EQ(said, "文件夹中已有导出的图片，是否覆盖？");
+    EXPECT_FALSE(QFile::exists(folder.filePath("000001.jpg")));
 
     EXPECT_EQ(run("OFD", "3,1"), 1);
     IKWDocument *made = kwGlobal()->docManager()->open(folder.filePath("a_1.ofd"), nullptr);

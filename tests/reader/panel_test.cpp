@@ -2,6 +2,7 @@
 #include "tests/reader/document_window.h"
 
 #include <QCheckBox>
+#include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
 #include <QMenu>
@@ -17,6 +18,7 @@
 #include "document/IKWDocOutline.h"
 #include "document/IKWDocOutlineManager.h"
 #include "ui/panel/KWDocPropDecrypt.h"
+#include "ui/panel/KWDocPropDialog.h"
 #include "ui/panel/KWDocPropEncrypt.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/panel/KWPanelView.h"
@@ -315,6 +317,35 @@ TEST_F(Panel, aPasswordThatIsUntickedIsTakenAway)
     EXPECT_TRUE(confirm(false));
     EXPECT_FALSE(hasPassword());
     EXPECT_TRUE(document->getDocProperty("PermsSignature").toBool());
+}
+
+TEST_F(Panel, withoutAPasswordUsersAndHostsLiftRestrictionsAlike)
+{
+    auto *frame = static_cast<KWFixedChildFrame *>(openPages(1));
+    for (const char *right : { "PermsEdit", "PermsExport" })
+        frame->invoke("setDocProperty", { right, false });
+    ASSERT_TRUE(frame->save());
+    const QPointer<IKWFixedChildFrame> gone(frame);
+    frame->closeTab();
+    ASSERT_TRUE(goes(gone));
+    frame = static_cast<KWFixedChildFrame *>(open(folder.filePath("a.ofd")));
+    EXPECT_FALSE(frame->getDoc()->getDocProperty("PermsExport").toBool());
+
+    KWDocPropDialog properties(frame);
+    bool opened = false;
+    for (QComboBox *kind : properties.findChildren<QComboBox *>()) {
+        if (kind->findText("口令安全设置") < 0)
+            continue;
+        QTimer::singleShot(50, window.get(), [&opened] {
+            auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            opened = qobject_cast<KWDocPropEncrypt *>(dialog);
+            dialog->reject();
+        });
+        emit kind->activated(1);
+    }
+    EXPECT_TRUE(opened) << "its user may set them";
+    frame->invoke("setDocProperty", { "PermsExport", true });
+    EXPECT_TRUE(frame->getDoc()->getDocProperty("PermsExport").toBool());
 }
 
 TEST_F(Panel, onlyThePasswordLiftsRestrictions)

@@ -8,6 +8,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 #include "base/IKWGlobalManager.h"
@@ -83,7 +84,7 @@ TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
     } cases[] = {
         { 3, "", {}, "1 2 3" },
         { 10, "1,3,5-12", { { "scope", 1 } }, "1 3 5 7 9" },
-        { 10, "2，2,1,-3,99,4", {}, "2 1 3" },
+        { 10, "2，2、1；-3,99,4", {}, "2 1 3" },
         { 3, "", { { "reverseprint", 1 } }, "3 2 1" },
         { 9, "", { { "printmethod", 2 }, { "pagenumber", 1 } }, "1+2+3+4 5+6+7+8 9" },
         { 3, "", { { "printmethod", 2 }, { "reverseprint", 1 } }, "3+2 1" },
@@ -208,6 +209,22 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
         IKWChildFrame *frame = window->currentChildFrame();
         QSignalSpy shown(frame, &IKWChildFrame::OnOpen), ended(frame, &IKWChildFrame::OnPrintEnd);
         ASSERT_TRUE(shown.size() || shown.wait());
+        for (const bool exports : { false, true }) { // by the user, as the host allows
+            window->setCompositeEnable("f_export", exports);
+            bool seen = false;
+            QTimer::singleShot(0, frame, [&] {
+                auto *dialog = window->findChild<KWAbstractPrintDialog *>();
+                seen = dialog != nullptr;
+                ASSERT_TRUE(seen);
+                const auto *printer = dialog->findChild<QComboBox *>("printer");
+                EXPECT_EQ(printer->findText(pdfFilePrinter()) >= 0, exports) << name;
+                dialog->reject();
+            });
+            frame->invoke("PrintOut", { "", "", -1, 1, "" });
+            EXPECT_TRUE(QTest::qWaitFor([&] { return seen; }));
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+        ended.clear();
         EXPECT_TRUE(frame->invoke("PrintOut", { out, "", -1, 1, "" }).toBool()) << name;
         EXPECT_EQ(ended.size(), 1);
         const bool isPicture = !qstrcmp(name, "c.png");

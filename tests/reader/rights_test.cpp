@@ -205,6 +205,21 @@ TEST_F(Rights, holdForEveryCommand)
     }
 }
 
+TEST_F(Rights, ofADocumentDoNotBindOtherFiles)
+{
+    for (const char *name : { "a.ofd", "b.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(1, name);
+        frame->getDoc()->setDocProperty("PermsExport", false);
+        frame->updateRibbons(Controls::Rights);
+        const bool pdf = QString(name).endsWith("pdf");
+        EXPECT_EQ(enabled(frame, "ribb_btn_modify_OFD2PDF"), pdf) << name;
+        EXPECT_EQ(enabled(frame, "ribb_btn_modify_PDF2OFD"), !pdf) << name;
+        EXPECT_EQ(enabled(frame, "ribb_btn_modify_PDF2PNG"), !pdf) << name;
+        EXPECT_TRUE(enabled(frame, "ribb_btn_modify_PNG2PDF")) << name;
+        frame->getDoc()->changeDocStatus(false);
+    }
+}
+
 TEST_F(Rights, propertiesGoWithTheirWindow)
 {
     QPointer<IKWFixedChildFrame> frame = openPages(2);

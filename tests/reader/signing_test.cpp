@@ -53,6 +53,9 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
         EXPECT_FALSE(frame->getDoc()->isModified()) << "signed and saved";
     }
 
+    EXPECT_EQ(frame->invoke("CreateSignature", { "", "公章", "123456", 1, 1, "300*400", "" }), -1)
+        << "a name is no index, and least of all that of the first seal";
+
     const auto across = [&](int ratioMode, const char *ratios) {
         return frame->invoke("CreateStraddleSignature", { 0, "123456", "0*500", ratioMode, 1, ratios, "" })
             .toInt();

@@ -152,6 +152,23 @@ TEST_F(Stamping, PreSealStandsInItsMillimetresAndStays)
     EXPECT_EQ(document->annotManager()->sealIdAt(300, 200, 1), "S1");
 }
 
+// Half a date would say another one.
+TEST_F(Stamping, StandWholeOnTheirPageHoweverNearToTheEdge)
+{
+    const QSizeF page = frame->getDoc()->pageSize(1);
+    frame->getView()->setZoomMode(FitPage);
+    for (QPointF place : { QPointF(3, 3), QPointF(page.width() - 3, page.height() - 3) }) {
+        confirm();
+        frame->feature<KWStampFeature>()->triggeredChapter();
+        QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {},
+            frame->getView()->pagePointToViewport(1, place).toPoint());
+    }
+    const QList<stAnnotProp> annots = frame->getDoc()->annotManager()->loadAnnot(1);
+    ASSERT_EQ(annots.size(), 2);
+    for (const stAnnotProp &annot : annots)
+        EXPECT_TRUE(QRectF({}, page).contains(annot.rect)) << annot.rect.x() << " " << annot.rect.y();
+}
+
 // Of what one sees from some way off: two libraries never draw the same edges.
 static double difference(const QImage &first, const QImage &second)
 {

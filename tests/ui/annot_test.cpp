@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <QTextEdit>
 #include <QTimer>
+#include <QToolButton>
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
@@ -11,6 +12,7 @@
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotView.h"
 #include "ui/annot/KWDocViewRevise.h"
+#include "ui/annot/ReviseCards.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -112,6 +114,9 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
     auto *editor = view.findChild<QTextEdit *>("annotText");
     ASSERT_TRUE(editor && editor->isVisible());
+    QTest::mouseClick(
+        view.findChild<QWidget *>("annotTextTools")->findChild<QToolButton *>(), Qt::LeftButton);
+    EXPECT_TRUE(editor->hasFocus()) << "who chooses bold letters goes on typing";
     QTest::keyClicks(editor, "first note");
     view.finishAnnotDrawing(); // before saving
     EXPECT_FALSE(editor->isVisible());
@@ -316,6 +321,20 @@ TEST(Revisions, ANewNoteIsWrittenOnItsOwnCardWhateverStandsThere)
     EXPECT_EQ(view.annots->loadAnnot(1).value(1).remark, "new");
 }
 
+TEST(Revisions, HaveRoomForAllThatANoteSays)
+{
+    AnnotatedView view;
+    const stTextChars text = view.doc->textManager()->getText(1);
+    ASSERT_TRUE(view.annots->addHighLightAnnot(text.mid(0, 2), AnnotCorrection));
+    const auto room = [&](const QString &remark) {
+        view.annots->setAnnotRemark(view.first().handle, remark);
+        const auto top = [](const QRectF &rect) { return rect.top(); };
+        return reviseCards(view.annots, 1, 1000, top).value(0).body().height();
+    };
+    EXPECT_EQ(room("短"), room(""));
+    EXPECT_GT(room(QString("这一段需要改写").repeated(40)), room("短") + 100);
+}
+
 TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
 {
     AnnotatedView view;
@@ -328,6 +347,8 @@ TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
     ASSERT_EQ(tree->topLevelItemCount(), 1);
     QTreeWidgetItem *item = tree->topLevelItem(0)->child(0);
     EXPECT_EQ(item->text(0), "张三");
+    EXPECT_TRUE(view.annots->setAnnotRemark(view.first().handle, "看这里"));
+    EXPECT_EQ(item->toolTip(0), "看这里");
     item->setCheckState(0, Qt::Unchecked);
     emit tree->itemClicked(item, 0);
     EXPECT_FALSE(view.first().visible);

@@ -91,6 +91,12 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     run(&dialog);
     EXPECT_EQ(content("out/broken.pdf"), "3");
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Files).size(), 4);
+
+    const QString last = write("last.ofd", ofdOf({ "4" }));
+    dialog.findChild<QLabel *>("outDirLabel")->setToolTip(path("gone"));
+    dialog.addFiles({ last });
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, last), "转换失败：目录不可写");
 }
 
 TEST_F(Jobs, everyDirectionWorks)
@@ -153,12 +159,23 @@ TEST_F(Jobs, splitCutsAsTheRowSays)
     EXPECT_EQ(content("a-2_1.ofd"), "6");
     EXPECT_EQ(content("a-2_2.ofd"), "7");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 6);
+
+    run(&dialog);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 6) << "all that can be cut is";
+    for (QLineEdit *edit : first->findChildren<QLineEdit *>()) {
+        if (!edit->placeholderText().isEmpty())
+            QTest::keyClicks(edit, ",4");
+    }
+    run(&dialog);
+    EXPECT_EQ(content("a-3_1.ofd"), "5 1 2 4") << "he wants other pages now";
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 7);
 }
 
 TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
 {
     const QString x = write("x.ofd", ofdOf({ "1", "2" })), y = write("y.pdf", pdfOf({ "3", "4", "5" }));
     KWMergeDlg dialog(nullptr, OfdDocument, QString());
+    dialog.findChild<QLineEdit *>("filename")->setText("合并OFD.ofd");
     dialog.addFiles({ x, y });
     run(&dialog);
     EXPECT_EQ(content("合并OFD.ofd"), "1 2 3 4 5");
@@ -177,6 +194,10 @@ TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
     EXPECT_EQ(dialog.files(), QStringList({ y, x }));
     run(&dialog);
     EXPECT_EQ(content("合并OFD_1.ofd"), "3 4 5 1 2");
+    dialog.findChild<QPushButton *>("movedown")->click();
+    EXPECT_EQ(state(&dialog, x), "") << "nobody has made this one yet";
+    run(&dialog);
+    EXPECT_EQ(content("合并OFD_2.ofd"), "1 2 3 4 5");
 }
 
 TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
@@ -191,6 +212,8 @@ TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
     dialog.addFiles(sources);
     dialog.show();
     dialog.start();
+    auto *kind = dialog.findChild<QComboBox *>("convertTypeCombo");
+    EXPECT_FALSE(kind->isEnabled()) << "the rows speak of what is being made";
     for (const int answer : { KWMessageBox::No, KWMessageBox::Yes }) {
         QTimer::singleShot(0, &dialog, [=] {
             auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
@@ -201,6 +224,7 @@ TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
         EXPECT_TRUE(answer == KWMessageBox::Yes || dialog.isVisible());
     }
     EXPECT_TRUE(QTest::qWaitFor([&] { return !dialog.isVisible(); }, 60000));
+    EXPECT_TRUE(kind->isEnabled());
     const QStringList made = QDir(folder.path()).entryList({ "*.pdf" });
     EXPECT_LT(made.size(), sources.size());
     for (const QString &name : made)

@@ -51,6 +51,11 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     m_width->setValue(property(LineWidth).toDouble());
     m_widthBefore = m_width->value();
     form->addRow(QStringLiteral("线宽"), m_width);
+    // Of a note from elsewhere nothing is known but its picture.
+    const bool isDrawn = m_stroke.color.isValid() || m_fill.color.isValid();
+    for (QWidget *looks : { static_cast<QWidget *>(m_stroke.button), static_cast<QWidget *>(m_fill.button),
+             static_cast<QWidget *>(m_transparency), static_cast<QWidget *>(m_width) })
+        looks->setEnabled(isDrawn);
     form->addRow(QStringLiteral("作者"), new QLabel(property(Creator).toString()));
     form->addRow(QStringLiteral("修改时间"),
         new QLabel(property(Changed).toDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));

@@ -2,8 +2,10 @@
 
 #include <numeric>
 
+#include <QHash>
 #include <QMenu>
 #include <QPointer>
+#include <QScrollBar>
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
@@ -51,24 +53,29 @@ void AnnotTreeView::connectTo(IKWDocument *document)
     if (!document || !annots())
         return;
     // An annotation that is gone must not be asked for: the list goes at once.
-    connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, this, [this] {
-        m_tree->clear();
-        refreshSoon();
-    });
-    connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, this, &AnnotTreeView::refreshSoon);
-    const auto pagesEdited = [this] {
-        m_tree->clear();
+    const auto startAnew = [this] {
+        clear();
         refreshSoon();
     };
-    connect(document, &IKWDocument::insertPageFinished, this, pagesEdited);
-    connect(document, &IKWDocument::removePageFinished, this, pagesEdited);
-    connect(document, &IKWDocument::movePageFinished, this, pagesEdited);
+    connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, this, startAnew);
+    connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, this, &AnnotTreeView::refreshSoon);
+    connect(annots(), &IKWDocAnnotManager::annotChanged, this, &AnnotTreeView::showChanges);
+    connect(document, &IKWDocument::insertPageFinished, this, startAnew);
+    connect(document, &IKWDocument::removePageFinished, this, startAnew);
+    connect(document, &IKWDocument::movePageFinished, this, startAnew);
+}
+
+void AnnotTreeView::clear()
+{
+    if (m_tree->topLevelItemCount() > 0)
+        m_scrolled = m_tree->verticalScrollBar()->value();
+    m_tree->clear();
 }
 
 void AnnotTreeView::refreshView()
 {
     connectTo(document());
-    m_tree->clear();
+    clear();
     if (!annots())
         return;
     const QPointer<AnnotTreeView> alive(this);
@@ -99,17 +106,37 @@ void AnnotTreeView::refreshView()
     m_tree->clear(); // it may have been filled meanwhile
     m_tree->addTopLevelItems(groups);
     m_tree->expandAll();
+    m_tree->doItemsLayout();
+    m_tree->verticalScrollBar()->setValue(m_scrolled); // where the user was reading
+}
+
+static void describe(QTreeWidgetItem *item, const stAnnotProp &annot)
+{
+    item->setText(0, annot.creator.isEmpty() ? annot.typeName : annot.creator);
+    item->setCheckState(0, annot.visible ? Qt::Checked : Qt::Unchecked);
+    item->setToolTip(0, annot.remark);
+    item->child(0)->setText(0, annot.modified);
+    item->child(1)->setText(0, annot.typeName);
 }
 
 void AnnotTreeView::addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot)
 {
-    const QString name = annot.creator.isEmpty() ? annot.typeName : annot.creator;
-    auto *item = new QTreeWidgetItem(page, { name });
-    item->setCheckState(0, annot.visible ? Qt::Checked : Qt::Unchecked);
+    auto *item = new QTreeWidgetItem(page);
     item->setData(0, Qt::UserRole, QVariant::fromValue<kwpw_annot *>(annot.handle));
-    item->setToolTip(0, annot.remark);
-    for (const QString &detail : { annot.modified, annot.typeName })
-        new QTreeWidgetItem(item, { detail });
+    item->addChildren({ new QTreeWidgetItem, new QTreeWidgetItem });
+    describe(item, annot);
+}
+
+void AnnotTreeView::showChanges(int page)
+{
+    if (!isVisible())
+        return;
+    QHash<kwpw_annot *, stAnnotProp> now;
+    for (const stAnnotProp &annot : annots()->listAnnots(page))
+        now[annot.handle] = annot;
+    for (QTreeWidgetItemIterator item(m_tree); *item; ++item)
+        if (now.contains(handleOf(*item)))
+            describe(*item, now[handleOf(*item)]);
 }
 
 void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)

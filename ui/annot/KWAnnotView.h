@@ -27,6 +27,8 @@ protected:
 
 private:
     void connectTo(IKWDocument *document);
+    void clear();
+    void showChanges(int page);
     void addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot);
     void onItemClicked(QTreeWidgetItem *item);
     void onAnnotPopMenu(const QPoint &place);
@@ -35,6 +37,7 @@ private:
     KWTreeWidget *m_tree;
     IKWDocument *m_listened = nullptr;
     QTimer m_waiting;
+    int m_scrolled = 0;
 };
 
 class KW_EXPORT KWAnnotView : public AnnotTreeView {

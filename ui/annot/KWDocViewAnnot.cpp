@@ -11,6 +11,7 @@
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -104,12 +105,8 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
 
 void KWDocViewAnnot::keepNoteOnPage()
 {
-    if (m_sketch.style.type != AnnotNoteBox || m_sketch.drawn.size() < 2)
-        return;
-    const QSizeF room = QSizeF(document()->pageSize(m_sketch.page)) - m_sketch.note;
-    QPointF &corner = m_sketch.drawn.last();
-    corner = { qMax(0.0, qMin(corner.x(), room.width() - 1)),
-        qMax(0.0, qMin(corner.y(), room.height() - 1)) };
+    if (m_sketch.style.type == AnnotNoteBox && m_sketch.drawn.size() > 1)
+        m_sketch.drawn.last() = cornerOnPage(view(), m_sketch.page, m_sketch.drawn.last(), m_sketch.note);
 }
 
 bool KWDocViewAnnot::isDragging() const
@@ -257,8 +254,10 @@ QRectF KWDocViewAnnot::textRect() const
 
 void KWDocViewAnnot::type(const QString &text)
 {
-    if (!m_editor)
+    if (!m_editor) {
         m_editor = new KWTextEditCtrl(view()->viewport());
+        connect(m_editor, &KWTextEditCtrl::resized, this, &KWDocViewAnnot::placeEditor);
+    }
     m_pageId = document()->pageNoToId(m_sketch.page);
     m_editor->setEditSize(textRect().size());
     m_editor->setLooks(m_sketch.style);
@@ -300,7 +299,10 @@ void KWDocViewAnnot::placeEditor()
 {
     if (!m_sketch.page)
         return;
-    const QRectF box = textRect();
+    QRectF box = textRect();
+    box.setSize(box.size().expandedTo(m_editor->editSize()));
+    box.moveTopLeft(
+        cornerOnPage(view(), m_sketch.page, box.topLeft(), box.size())); // it grows while the user types
     const QPointF begin = view()->pagePointToViewport(m_sketch.page, box.topLeft()),
                   along = view()->pagePointToViewport(m_sketch.page, box.topRight()) - begin;
     m_editor->setZoom(document()->scale());

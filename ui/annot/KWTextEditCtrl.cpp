@@ -40,6 +40,9 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
 {
     m_tools->setObjectName(QStringLiteral("annotTextTools"));
     m_tools->setAttribute(Qt::WA_StyledBackground);
+    m_tools->setAttribute(Qt::WA_NoMousePropagation);
+    m_tools->setFocusPolicy(Qt::ClickFocus); // else a click on a button gives it to the page
+    m_tools->setFocusProxy(m_text);
     m_tools->setStyleSheet(
         QStringLiteral("#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
                        "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
@@ -74,7 +77,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     m_text->setObjectName(QStringLiteral("annotText"));
     m_text->viewport()->setAutoFillBackground(false);
     m_text->setAcceptRichText(false);
-    m_text->setWordWrapMode(QTextOption::WrapAnywhere);
+    m_text->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     m_text->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_text->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_text->document()->setDocumentMargin(0);
@@ -214,8 +217,11 @@ void KWTextEditCtrl::fit()
     m_text->document()->setTextWidth(width);
     const int height = qMax(
         qRound(m_least.height() * m_zoom), int(m_text->document()->size().height()) + top);
+    const QSize before = m_text->size();
     m_text->setFixedSize(width + 2 * frame, height + 2 * frame);
     moveTo(m_place);
+    if (m_text->size() != before)
+        emit resized();
 }
 
 void KWTextEditCtrl::moveTo(QPoint place)
@@ -264,6 +270,7 @@ void KWTextEditCtrl::setTurn(int degrees)
         m_turned->scene()->addWidget(m_text);
         m_turned->show();
     }
+    m_tools->setFocusProxy(m_turned ? static_cast<QWidget *>(m_turned) : m_text);
     m_text->show();
     fit();
     if (shown && focused)

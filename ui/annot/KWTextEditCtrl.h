@@ -36,6 +36,9 @@ public:
 
     void open();
 
+signals:
+    void resized();
+
 private:
     QStringList textLines() const; // as they are laid out
     void showLooks();

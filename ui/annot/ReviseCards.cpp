@@ -10,6 +10,15 @@
 
 static const double cardWidth = 230, headerHeight = 24, lineHeight = 22, gap = 6;
 
+static const int bodyFlags = Qt::AlignLeft | Qt::AlignTop | Qt::TextWrapAnywhere;
+
+static QFont cardFont()
+{
+    QFont font = themeFont(12);
+    font.setPixelSize(12); // the column is as large as the page
+    return font;
+}
+
 bool ReviseCard::isNote() const
 {
     return mark.annotType == AnnotCorrection || mark.annotType == AnnotInsertion
@@ -17,6 +26,18 @@ bool ReviseCard::isNote() const
 }
 
 QRectF ReviseCard::body() const { return place.adjusted(8, headerHeight + lineHeight, -8, -gap - 2); }
+
+// All that a note says is read.
+static double heightOf(const ReviseCard &card)
+{
+    if (!card.isNote())
+        return card.isMovedText() ? 96 : 60;
+    const QRectF body = ReviseCard{ {}, 0, 0, QRectF(0, 0, cardWidth, 96) }.body();
+    const int needed = QFontMetrics(cardFont())
+                           .boundingRect(QRect(0, 0, int(body.width()), 1), bodyFlags, card.mark.remark)
+                           .height();
+    return 96 + qMax(0.0, needed - body.height());
+}
 
 QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight,
     const std::function<double(const QRectF &)> &markTop)
@@ -32,8 +53,7 @@ QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pag
             const QString index = annots->getAnnotParam(mark.handle, QStringLiteral("index"));
             card.otherPage = index.isEmpty() ? 0 : index.toInt() + 1;
         }
-        const double height = card.isNote() || card.isMovedText() ? 96 : 60;
-        card.place = QRectF(0, qMax(0.0, markTop(mark.rect)), cardWidth, height);
+        card.place = QRectF(0, qMax(0.0, markTop(mark.rect)), cardWidth, heightOf(card));
         cards.append(card);
     }
     std::stable_sort(cards.begin(), cards.end(),
@@ -64,8 +84,7 @@ void ReviseCard::paint(QPainter *painter, bool isCurrent) const
     painter->drawRoundedRect(sheet, 3, 3);
     painter->fillRect(QRectF(sheet.topLeft(), QSizeF(sheet.width(), headerHeight)).adjusted(1, 1, -1, 0),
         isCurrent ? QColor(0xD5, 0xE5, 0xFC) : QColor(0xF2, 0xF2, 0xF4));
-    QFont font = themeFont(12);
-    font.setPixelSize(12); // the column is as large as the page
+    QFont font = cardFont();
     painter->setFont(font);
     const QFontMetrics metrics(font);
     const auto write = [&](double top, double height, const QString &text, const QColor &color) {
@@ -80,7 +99,7 @@ void ReviseCard::paint(QPainter *painter, bool isCurrent) const
     font.setUnderline(isMovedText());
     painter->setFont(font);
     const QString other = otherPage > 0 ? QString::number(otherPage) : QStringLiteral("?");
-    painter->drawText(body(), Qt::AlignLeft | Qt::AlignTop | Qt::TextWrapAnywhere,
+    painter->drawText(body(), bodyFlags,
         mark.annotType == AnnotMovedIn        ? QStringLiteral("从第%1页移入").arg(other)
             : mark.annotType == AnnotMovedOut ? QStringLiteral("移出到第%1页").arg(other)
                                               : mark.remark);

@@ -12,7 +12,7 @@
 class IKWDocAnnotManager;
 class QPainter;
 
-struct ReviseCard {
+struct KW_EXPORT ReviseCard {
     stAnnotProp mark;
     int otherPage = 0, otherId = 0; // of the mark that moved text came from or went to; 0: none
     QRectF place;                   // px of the page as it is turned, from the column's top left
@@ -25,7 +25,7 @@ struct ReviseCard {
 
 // Each as near to its mark as the others leave room, in their order on the page. markTop: where a mark's
 // rectangle begins on the turned page.
-QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight,
+KW_EXPORT QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight,
     const std::function<double(const QRectF &)> &markTop);
 
 #endif

@@ -38,8 +38,10 @@ public:
     virtual bool creationFlag() = 0;
     // home page only
     virtual void addHomeEntry(const QString &text, const QString &icon, IKWAbstractFrame *frame) = 0;
-    virtual void loadFramePlugins() = 0;                      // home page only
-    virtual bool hasCommand(const QString &) { return true; } // a window with a command table answers from it
+    virtual void loadFramePlugins() = 0; // home page only
+    // A window with a command table answers these from it.
+    virtual bool hasCommand(const QString &) { return true; }
+    virtual bool takesArguments(const QString &, int) { return true; }
 
 signals:
     void OnOpen();                        // the document shows

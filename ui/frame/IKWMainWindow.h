@@ -64,7 +64,7 @@ public:
     Q_INVOKABLE virtual bool WebOpenUrlFile(const QString &url) = 0;    // opens an address
     Q_INVOKABLE virtual bool WebOpenLocal() = 0;                        // as openFile("")
     Q_INVOKABLE virtual QString WebOpenLocalDialog() = 0;               // only asks for a path
-    Q_INVOKABLE virtual bool WebOpenLocalFile(const QString &path) = 0; // as openFile
+    Q_INVOKABLE virtual bool WebOpenLocalFile(const QString &path) = 0; // and it shows when this returns
     // true when started; the end comes as OnFileDownloadFinished
     Q_INVOKABLE virtual bool WebDownLoadFile(const QString &url, const QString &fileName) = 0;
     Q_INVOKABLE virtual QString getPrinterNames() = 0; // joined by ";"

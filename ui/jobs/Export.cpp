@@ -167,11 +167,14 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     const QString suffix = QLatin1String(type.suffix);
     KWExportFeature *exports = this->exports();
     m_target.clear();
-    if (type.isPicture) { // named by the window: 000001 and so on
-        const QString first = QStringLiteral("%1/000001.%2").arg(folder, suffix);
-        if (QFile::exists(first)
-            && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
+    if (type.isPicture) { // named by the window
+        const auto name = [&](int number) { return KWExportFeature::pictureName(folder, number, suffix); };
+        int taken = frame()->getDoc()->parsePageDesc(pages).size();
+        while (taken > 0 && !QFile::exists(name(taken)))
+            --taken;
+        if (taken > 0 && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
             return nullptr;
+        const QString first = name(1);
         const int dpi = m_dpi->currentText().toInt();
         return [=] { exports->exportFile(first, dpi, pages); };
     }

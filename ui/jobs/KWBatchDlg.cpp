@@ -16,6 +16,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/SourceFiles.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -215,45 +216,18 @@ QString KWBatchDlg::folderFor(const QString &source) const
 
 // The run.
 
-// Files are read as they are stored. False: the user would rather not begin.
-bool KWBatchDlg::offerToSave()
-{
-    auto *window = qobject_cast<IKWMainWindow *>(parentWidget());
-    QVector<QPointer<IKWChildFrame>> changed;
-    QStringList names;
-    for (const QString &path : files()) {
-        IKWDocument *document = documents()->documentIn(path);
-        IKWChildFrame *frame = document && document->isModified() && window
-            ? window->findChildFrame(document->filePath())
-            : nullptr;
-        if (!frame || changed.contains(frame))
-            continue;
-        changed.append(frame);
-        names.append(QFileInfo(path).fileName());
-    }
-    if (changed.isEmpty())
-        return true;
-    KWMessageBox question(this, QStringLiteral("提示"),
-        QStringLiteral("以下文档有未保存的修改，是否先保存？\n%1").arg(names.join(QLatin1Char('\n'))),
-        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Question);
-    question.setButtonText(KWMessageBox::Yes, QStringLiteral("先保存"));
-    question.setButtonText(KWMessageBox::No, QStringLiteral("不保存"));
-    const QPointer<KWBatchDlg> alive(this);
-    const int answer = question.exec();
-    for (const QPointer<IKWChildFrame> &frame : qAsConst(changed)) {
-        if (alive && frame && answer == KWMessageBox::Yes && !frame->save())
-            return false; // it has said why
-    }
-    return alive && (answer == KWMessageBox::Yes || answer == KWMessageBox::No);
-}
-
 void KWBatchDlg::start()
 {
     if (m_thread->isRunning()) {
         KWMessageBox::tell(this, QStringLiteral("正在%1中, 请稍候....").arg(m_verb));
         return;
     }
-    if (!offerToSave())
+    bool pending = false;
+    for (int row = 0; row < m_table->rowCount(); ++row)
+        pending = pending || isPending(row);
+    if (!pending)
+        return showStatusTip(QStringLiteral("没有需要%1的文件").arg(m_verb), this);
+    if (!offerToSave(qobject_cast<IKWMainWindow *>(parentWidget()), this, files()))
         return;
     const QVector<KWBatchThread::Task> found = tasks();
     if (found.isEmpty())
@@ -266,7 +240,17 @@ void KWBatchDlg::start()
     m_stop->setEnabled(true);
     m_stop->show();
     m_timer.start(200);
+    setLocked(true);
     m_thread->begin(found, QStringLiteral("%1中...").arg(m_verb));
+}
+
+void KWBatchDlg::lockWhileWorking(QWidget *choice) { m_choices.append(choice); }
+
+void KWBatchDlg::setLocked(bool locked)
+{
+    for (const QPointer<QWidget> &choice : qAsConst(m_choices))
+        if (choice)
+            choice->setDisabled(locked);
 }
 
 void KWBatchDlg::taken(const QString &source, const BatchResult &result)
@@ -295,6 +279,12 @@ void KWBatchDlg::showState(int row, const BatchResult &result)
         m_table->scrollToItem(m_table->item(row, 0));
 }
 
+void KWBatchDlg::forgetResult(int row)
+{
+    if (row >= 0 && stateOf(row) != BatchState::Running)
+        showState(row, { BatchState::Waiting, {}, {}, {} });
+}
+
 void KWBatchDlg::showProgress()
 {
     if (m_thread->isRunning() && m_thread->isStopped())
@@ -320,6 +310,7 @@ void KWBatchDlg::onFinished()
 {
     m_timer.stop();
     m_stop->hide();
+    setLocked(false);
     showProgress();
     closeIfAsked();
 }

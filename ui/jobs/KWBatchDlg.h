@@ -3,6 +3,7 @@
 #ifndef UI_JOBS_KWBATCHDLG_H
 #define UI_JOBS_KWBATCHDLG_H
 
+#include <QPointer>
 #include <QTimer>
 
 #include "ui/jobs/KWBatchThread.h"
@@ -29,7 +30,6 @@ public:
 
 public slots:
     int exec() override; // and opens the result that the user clicked
-    bool offerToSave();
     void start();
 
 protected:
@@ -47,8 +47,11 @@ protected:
 
     void addOpenDocument(int kind);                 // -1: any; one that has a file here
     bool isPending(int row) const;                  // waits, or is to be tried again
+    void forgetResult(int row);                     // the user wants another one
     QString folderFor(const QString &source) const; // of the result
     static IKWDocManager *documents();
+
+    void lockWhileWorking(QWidget *choice); // else the result would not be what it says
 
     QVBoxLayout *column() const { return m_column; } // for what stands above the table
     QVBoxLayout *tools() const { return m_tools; }   // beside it
@@ -65,6 +68,7 @@ private:
     void showProgress();
     void openLink(const QString &link);
     void onFinished();
+    void setLocked(bool locked);
 
     const QString m_verb;
     KWBatchThread *m_thread;
@@ -75,6 +79,7 @@ private:
     QLabel *m_folder, *m_progress;
     QPushButton *m_start, *m_stop;
     QTimer m_timer; // while it works
+    QVector<QPointer<QWidget>> m_choices;
     QString m_toOpen;
     bool m_lacksChanges = false; // an open document has some that its file lacks
 };

@@ -1,6 +1,14 @@
 #include "ui/jobs/KWBatchThread.h"
 
+#include <QFileInfo>
+
 #include "document/IKWDocManager.h"
+
+BatchResult failedIn(const QString &folder, const QString &text)
+{
+    const bool writable = QFileInfo(folder).isWritable();
+    return { BatchState::Failed, writable ? text : text + QStringLiteral("：目录不可写"), {}, {} };
+}
 
 KWBatchThread::KWBatchThread(QObject *parent)
     : QThread(parent)

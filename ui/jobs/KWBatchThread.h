@@ -24,6 +24,8 @@ struct BatchResult {
     QString linkText;
 };
 
+BatchResult failedIn(const QString &folder, const QString &text); // and why, where the folder is the reason
+
 class KWBatchThread : public QThread {
     Q_OBJECT
 public:

@@ -53,7 +53,7 @@ BatchResult convert(
         removeSeries(target); // the pages that went well
     if (code == 2)
         return { BatchState::Refused, QStringLiteral("转换失败：文档已加密"), {}, {} };
-    return { BatchState::Failed, QStringLiteral("转换失败"), {}, {} };
+    return failedIn(folder, QStringLiteral("转换失败"));
 }
 
 } // namespace
@@ -77,6 +77,7 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
     row->addStretch();
     column()->insertLayout(0, row);
     column()->insertWidget(1, m_hint);
+    lockWhileWorking(m_kind);
     connect(m_kind, QOverload<int>::of(&QComboBox::currentIndexChanged), this, &KWConvertDlg::keepSources);
     addOpenDocument(sourceKind);
     m_hint->setVisible(!isPictureKind(sourceKind));

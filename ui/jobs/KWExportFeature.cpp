@@ -79,13 +79,13 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
     const Job job(m_jobs, &m_progress);
     const QString suffix = QFileInfo(path).suffix();
     IKWDocument *document = this->document();
+    m_status = ExportRuns;
+    m_failure.clear();
     if (!mayExport() || suffix.isEmpty())
-        return false;
+        return endExport(false);
     if (QThread::currentThread() == thread())
         view()->finishAnnotDrawing();
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
-    m_status = ExportRuns;
-    m_failure.clear();
     if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
         return endExport(document->exportToFile(path,
             pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages,
@@ -117,7 +117,14 @@ bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
             return false;
         text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
     }
+    if (text.isEmpty())
+        m_failure = QStringLiteral("所选页面中没有文字");
     return !text.isEmpty() && replaceFile(path, text.toUtf8());
+}
+
+QString KWExportFeature::pictureName(const QString &folder, int number, const QString &suffix)
+{
+    return QStringLiteral("%1/%2.%3").arg(folder).arg(number, 6, 10, QLatin1Char('0')).arg(suffix);
 }
 
 // Pictures are numbered in the order of the pages asked for, beside `path`.
@@ -134,10 +141,7 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
     for (int page : pages) {
         if (m_progress.stopped)
             return false;
-        const QString name = QStringLiteral("%1/%2.%3")
-                                 .arg(file.path())
-                                 .arg(++number, 6, 10, QLatin1Char('0'))
-                                 .arg(file.suffix());
+        const QString name = pictureName(file.path(), ++number, file.suffix());
         QImage picture = document()->printPage(page, params);
         if (picture.isNull() && !isReadable(page))
             return false;
@@ -152,10 +156,10 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
 {
     const Job job(m_jobs, &m_progress);
     IKWDocManager *documents = window()->globalManager()->docManager();
-    if (!mayExport() || pages.isEmpty() || !documents)
-        return false;
     m_status = ExportRuns;
     m_failure.clear();
+    if (!mayExport() || pages.isEmpty() || !documents)
+        return endExport(false);
     const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
     const QString wanted = pages == QLatin1String("all") ? all : pages;
     const bool whole = document()->hiddenPages().isEmpty();

@@ -32,6 +32,7 @@ public:
     int getExportStatus() { return m_status; }    // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed
     QString failure() const { return m_failure; } // of the last job, once it has ended
     void onCancelExport();
+    static QString pictureName(const QString &folder, int number, const QString &suffix);
 
 private:
     bool mayExport() const; // the document permits it

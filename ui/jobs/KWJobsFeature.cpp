@@ -15,9 +15,25 @@
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
 #include "ui/jobs/NewDocument.h"
+#include "ui/jobs/SourceFiles.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
-#include "ui/widgets/KWTools.h"
+
+static const struct Conversion {
+    const char *id;
+    int from, to;
+} conversions[] = {
+    { "ribb_btn_modify_OFD2PDF", OfdDocument, PdfDocument },
+    { "ribb_btn_modify_PDF2OFD", PdfDocument, OfdDocument },
+    { "ribb_btn_modify_OFD2PNG", OfdDocument, PngPicture },
+    { "ribb_btn_modify_OFD2JPG", OfdDocument, JpegPicture },
+    { "ribb_btn_modify_PDF2PNG", PdfDocument, PngPicture },
+    { "ribb_btn_modify_PDF2JPG", PdfDocument, JpegPicture },
+    { "ribb_btn_modify_PNG2OFD", PngPicture, OfdDocument },
+    { "ribb_btn_modify_PNG2PDF", PngPicture, PdfDocument },
+    { "ribb_btn_modify_JPG2OFD", JpegPicture, OfdDocument },
+    { "ribb_btn_modify_JPG2PDF", JpegPicture, PdfDocument },
+};
 
 KWControlTable KWJobsFeature::controls()
 {
@@ -42,21 +58,30 @@ KWControlTable KWJobsFeature::controls()
         { "ribb_menu_popup_new_fromfile", control([this] { createFromFile(); }) },
         { "ribb_menu_popup_new_fromfiles", control([this] { createFromFiles(); }) },
     };
-    const struct {
-        const char *id;
-        int from, to;
-    } conversions[] = { { "OFD2PDF", OfdDocument, PdfDocument }, { "PDF2OFD", PdfDocument, OfdDocument },
-        { "OFD2PNG", OfdDocument, PngPicture }, { "OFD2JPG", OfdDocument, JpegPicture },
-        { "PDF2PNG", PdfDocument, PngPicture }, { "PDF2JPG", PdfDocument, JpegPicture },
-        { "PNG2OFD", PngPicture, OfdDocument }, { "PNG2PDF", PngPicture, PdfDocument },
-        { "JPG2OFD", JpegPicture, OfdDocument }, { "JPG2PDF", JpegPicture, PdfDocument } };
-    for (const auto &one : conversions)
-        table.insert(QStringLiteral("ribb_btn_modify_") + QLatin1String(one.id),
-            exports([this, from = one.from, to = one.to] { onConvertDlg(from, to); }));
+    for (const Conversion &one : conversions)
+        table.insert(QLatin1String(one.id), control([this, &one] {
+            if (!mayConvert(one.from))
+                return false;
+            view()->finishAnnotDrawing();
+            KWConvertDlg(window(), one.from, one.to).exec();
+            return true;
+        }));
     return table;
 }
 
-void KWJobsFeature::onConvertDlg(int from, int to) { KWConvertDlg(window(), from, to).exec(); }
+// Other kinds of files have rights of their own, whatever this document permits.
+bool KWJobsFeature::mayConvert(int from)
+{
+    return document() && (document()->format().kind != from || frame()->hasRight(KWRight::Exports));
+}
+
+void KWJobsFeature::updateControls(int parts)
+{
+    for (const Conversion &one : conversions)
+        if (parts & Controls::Rights)
+            frame()->updateControlProp(QLatin1String(one.id), QStringLiteral("enabled_perms"),
+                mayConvert(one.from), QStringLiteral("enabled"));
+}
 
 QString KWJobsFeature::suffix() const { return QLatin1String(document()->format().suffix); }
 
@@ -66,13 +91,12 @@ bool KWJobsFeature::createFromFile()
     IKWGlobalManager *global = window()->globalManager();
     if (!document() || !global->docManager())
         return false;
-    const QString source = getOpenFileName(frame(), QStringLiteral("打开文件"), global->lastOpenFilePath(),
-        QStringLiteral("版式文档(*.pdf *.ofd)"));
-    if (source.isEmpty())
+    const QPointer<KWJobsFeature> alive(this);
+    const QString source = askForSource(window(), frame(), QStringLiteral("版式文档(*.pdf *.ofd)"));
+    if (source.isEmpty() || !alive || !document())
         return false;
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QString suffix = this->suffix(), target = folder.filePath(untitledName(window(), suffix));
-    const QPointer<KWJobsFeature> alive(this);
     int code = -1;
     doLongWork(window(), QStringLiteral("正在创建文档，请稍候"), [&] {
         code = global->docManager()->documentConvert(
@@ -81,7 +105,9 @@ bool KWJobsFeature::createFromFile()
     if (!alive)
         return false;
     if (code != 0) {
-        frame()->tell(QStringLiteral("错误"), QStringLiteral("创建文件失败!\n") + source);
+        frame()->tell(QStringLiteral("错误"),
+            QStringLiteral("创建文件失败!\n") + source
+                + (code == 2 ? QStringLiteral("\n文档已加密") : QString()));
         return false;
     }
     if (!openUntitled(target))

@@ -10,13 +10,14 @@ public:
     using KWFrameFeature::KWFrameFeature;
 
     KWControlTable controls() override;
+    void updateControls(int parts) override;
 
-    void onConvertDlg(int from, int to); // of KWDocKind
-    bool createFromFiles();              // asks with the merge dialog
+    bool createFromFiles(); // asks with the merge dialog
 
 private:
-    QString suffix() const; // of new documents: they are of this one's kind
-    bool createFromFile();  // asks for the file
+    bool mayConvert(int from); // of KWDocKind
+    QString suffix() const;    // of new documents: they are of this one's kind
+    bool createFromFile();     // asks for the file
     bool openUntitled(const QString &path);
 };
 

@@ -1,6 +1,6 @@
 #include "ui/jobs/KWMergeDlg.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -15,7 +15,6 @@
 static BatchResult merge(
     KWBatchThread *thread, IKWDocManager *documents, const QStringList &sources, const QString &target)
 {
-    const BatchResult failed = { BatchState::Failed, QStringLiteral("合并失败"), {}, {} };
     int pages = 0;
     QStringList unreadable;
     for (const QString &source : sources) {
@@ -36,7 +35,7 @@ static BatchResult merge(
         && documents->filePageCount(target) == pages)
         return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
     QFile::remove(target);
-    return failed;
+    return failedIn(QFileInfo(target).path(), QStringLiteral("合并失败"));
 }
 
 KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
@@ -54,7 +53,12 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     };
     newTool("moveup", QStringLiteral("上移"), -1);
     newTool("movedown", QStringLiteral("下移"), 1);
+    for (int tool = 0; tool < tools()->count(); ++tool)
+        lockWhileWorking(tools()->itemAt(tool)->widget());
+    lockWhileWorking(m_name);
     m_name->setObjectName(QStringLiteral("filename"));
+    connect(m_name, &QLineEdit::textEdited, this, &KWMergeDlg::forgetResults);
+    connect(table()->model(), &QAbstractItemModel::rowsRemoved, this, &KWMergeDlg::forgetResults);
     startButton()->setText(targetPath.isEmpty() ? QStringLiteral("合并") : QStringLiteral("创建"));
     if (!targetPath.isEmpty()) {
         outputRow()->hide();
@@ -80,18 +84,23 @@ void KWMergeDlg::moveRow(int by)
     table()->setItem(from, 0, other);
     table()->setItem(to, 0, moved);
     table()->selectRow(to);
+    forgetResults();
+}
+
+// Other files, in another order or under another name, are another document.
+void KWMergeDlg::forgetResults()
+{
+    for (int row = 0; row < table()->rowCount(); ++row)
+        forgetResult(row);
 }
 
 QVector<KWBatchThread::Task> KWMergeDlg::tasks()
 {
     const QStringList sources = files();
-    bool pending = false;
-    for (int row = 0; row < sources.size(); ++row)
-        pending = pending || isPending(row);
-    if (!pending)
-        return {};
     // A name is one: it chooses no folder.
-    const QString name = m_name->text().trimmed().replace(QLatin1Char('/'), QLatin1Char('_'));
+    QString name = m_name->text().trimmed().replace(QLatin1Char('/'), QLatin1Char('_'));
+    if (name.endsWith(QLatin1String(".ofd"), Qt::CaseInsensitive)) // which stands behind the field
+        name.chop(4);
     if (name.isEmpty()) {
         showStatusTip(QStringLiteral("请输入输出名称"), this);
         return {};

@@ -22,6 +22,7 @@ protected:
 
 private:
     void moveRow(int by);
+    void forgetResults();
 
     const QString m_target;
     QLineEdit *m_name;

@@ -161,7 +161,7 @@ BatchResult split(KWBatchThread *thread, IKWDocManager *documents, const QString
         return { BatchState::Done, QStringLiteral("成功"), folder, QStringLiteral("目录") };
     for (const QString &part : made) // some of them would look like all
         QFile::remove(part);
-    return { BatchState::Failed, QStringLiteral("失败"), {}, {} };
+    return failedIn(folder, QStringLiteral("失败"));
 }
 
 } // namespace
@@ -197,8 +197,22 @@ void KWSplitDlg::rowAdded(int row)
     table()->item(row, FileColumn)->setText(QString());
     table()->item(row, CountColumn)->setText(QString::number(count));
     table()->item(row, CountColumn)->setTextAlignment(Qt::AlignCenter);
-    table()->setCellWidget(row, FileColumn, new SplitSettings(path, count));
-    table()->setCellWidget(row, SpanColumn, new PageSpan(count));
+    auto *settings = new SplitSettings(path, count);
+    auto *span = new PageSpan(count);
+    table()->setCellWidget(row, FileColumn, settings);
+    table()->setCellWidget(row, SpanColumn, span);
+
+    lockWhileWorking(settings);
+    lockWhileWorking(span);
+    const auto forget = [this, path] { forgetResult(rowOf(path)); };
+    for (QLineEdit *edit : settings->findChildren<QLineEdit *>() + span->findChildren<QLineEdit *>())
+        connect(edit, &QLineEdit::textEdited, this, forget);
+    connect(
+        settings->findChild<QComboBox *>(), QOverload<int>::of(&QComboBox::currentIndexChanged), this, [=] {
+            for (QLineEdit *end : span->findChildren<QLineEdit *>())
+                end->setDisabled(settings->isRange()); // which names its pages itself
+            forget();
+        });
 }
 
 QStringList KWSplitDlg::parts(int row) const

@@ -67,7 +67,6 @@ QDoubleSpinBox *ClipPageDlg::newLength(const QString &name)
     box->setRange(0, 10000);
     box->setDecimals(2);
     box->setSuffix(QStringLiteral(" 毫米"));
-    connect(box, QOverload<double>::of(&QDoubleSpinBox::valueChanged), this, &ClipPageDlg::redrawPreview);
     return box;
 }
 
@@ -96,6 +95,10 @@ QWidget *ClipPageDlg::newSettings()
     for (const auto &margin : margins) {
         m_margins[margin.side] = newLength(QLatin1String(margin.name));
         connect(m_hasMargins, &QCheckBox::toggled, m_margins[margin.side], &QWidget::setEnabled);
+        connect(m_margins[margin.side], QOverload<double>::of(&QDoubleSpinBox::valueChanged), this, [this] {
+            m_marginsTyped = true;
+            redrawPreview();
+        });
         indented(new QLabel(QString::fromUtf8(margin.text)), m_margins[margin.side]);
     }
 
@@ -113,6 +116,11 @@ QWidget *ClipPageDlg::newSettings()
         m_sizes->addItem(QLatin1String(size.name), QSizeF(size.width, size.height));
     m_width = newLength(QStringLiteral("customW"));
     m_height = newLength(QStringLiteral("customH"));
+    for (QDoubleSpinBox *side : { m_width, m_height })
+        connect(side, QOverload<double>::of(&QDoubleSpinBox::valueChanged), this, [this] {
+            m_sizeTyped = true;
+            redrawPreview();
+        });
     indented(m_fixed, m_sizes);
     grid->addWidget(custom, row++, 1, 1, 2);
     indented(new QLabel(QStringLiteral("宽度：")), m_width);
@@ -197,7 +205,7 @@ QVector<int> ClipPageDlg::pages() const
 
 QRectF ClipPageDlg::marginsPx() const
 {
-    if (!m_hasMargins->isChecked())
+    if (!m_hasMargins->isChecked() || !m_marginsTyped)
         return { -1, -1, -1, -1 };
     const auto px = [this](Side side) { return m_document->mmConvertToPx(m_margins[side]->value()); };
     return { px(Left), px(Top), px(Right), px(Bottom) };
@@ -224,12 +232,35 @@ void ClipPageDlg::showPage(int index)
         range.isEmpty() ? QString() : QStringLiteral("%1/%2").arg(m_index + 1).arg(range.size()));
     m_size->clear();
     if (m_page > 0) {
+        if (!m_marginsTyped)
+            showMargins();
+        if (!m_sizeTyped)
+            showSize();
         const QSize whole = m_document->getPageBox(m_page, wholeBox).size();
         m_size->setText(QStringLiteral("页面尺寸：%1 * %2 毫米")
                             .arg(qRound(m_document->pxConvertToMM(whole.width())))
                             .arg(qRound(m_document->pxConvertToMM(whole.height()))));
     }
     refreshPreview();
+}
+
+// Until the user types others, each page keeps its own: what was cut off does not come back unasked.
+void ClipPageDlg::showMargins()
+{
+    const QRectF px = m_document->pageMargins(m_page);
+    const double margins[] = { px.x(), px.y(), px.width(), px.height() };
+    for (int side = Left; side <= Bottom; ++side) {
+        const QSignalBlocker quiet(m_margins[side]);
+        m_margins[side]->setValue(m_document->pxConvertToMM(margins[side]));
+    }
+}
+
+void ClipPageDlg::showSize()
+{
+    const QSignalBlocker quietWidth(m_width), quietHeight(m_height);
+    const QSizeF size = m_document->pagePhysicalSize(m_page);
+    m_width->setValue(size.width());
+    m_height->setValue(size.height());
 }
 
 // A picture of the page, as large as the preview may need it.
@@ -265,12 +296,11 @@ void ClipPageDlg::redrawPreview()
     QPainter painter(&canvas);
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
     // What was cut off before is not in the picture.
-    const QPointF corner = m_document->pageMargins(m_page).topLeft();
-    painter.drawImage(QRectF(corner * scale, QSizeF(m_document->pageSize(m_page)) * scale), m_picture);
-    const QRectF margins = marginsPx();
-    QRectF seen(QPointF(), size);
-    if (m_hasMargins->isChecked())
-        seen.adjust(margins.x(), margins.y(), -margins.width(), -margins.height());
+    const QRectF now = m_document->pageMargins(m_page), typed = marginsPx();
+    painter.drawImage(QRectF(now.topLeft() * scale, QSizeF(m_document->pageSize(m_page)) * scale), m_picture);
+    const QRectF margins = typed.x() < 0 ? now : typed;
+    const QRectF seen = QRectF(QPointF(), size)
+                            .adjusted(margins.x(), margins.y(), -margins.width(), -margins.height());
     painter.setPen(QPen(Qt::blue, ratio));
     painter.drawRect(QRectF(seen.topLeft() * scale, seen.size() * scale).adjusted(1, 1, -2, -2));
     painter.end();

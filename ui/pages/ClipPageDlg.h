@@ -39,10 +39,12 @@ private:
     QDoubleSpinBox *newLength(const QString &name);
 
     QVector<int> pages() const;
-    QRectF marginsPx() const; // left, top, right, bottom; all -1: as they are
+    QRectF marginsPx() const; // left, top, right, bottom; all -1: each page keeps its own
     QSizeF targetSizePx(int page) const;
     QString whyNot(const QVector<int> &pages) const; // these pages cannot be cropped so; empty: they can
     void showPage(int index);
+    void showMargins(); // of the page in the preview, as
+    void showSize();    // its size
     void refreshPreview();
     void redrawPreview();
 
@@ -50,6 +52,7 @@ private:
     QPointer<IKWDocument> m_document;
     QCheckBox *m_hasMargins, *m_hasSize;
     QDoubleSpinBox *m_margins[4]; // left, top, right, bottom
+    bool m_marginsTyped = false, m_sizeTyped = false;
     QRadioButton *m_fixed;
     PageChoice *m_range;
     QComboBox *m_sizes;

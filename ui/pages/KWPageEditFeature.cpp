@@ -1,15 +1,17 @@
 #include "ui/pages/KWPageEditFeature.h"
 
+#include <utility>
+
 #include <QLayout>
 
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/pages/KWPagesFeature.h"
 #include "ui/pages/PageEditScene.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 
+static const char *const zoomControls[] = { "ribb_btn_page_zoomout", "ribb_btn_page_zoomin" };
 static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
 
 KWControlTable KWPageEditFeature::controls()
@@ -32,10 +34,6 @@ KWControlTable KWPageEditFeature::controls()
         { "ribb_btn_page_turnleft_page", edits([](PageEditScene *pages) { pages->rotatePages(-90); }) },
         { "ribb_btn_page_turnright_page", edits([](PageEditScene *pages) { pages->rotatePages(90); }) },
     };
-    // While the grid shows, they make its pictures larger and smaller.
-    for (const int step : { -1, 1 })
-        table.insert(step < 0 ? "ribb_btn_page_zoomout" : "ribb_btn_page_zoomin",
-            control([this, step] { zoomBy(step); }));
     for (int mode = 0; mode < 3; ++mode)
         table.insert(QLatin1String(dragControls[mode]),
             control([this, mode] { setDragMode(mode); }).needs(KWRight::Edits));
@@ -49,17 +47,38 @@ PageEditScene *KWPageEditFeature::scene()
         m_scene->hide();
         frame()->centralWidget()->layout()->addWidget(m_scene);
         m_scene->setDocument(document());
+        connect(view(), &IKWDocViewScene::pageAskedFor, m_scene, [this](int page) { // in a panel, say
+            if (m_scene->isVisible())
+                m_scene->scrollTo(page);
+        });
+        connect(m_scene, &PageEditScene::zoomed, this, &KWPageEditFeature::showZoom);
+        connect(view(), &IKWDocViewScene::pagesReloaded, m_scene, &PageEditScene::contentChanged);
     }
     return m_scene;
 }
 
-void KWPageEditFeature::zoomBy(int steps)
+// While the grid shows, its pictures become larger and smaller, by the keys of the pages, too.
+void KWPageEditFeature::changeControls(KWControlTable *all)
 {
-    KWPageNavigation *pages = frame()->feature<KWPagesFeature>()->navigation();
-    if (m_scene && m_scene->isVisible())
-        m_scene->zoomBy(steps);
-    else
-        steps < 0 ? pages->onScaleDown() : pages->onScaleUp();
+    for (const char *id : { "ribb_btn_zoomout", "ribb_btn_zoomin", zoomControls[0], zoomControls[1] }) {
+        KWControl &row = (*all)[QLatin1String(id)];
+        const int step = QByteArray(id).endsWith("in") ? 1 : -1;
+        row.run = [this, step, run = row.run](const QString &text) {
+            if (!m_scene || !m_scene->isVisible())
+                return run(text);
+            m_scene->zoomBy(step);
+            return true;
+        };
+    }
+}
+
+void KWPageEditFeature::showZoom()
+{
+    if (!m_scene || !m_scene->isVisible())
+        return frame()->ribbon()->showZoom();
+    for (const int step : { -1, 1 })
+        frame()->updateControlProp(QLatin1String(zoomControls[step > 0]), QStringLiteral("enabled_range"),
+            m_scene->canZoomBy(step), QStringLiteral("enabled"));
 }
 
 void KWPageEditFeature::setDragMode(int mode)
@@ -86,6 +105,8 @@ void KWPageEditFeature::followRibbon()
 void KWPageEditFeature::updateControls(int parts)
 {
     followRibbon();
+    if (parts & Controls::Zoom && m_scene && m_scene->isVisible())
+        showZoom();
     if (!(parts & Controls::Tools) || !frame()->ribbon())
         return;
     const int mode = m_scene ? m_scene->dragMode() : PageEditScene::Move;
@@ -101,8 +122,12 @@ void KWPageEditFeature::showTab(int index)
         return;
     view()->setVisible(!edits);
     scene()->setVisible(edits);
+    const int page = view()->currentPage();
+    if (edits && std::exchange(m_readPage, page) != page) // else he goes on where he was in the grid
+        m_scene->scrollTo(page);
     for (const char *id : { "zoom", "actual", "width", "height", "wh" }) // of pages that are not seen
         frame()->updateControlProp(QLatin1String("ribb_btn_page_") + QLatin1String(id),
             QStringLiteral("enabled_grid"), !edits, QStringLiteral("enabled"));
+    showZoom();
     (edits ? static_cast<QWidget *>(m_scene) : view())->setFocus();
 }

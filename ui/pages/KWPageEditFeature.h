@@ -14,6 +14,7 @@ public:
     using KWFrameFeature::KWFrameFeature;
 
     KWControlTable controls() override;
+    void changeControls(KWControlTable *all) override;
     void documentShown() override;
     void documentEnds() override;
     void updateControls(int parts) override;
@@ -24,11 +25,12 @@ private slots:
     void showTab(int index);
 
 private:
-    void zoomBy(int steps);
+    void showZoom();
     void setDragMode(int mode);
     void followRibbon();
 
     QPointer<PageEditScene> m_scene;
+    int m_readPage = 1; // when the grid was last shown
 };
 
 #endif

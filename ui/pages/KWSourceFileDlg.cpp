@@ -6,29 +6,18 @@
 #include <QLineEdit>
 #include <QPushButton>
 
-#include "base/IKWGlobalManager.h"
-#include "document/IKWDocManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/SourceFiles.h"
 #include "ui/pages/PagePlace.h"
 #include "ui/pages/PagesWindow.h"
 #include "ui/widgets/DialogButtons.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
 
-QString askForPageSource(QWidget *parent)
+QString askForPageSource(IKWMainWindow *window, QWidget *parent)
 {
-    IKWGlobalManager *global = kwGlobal();
-    const QString path = getOpenFileName(parent, QStringLiteral("打开文件"),
-        global ? global->lastOpenFilePath() : QString(),
-        QStringLiteral("文件(*.ofd *.pdf *.png *.jpg *.jpeg *.bmp *.tif *.tiff)"));
-    if (global && !path.isEmpty())
-        global->setLastOpenFilePath(QFileInfo(path).path());
-    if (!global || path.isEmpty() || global->docManager()->mayExport(path))
-        return path;
-    KWMessageBox::tell(
-        parent, QStringLiteral("该文档不允许导出，不能取用其页面：\n%1").arg(QFileInfo(path).fileName()));
-    return QString();
+    return askForSource(
+        window, parent, QStringLiteral("文件(*.ofd *.pdf *.png *.jpg *.jpeg *.bmp *.tif *.tiff)"));
 }
 
 KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, const QString &heading,
@@ -67,8 +56,8 @@ KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, 
     setFixedWidth(dpiScaled(451));
 
     connect(m_file, &QLineEdit::textChanged, this, &KWSourceFileDlg::allowParts);
-    connect(choose, &QPushButton::clicked, this, [this] {
-        const QString path = askForPageSource(this);
+    connect(choose, &QPushButton::clicked, this, [this, mainWindow] {
+        const QString path = askForPageSource(mainWindow, this);
         if (!path.isEmpty())
             m_file->setText(path);
     });

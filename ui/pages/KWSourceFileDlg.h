@@ -10,7 +10,8 @@ class PagePlace;
 class QLineEdit;
 class QVBoxLayout;
 
-QString askForPageSource(QWidget *parent); // a file that pages can be taken from; empty: none
+// A file that pages can be taken from; empty: none.
+QString askForPageSource(IKWMainWindow *window, QWidget *parent);
 
 class KW_EXPORT KWSourceFileDlg : public KWDialog {
     Q_OBJECT

@@ -82,6 +82,8 @@ void PageEditScene::contentChanged()
     m_sizes.clear();
     if (isVisible())
         m_refresh.start();
+    else
+        m_pictures.clear();
 }
 
 // The pictures go with their pages, so that nothing flickers.

@@ -30,12 +30,15 @@ public:
 
     void setDocument(IKWDocument *document); // null lets go of it
     void refreshOnShow();
+    void contentChanged(); // pages look different or are others
 
     void zoomBy(int steps);
+    bool canZoomBy(int steps) const; // else it ends there
     void setDragMode(int mode);
     int dragMode() const { return m_dragMode; }
     QList<int> selectedPages() const { return m_selected; } // in the order of choosing
     void selectPages(const QList<int> &pages);
+    void scrollTo(int page);
     const PageGrid &grid() const { return m_grid; }
 
     // What the user does with pages; each asks what it needs to know. An empty list stands for the selected
@@ -48,6 +51,9 @@ public:
     void insertFile(int position = -1);
     void replacePages(int page = -1);
     void appendFile();
+
+signals:
+    void zoomed();
 
 protected:
     void mousePressEvent(QMouseEvent *event) override;
@@ -65,7 +71,6 @@ private:
         int version = -1; // of the document when it was drawn; an older one shows until the new one is there
     };
 
-    void contentChanged();                                   // pages look different or are others
     void renumber(const std::function<int(int)> &newNumber); // 0: the page is gone
     void updateLayout();
     void loadThumbnails();
@@ -78,7 +83,6 @@ private:
 
     void select(int page, Qt::KeyboardModifiers keys);
     int pageByKey(int key) const; // 0: the key chooses none
-    void scrollTo(int page);
     void findDropTarget(QPoint place);
     void drop();
     void endDrag();

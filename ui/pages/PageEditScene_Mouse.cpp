@@ -157,6 +157,12 @@ void PageEditScene::zoomBy(int steps)
     ++m_version; // sharp again at their new size
     updateLayout();
     loadThumbnails();
+    emit zoomed();
+}
+
+bool PageEditScene::canZoomBy(int steps) const
+{
+    return steps < 0 ? m_zoom > smallestZoom + 0.01 : m_zoom < largestZoom - 0.01;
 }
 
 int PageEditScene::pageByKey(int key) const

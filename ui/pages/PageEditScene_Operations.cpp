@@ -98,7 +98,7 @@ bool PageEditScene::isAccepted(QDialog *dialog)
 QString PageEditScene::askForFile()
 {
     const QPointer<PageEditScene> self(this);
-    const QString file = m_document ? askForPageSource(this) : QString();
+    const QString file = m_document ? askForPageSource(m_window, this) : QString();
     return self && m_document ? file : QString();
 }
 

@@ -17,10 +17,10 @@ DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
 
 IKWDocument *DocPropPage::document() const { return m_document && m_frame ? m_frame->getDoc() : nullptr; }
 
-bool DocPropPage::mayWrite()
+bool DocPropPage::mayWrite(KWRight right)
 {
     const QPointer<DocPropPage> alive(this);
-    return document() && mayEdit(m_frame->mainWindow(), document()) && alive && document();
+    return document() && mayEdit(m_frame->mainWindow(), document(), right) && alive && document();
 }
 
 void DocPropPage::tell(const QString &text) { KWMessageBox::tell(this, text); }

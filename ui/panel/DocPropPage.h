@@ -23,7 +23,8 @@ protected:
 
     IKWFixedChildFrame *frame() const { return m_frame; }
     IKWDocument *document() const; // null when the window has none, or closed it
-    bool mayWrite();               // asks before signatures break; false when the page has gone, too
+    // Asks before signatures break; false when the page has gone, too.
+    bool mayWrite(KWRight right = KWRight::Edits);
     void tell(const QString &text);
 
     // A line that writes what the user typed, and shows what the document made of it.

@@ -141,7 +141,7 @@ bool DocSecurityPage::mayChangeRights()
 {
     const bool closed = hasPassword()
         && !document()->getDocProperty(QStringLiteral("docPremsDecrypt")).toBool();
-    return (!closed || openRights()) && mayWrite();
+    return (!closed || openRights()) && mayWrite(KWRight::None); // the password governs rights, no right does
 }
 
 void DocSecurityPage::slotEncryClicked()

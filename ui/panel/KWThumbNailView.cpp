@@ -202,9 +202,11 @@ void KWThumbNailView::onPageClicked(const QModelIndex &index)
 void KWThumbNailView::movePage(int row, int gap)
 {
     const int from = row + 1, to = gap + (row > gap ? 1 : 0);
-    if (gap >= 0 && from != to && mayEdit(scene()->mainWindow(), m_shown) && m_shown->movePage(from, to)) {
+    if (gap >= 0 && from != to && mayEdit(scene()->mainWindow(), m_shown)) {
         IKWChildFrame *frame = scene()->mainWindow() ? scene()->mainWindow()->currentChildFrame() : nullptr;
-        if (frame)
+        if (!m_shown->movePage(from, to))
+            showStatusTip(QStringLiteral("移动页面失败"), this);
+        else if (frame)
             frame->invoke(QStringLiteral("updateRibbons"), { 8 });
     }
     m_list->setCurrentRow(scene()->currentPage() - 1);

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QTimer>
 
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -66,12 +67,20 @@ QString KWPrintSet::refusal()
     return copiesLeft(m_document) == 0 ? QStringLiteral("当前文档允许打印的份数已用完") : QString();
 }
 
+// A host sees the answer, and may ask for the reason.
+bool KWPrintSet::refuseHost(const QString &reason)
+{
+    if (m_silent)
+        goesUnheard(windowOf(), reason);
+    return false;
+}
+
 bool KWPrintSet::mayPrint()
 {
     const QString reason = refusal();
-    if (!reason.isEmpty() && m_silent) // a host sees the answer
-        goesUnheard(windowOf(), reason);
-    else if (!reason.isEmpty())
+    if (!reason.isEmpty() && m_silent)
+        return refuseHost(reason);
+    if (!reason.isEmpty())
         KWMessageBox::showMessage(
             windowOf(), QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
     return reason.isEmpty();
@@ -120,7 +129,9 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
         return false;
     if (const int left = copiesLeft(m_document); left > 0)
         m_dialog->setMostCopies(left);
-    if (frame && !frame->hasRight(KWRight::Exports)) // a host may have taken that from the user alone
+    // A host may have taken that from the user alone.
+    if (frame ? !frame->hasRight(KWRight::Exports)
+              : m_window && !m_window->setting()->value(QStringLiteral("ExportEnable")).toBool())
         m_dialog->leaveOutFiles();
     choose();
     connect(m_dialog, &QDialog::accepted, this, [this] {
@@ -174,7 +185,9 @@ bool KWPrintSet::printAfterDialog()
 bool KWPrintSet::printDocument()
 {
     m_silent = true;
-    return waitFor([this] { return !m_unknownPrinter && prepare() && startRun(); });
+    return waitFor([this] {
+        return (!m_unknownPrinter || refuseHost(QStringLiteral("没有这台打印机"))) && prepare() && startRun();
+    });
 }
 
 bool KWPrintSet::waitFor(const std::function<bool()> &start)
@@ -204,10 +217,10 @@ bool KWPrintSet::startRun()
     const QString name = m_document->isCloudFile() ? m_document->cloudFileName() : m_document->filePath();
     order.job.title = QFileInfo(name).fileName();
     if (order.job.printer.isEmpty())
-        return false;
+        return refuseHost(QStringLiteral("没有可用的打印机"));
     if (writesPdfFile(order.job.printer)) {
         if (!mayWriteFiles())
-            return false;
+            return refuseHost(QStringLiteral("当前文档不允许导出，不能打印到文件"));
         const QString chosen = m_dialog->pdfFile();
         order.isNewFile = chosen.isEmpty() && order.job.printer == pdfFilePrinter();
         order.pdfFile = order.isNewFile ? pdfFileFor(m_document)
@@ -219,8 +232,12 @@ bool KWPrintSet::startRun()
     else if (order.pdfFile.isEmpty())
         order.job.copies = m_copies; // also more than the dialog offers
     const int left = copiesLeft(m_document);
-    if (order.layout.pages.isEmpty() || (left >= 0 && m_copies > left) || isOpenDocument(order.pdfFile))
-        return false;
+    if (order.layout.pages.isEmpty())
+        return refuseHost(QStringLiteral("文档中没有要打印的页面"));
+    if (left >= 0 && m_copies > left)
+        return refuseHost(QStringLiteral("当前文档还允许打印 %1 份").arg(left));
+    if (isOpenDocument(order.pdfFile))
+        return refuseHost(QStringLiteral("文件已经打开，不能覆盖\n%1").arg(order.pdfFile));
 
     m_run = std::make_unique<PrintRun>(m_document, order, nullptr);
     const QPointer<KWPrintSet> self(this); // a host may close the document when it hears of the print
@@ -248,13 +265,17 @@ void KWPrintSet::onRunFinished()
     delete m_progress;
     if (run->isComplete())
         countCopies(m_document, m_copies);
-    if (!run->error().isEmpty())
+    if (!run->error().isEmpty()) {
         KW_INFO(KWLogPrint, run->error());
+        refuseHost(run->error());
+    }
     const QPointer<KWPrintSet> self(this);
     emit endPrint();
     if (self && !run->error().isEmpty() && !m_silent)
         KWMessageBox::showMessage(
             windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
+    else if (self && !run->error().isEmpty())
+        tellHost(windowOf(), run->error());
     else if (self && run->isComplete() && !run->file().isEmpty() && !m_silent)
         showStatusTip(QStringLiteral("已打印到文件\n%1").arg(run->file()), windowOf());
     if (self)

@@ -59,6 +59,7 @@ private:
     QWidget *windowOf() const;
     bool mayWriteFiles() const;
     QString refusal();
+    bool refuseHost(const QString &reason); // always false
     bool prepare();
     bool waitFor(const std::function<bool()> &start);
     bool openDialog(const std::function<void()> &choose);

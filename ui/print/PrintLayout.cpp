@@ -1,5 +1,6 @@
 #include "ui/print/PrintLayout.h"
 
+#include <QRegularExpression>
 #include <QStringList>
 
 QVector<int> pagesOfRange(const QString &range, int parity, int pageCount)
@@ -10,9 +11,8 @@ QVector<int> pagesOfRange(const QString &range, int parity, int pageCount)
             && !pages.contains(page))
             pages.append(page);
     };
-    QString text = range;
-    for (const QString &part :
-        text.replace(QStringLiteral("，"), QStringLiteral(",")).split(QLatin1Char(','))) {
+    static const QRegularExpression commas(QStringLiteral("[,;，、；]")); // as parsePageDesc() has them
+    for (const QString &part : range.split(commas)) {
         const QStringList ends = part.split(QLatin1Char('-'));
         if (ends.size() == 1) {
             if (part.toInt() > pageCount)

@@ -354,6 +354,14 @@ void KWFrameRibbon::showRights()
     }
 }
 
+void KWFrameRibbon::showBar(bool wanted)
+{
+    if (!bar())
+        return;
+    bar()->setVisible(wanted && setting("ToolbarVisible").toBool());
+    bar()->setTabAreaVisible(setting("MenuBarVisible").toBool());
+}
+
 void KWFrameRibbon::showHostSwitches()
 {
     for (auto row = m_rows.cbegin(); row != m_rows.cend(); ++row) {

@@ -50,6 +50,7 @@ public:
     void showTool(int tool);
     void showRights();
     void showHostSwitches();
+    void showBar(bool wanted); // unless the host hides it, or its tabs
 
 private:
     void onCreateControl(const QString &name, const QString &kind);

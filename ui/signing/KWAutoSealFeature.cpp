@@ -23,10 +23,24 @@ static const char noPlace[] = "没有找到签章位置";
 namespace {
 
 // Hosts get no dialog; where there is no user either, they can ask for the reason.
-bool refuse(const char *why)
+bool refuse(const QString &why)
 {
-    goesUnheard(windowInFront(), QString::fromUtf8(why));
+    goesUnheard(windowInFront(), why);
     return false;
+}
+
+// After a login that failed. The provider knows more than that, such as that the key is locked.
+QString loginFailure(const QString &keySN, stOESInfo *provider)
+{
+    IKWOESManager *manager = sealProviders();
+    const auto isListed = [&](int loginModel) {
+        return manager->accountList(loginModel, provider).contains(keySN);
+    };
+    if (provider && !keySN.isEmpty() && !isListed(1) && !isListed(2))
+        return QStringLiteral("没有这个密钥");
+    const QString why = provider ? manager->errorMessage(manager->lastErrorCode(), provider->oesEntries)
+                                 : QString();
+    return why.isEmpty() ? QStringLiteral("密码错误") : why;
 }
 
 // The host's login, for as long as this lives.
@@ -45,8 +59,10 @@ public:
         if (!isNamed)
             m_holds = manager->loginProvider(
                 pin, provider ? provider->seals.value(sealIndex).first : QByteArray());
-        const QString why = QStringLiteral("密码错误，或没有这个密钥");
-        if (!m_holds && !goesUnheard(windowInFront(), why))
+        if (m_holds)
+            return;
+        const QString why = loginFailure(keySN, provider);
+        if (!goesUnheard(windowInFront(), why))
             emit document->signatureManager()->addSignatureFail(why); // its user hears of it afterwards
     }
     ~Login()
@@ -67,6 +83,14 @@ public:
 private:
     bool m_holds = true;
 };
+
+// None gets the first seal. A name must not: it would sign with another seal than the host meant.
+int sealIndexOf(const QString &text)
+{
+    bool isNumber = false;
+    const int index = text.toInt(&isNumber);
+    return isNumber || text.isEmpty() ? index : -1;
+}
 
 // "x*y"
 bool readPoint(const QString &text, QPointF *point)
@@ -111,6 +135,9 @@ bool KWAutoSealFeature::mayBegin()
         frame()->tell(title, QStringLiteral("文档已经修改，请先保存然后签章"));
         return false;
     }
+    // Its file would not take the seal, as nobody is there to say whose changes to keep.
+    if (isUnattended(frame()) && !document()->foreignFile().isEmpty())
+        return refuse("文件已被其他程序或窗口修改，请重新打开后签章");
     if (sealProviders()->loadProviders() == 0)
         return true;
     frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
@@ -215,10 +242,10 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     const bool hasPage = document() && page >= 1 && page <= document()->pageCount();
     if (!(hasPage || refuse(noPlace)) || !mayBegin())
         return -1;
-    const Login login(document(), keySN, pin, sealIndex.toInt());
+    const int index = sealIndexOf(sealIndex);
+    const Login login(document(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0
-                                                                                                      : -1;
+    return login.takeSeal(index, &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0 : -1;
 }
 
 bool KWAutoSealFeature::signOnPages(
@@ -243,9 +270,10 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return false;
-    const Login login(document(), keySN, pin, sealIndex.toInt());
+    const int index = sealIndexOf(sealIndex);
+    const Login login(document(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(sealIndex.toInt(), &seal)
+    return login.takeSeal(index, &seal)
         && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
 }
 
@@ -341,7 +369,7 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
     const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
     const bool mayTry = pin.isEmpty() // then the provider asks the user for it
         ? !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
-        : manager->loginProvider(pin, id, provider) || refuse("密码错误，或没有这个密钥");
+        : manager->loginProvider(pin, id, provider) || refuse(loginFailure(keySN, provider));
     const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
                                   : QString();
     manager->setCurrentUKey(QString(), provider);

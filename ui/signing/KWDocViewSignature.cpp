@@ -9,6 +9,7 @@
 #include "ui/frame/EditGate.h"
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -187,8 +188,10 @@ bool KWDocViewSignature::mouseRelease(QMouseEvent *event)
 void KWDocViewSignature::place(int mode, int page, QPointF centre)
 {
     const QPointer<KWDocViewSignature> alive(this); // a provider may ask the user
-    const QPointF topLeft = centre - QPointF(m_size.width() / 2, m_size.height() / 2);
     const bool seals = mode == SealTool || mode == CrossPageSealTool;
+    QPointF topLeft = centre - QPointF(m_size.width() / 2, m_size.height() / 2);
+    if (!seals) // as the engine does with seals
+        topLeft = cornerOnPage(view(), page, topLeft, m_size);
     StampSeal toSign;
     const bool done = seals ? sign(mode, page, centre, topLeft)
                             : mayStamp(mode) && alive && document()

@@ -164,12 +164,12 @@ bool KWSealingFeature::mayBegin(bool byHand)
     return true;
 }
 
-void KWSealingFeature::tellNoSeal()
+void KWSealingFeature::tellNoSeal(const QString &missing)
 {
     if (sealProviders()->lastErrorCode() == OES_NO_ANSWER)
         return; // the user knows
     const QString maker = getProgramPath(QStringLiteral("softseal"));
-    QString text = QStringLiteral("没有找到可用的印章。\n如果您的印章在 UKey 中，请插入后再试。");
+    QString text = QStringLiteral("没有找到可用的%1。\n如果您的%1在 UKey 中，请插入后再试。").arg(missing);
     if (!maker.isEmpty())
         text += QStringLiteral(
             "\n\n只想先试一试？在终端中运行下面的程序并设置一个密码，就会得到一枚测试印章。"
@@ -264,7 +264,7 @@ void KWSealingFeature::triggeredDigitalSign()
     if (!document()->can(KWDocAbility::SignWithoutSeal))
         return frame()->tell(title, QStringLiteral("本软件不能对 PDF 文档进行数字签名，请使用电子签章。"));
     if (!sealProviders()->hasCertificates())
-        return tellNoSeal();
+        return tellNoSeal(QStringLiteral("签名证书"));
     KWDigitalSignDlg dialog(frame());
     if (dialog.exec() != QDialog::Accepted || !alive || !document())
         return;

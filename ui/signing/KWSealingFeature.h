@@ -37,7 +37,7 @@ private:
     void sealByPlatform(bool byKey);
     void placeByPlatform(KWPlatformSignatureDlg *dialog);
     void place(const stSealData &seal, int mouseMode, int tool);
-    void tellNoSeal();
+    void tellNoSeal(const QString &missing = QStringLiteral("印章"));
     void lockKey();
 
     void onRightAnnotMenu(QPoint global, int type);

@@ -133,6 +133,8 @@ signals:
     void annotFinished();
     void objectFinished();
     void currentPageChanged(int page);
+    void pageAskedFor(int page);      // by gotoPage, also when it is the current one
+    void pagesReloaded();             // they look different, for whatever reason
     void zoomModeChanged();           // also after zoomToRect
     void fullScreenRead();            // F11: the window calls switchFullScreenRead
     void contextMenu();               // right click beside everything

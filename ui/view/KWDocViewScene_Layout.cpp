@@ -150,6 +150,7 @@ void KWDocViewScene::gotoPage(int page, int x, int y)
     d->pageAskedFor = qMax(1, d->layout.rows()[d->layout.rowOf(page)].first);
     d->setCurrentPage(d->pageAskedFor);
     d->wantPictures();
+    emit pageAskedFor(page);
 }
 
 // The cover lies before the first page.

@@ -261,7 +261,9 @@ void KWDocViewScene::createContextMenu()
         const PageMenuEntry number = entry.number;
         QAction *action = to->addAction(
             QString::fromUtf8(entry.text), this, [this, number] { emit rightContextMenu(number); });
-        action->setEnabled(tools.value(QString::fromLatin1(entry.tool), 1).toInt() == 1);
+        const bool turns = number == MenuTurnRight || number == MenuTurnLeft;
+        action->setEnabled(tools.value(QString::fromLatin1(entry.tool), 1).toInt() == 1
+            && !(turns && document() && document()->can(KWDocAbility::Play)));
     };
     if (isFullScreenRead()) {
         add(menu, { MenuLeaveFullScreen, "退出全屏", "" });

@@ -171,6 +171,7 @@ void KWDocViewScene::reloadPages(int page)
     d->facts.clear();
     d->pageCache.outdate(page < 0 ? 0 : qBound(1, page, d->layout.count()));
     d->wantPictures();
+    emit pagesReloaded();
 }
 
 void KWDocViewScene::onDelayRenderTimeOut()

@@ -91,8 +91,9 @@ void KWPageNavigation::triggeredNextPage()
 
 void KWPageNavigation::onGotoAction(const QString &text)
 {
-    const int page = text.section(QLatin1Char('/'), 0, 0).trimmed().toInt();
-    if (document() && qBound(1, page, document()->pageCount()) != m_view->currentPage())
+    bool isNumber = false; // else the box shows the page again
+    const int page = text.section(QLatin1Char('/'), 0, 0).trimmed().toInt(&isNumber);
+    if (document() && isNumber && qBound(1, page, document()->pageCount()) != m_view->currentPage())
         jumpToPage(page);
 }
 

@@ -12,6 +12,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/PageByPage.h"
+#include "ui/widgets/Attendance.h"
 
 using Feature = KWTextFeature;
 
@@ -175,11 +176,18 @@ QString KWTextFeature::contentText()
     if (!document() || !document()->grants(KWRight::Exports))
         return {}; // as copying
     QVector<uint> codes;
-    const bool whole = readPages(view(), 1, false, [&codes](IKWDocTextManager *manager, int page) {
-        for (const stTextChar &character : manager->getText(page))
+    QStringList unreadable;
+    const bool whole = readPages(view(), 1, false, [&](IKWDocTextManager *manager, int page) {
+        bool readable = true;
+        for (const stTextChar &character : manager->getText(page, &readable))
             codes.append(uint(character.code));
+        if (!readable)
+            unreadable.append(QString::number(page));
         return true;
     });
+    if (!unreadable.isEmpty())
+        tellHost(
+            view(), QStringLiteral("第%1页无法读取，文字不完整").arg(unreadable.join(QStringLiteral("、"))));
     return whole ? QString::fromUcs4(codes.constData(), codes.size()) : QString();
 }
 

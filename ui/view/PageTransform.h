@@ -5,6 +5,7 @@
 #include <QScrollBar>
 #include <QTransform>
 
+#include "document/IKWDocument.h"
 #include "ui/view/IKWDocViewScene.h"
 
 // From the page's px to the viewport.
@@ -29,6 +30,13 @@ inline QRect pageOnViewport(IKWDocViewScene *view, int page)
 {
     return view->pageRect(page).translated(
         -view->horizontalScrollBar()->value(), -view->verticalScrollBar()->value());
+}
+
+// The corner nearest to this one from which a box lies on its page. All px of the page.
+inline QPointF cornerOnPage(IKWDocViewScene *view, int page, QPointF corner, QSizeF box)
+{
+    const QSizeF room = QSizeF(view->document()->pageSize(page)) - box;
+    return { qMax(0.0, qMin(corner.x(), room.width() - 1)), qMax(0.0, qMin(corner.y(), room.height() - 1)) };
 }
 
 #endif

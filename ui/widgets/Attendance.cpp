@@ -26,7 +26,10 @@ static const QWidget *rootOf(const QWidget *widget)
 bool isUnattended(const QWidget *widget)
 {
     const QWidget *root = rootOf(widget);
-    return root && root->testAttribute(Qt::WA_DontShowOnScreen);
+    if (!root)
+        return false;
+    const QVariant seen = root->property("seen"); // what lies in another program's window knows that
+    return root->testAttribute(Qt::WA_DontShowOnScreen) || (seen.isValid() && !seen.toBool());
 }
 
 bool goesUnheard(const QWidget *asker, const QString &text)
@@ -34,8 +37,14 @@ bool goesUnheard(const QWidget *asker, const QString &text)
     if (!isUnattended(asker))
         return false;
     KW_INFO(KWLogCommand, QStringLiteral("nobody was there to read: %1").arg(text));
-    const_cast<QWidget *>(rootOf(asker))->setProperty(unheard, text);
+    tellHost(asker, text);
     return true;
+}
+
+void tellHost(const QWidget *teller, const QString &text)
+{
+    if (auto *root = const_cast<QWidget *>(rootOf(teller)))
+        root->setProperty(unheard, text);
 }
 
 QString lastUnheard(const QWidget *object) { return object->property(unheard).toString(); }

@@ -1,6 +1,6 @@
-// Who is there to answer. The window of an object that its host shows nowhere is seen by nobody: every
-// question that it would ask has its answer at once, which is that of a user who closes it, and the host can
-// ask for its text.
+// Who is there to answer. The window of an object that its host shows nowhere, or no longer, is seen by
+// nobody: every question that it would ask has its answer at once, which is that of a user who closes it, and
+// the host can ask for its text.
 #ifndef UI_WIDGETS_ATTENDANCE_H
 #define UI_WIDGETS_ATTENDANCE_H
 
@@ -14,6 +14,9 @@ KW_EXPORT bool isUnattended(const QWidget *widget);
 
 // Before anything is asked or told: true when nobody sees it. Then the text stands in the log and is kept.
 KW_EXPORT bool goesUnheard(const QWidget *asker, const QString &text);
+KW_EXPORT // What only a host can make use of: kept for it, also when a user is there.
+    KW_EXPORT void
+    tellHost(const QWidget *teller, const QString &text);
 KW_EXPORT QString lastUnheard(const QWidget *object); // since its host's call before
 
 // For the time of a host's call: what has no window of its own to ask in asks in that of the called object.

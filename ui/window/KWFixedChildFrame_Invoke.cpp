@@ -147,14 +147,26 @@ void KWFixedChildFrame::collectRows()
         feature->changeControls(&m_controls);
 }
 
+static KWCommand rowFor(const KWCommandTable &commands, const QString &name, int arguments)
+{
+    for (const KWCommand &command : commands.values(name)) {
+        if (command.count < 0 || command.count == arguments)
+            return command;
+    }
+    return {};
+}
+
 QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args)
 {
     collectRows();
-    for (const KWCommand &command : m_commands.values(name)) {
-        if (command.count < 0 || command.count == args.size())
-            return command.run(args);
-    }
-    return QVariant();
+    const KWCommand command = rowFor(m_commands, name, args.size());
+    return command.run ? command.run(args) : QVariant();
+}
+
+bool KWFixedChildFrame::takesArguments(const QString &command, int count)
+{
+    collectRows();
+    return bool(rowFor(m_commands, command, count).run);
 }
 
 bool KWFixedChildFrame::hasCommand(const QString &name)

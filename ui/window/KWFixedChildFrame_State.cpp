@@ -57,10 +57,8 @@ void KWFixedChildFrame::updatePermsBtn()
 
 void KWFixedChildFrame::updateWindowParts()
 {
-    if (KWRibbonBar *bar = ribbonBar()) {
-        bar->setVisible(setting("ToolbarVisible").toBool() && !m_document->docHideToolbar());
-        setMenuBarVisible(setting("MenuBarVisible").toBool());
-    }
+    if (m_ribbon)
+        m_ribbon->showBar(!m_document->docHideToolbar());
     const bool atFirst = !m_document->docHideWindowUI() && setting("DefaultNaviIndex") != -1;
     m_panel->setVisible(setting("NavigatorVisible").toBool() && (atFirst || m_panelOpen));
     setPanelOpen(m_panelOpen);

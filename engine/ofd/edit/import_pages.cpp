@@ -103,7 +103,7 @@ public:
         pages.push_back(tree);
         fz_drop_page(ctx, &page->super);
         page = nullptr;
-        return tree.root != nullptr;
+        return tree.root && !incomplete;
     }
 
     // Puts the first pages onto those that are there; the others become pages behind them.
@@ -349,7 +349,8 @@ private:
             ? nullptr
             : ofd_read_entry_push(ctx, source, nullptr, path.c_str());
         ++depth;
-        if (entry) {
+        incomplete |= !path.empty() && (!entry || !entry->xml);
+        if (entry && entry->xml) {
             for (const ofd_template_page &other : source->foreground_templates)
                 tree.foreground |= other.id == fz_atoi(id);
             tree.root = copy(entry->xml);
@@ -424,6 +425,7 @@ private:
     fz_context *ctx;
     ofd_document *doc, *source;
     ofd_page *page = nullptr; // being copied
+    bool incomplete = false;  // a template cannot be read
     int depth = 0;            // of resources and templates that name others
     bool recording = false;   // objects of the page itself, not of what it uses
     const std::string name;   // of the resource file and of the folder beside it
@@ -439,8 +441,9 @@ private:
 
 } // namespace
 
-int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
-    int position, int flags)
+// `unreadable`: the page that is to blame, if any.
+static int importPages(fz_context *ctx, ofd_document *doc, ofd_document *source,
+    const std::vector<int> &pages, int position, int flags, int *unreadable)
 {
     if (!doc || !doc->active || !source || !source->active || pages.empty())
         return OFD_ERROR_ARGUMENT;
@@ -453,8 +456,12 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
     for (const int number : pages)
         import.expect(number);
     for (size_t i = 0; i < pages.size(); ++i) {
-        if (!kw_may_go_on(int(i), int(pages.size())) || !import.add(pages[i]))
+        if (!kw_may_go_on(int(i), int(pages.size())))
             return OFD_ERROR_RESOURCE;
+        if (!import.add(pages[i])) {
+            *unreadable = pages[i];
+            return OFD_ERROR_PAGE;
+        }
     }
     position = std::max(1, std::min(position, int(doc->pages.size()) + 1));
     ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
@@ -464,5 +471,15 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
     if (!code && flags & IMPORT_TAGS)
         import.addTags();
     ofd_end_snapshot(ctx, doc, before, code != 0);
+    return code;
+}
+
+int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
+    int position, int flags)
+{
+    int unreadable = 0;
+    const int code = importPages(ctx, doc, source, pages, position, flags, &unreadable);
+    if (unreadable)
+        kw_refuse_page(ctx, unreadable);
     return code;
 }

@@ -11,7 +11,7 @@ enum ofd_import_flags {
 
 // Copies the pages (numbers from 1) with the templates, resources, files and annotations they need, so that
 // the first becomes the page `position`. Everything gets new IDs. 0 or an error code, after which the
-// document is as before.
+// document is as before; so it is when a page cannot be read, which raises.
 int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
     int position, int flags);
 

@@ -268,7 +268,7 @@ void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
 
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y)
 {
-    ofd_annot *found = nullptr;
+    ofd_annot *found = nullptr, *unseen = nullptr; // such as the replies that lie over a note
     for (ofd_annot *annot : page->annots) {
         fz_rect rect = ofd_annot_get_rect(annot);
         if (annot->twin && fz_is_empty_rect(rect)) // it cannot be moved, but has something to say
@@ -277,11 +277,14 @@ ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, flo
             || !ofd_annot_contains_point(ctx, annot, x, y))
             continue;
         const char *type = fz_xml_att(annot->element, "Type");
-        if (type && !strcmp(type, "Path"))
+        if (annot->hidden || (!annot->visible && ofd_annot_get_kind(annot) != KWPW_ANNOT_PAPER_MASK))
+            unseen = annot;
+        else if (type && !strcmp(type, "Path"))
             return annot;
-        found = annot;
+        else
+            found = annot;
     }
-    return found;
+    return found ? found : unseen;
 }
 
 bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float y)

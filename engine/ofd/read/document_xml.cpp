@@ -238,7 +238,12 @@ ofd_entry *ofd_read_template(fz_context *ctx, ofd_document *doc, ofd_xml *refere
     const ofd_template_page *page = id ? findTemplate(doc, fz_atoi(id)) : nullptr;
     if (!page || page->hidden)
         return nullptr;
-    return ofd_read_entry_push(ctx, doc, nullptr, ofd_template_path(ctx, doc, id).c_str());
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_template_path(ctx, doc, id).c_str());
+    if (entry && entry->xml)
+        return entry;
+    ofd_drop_entry(ctx, entry);
+    ofd_throw(ctx, doc->progressive ? OFD_ERROR_TRY_LATER : OFD_ERROR_NO_PART,
+        "template page %s cannot be read", id);
 }
 
 int ofd_document_add_template_node(

@@ -37,7 +37,7 @@ int ofd_set_template_hidden(ofd_document *doc, int id, int hidden);
 // The place of a template page's content, or "" for an unknown ID.
 std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id);
 // The content that a page's Template element shows, kept in the cache for the other pages that show it. Null
-// when it is hidden or missing; the caller drops the entry.
+// when it is hidden or not listed; raises when it cannot be read. The caller drops the entry.
 ofd_entry *ofd_read_template(fz_context *ctx, ofd_document *doc, ofd_xml *reference);
 // Names a further resource file, which lies in the body's folder, as "PublicRes" or "DocumentRes".
 int ofd_add_res_file(fz_context *ctx, ofd_document *doc, const char *kind, const std::string &path);

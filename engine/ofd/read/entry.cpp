@@ -206,10 +206,12 @@ ofd_entry *ofd_put_entry(
     return bytes ? put(ctx, doc, page, path, nullptr, bytes) : nullptr;
 }
 
-ofd_entry *ofd_add_signed_xml(fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes)
+ofd_entry *ofd_add_signed_xml(
+    fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes, ofd_xml *root)
 {
-    ofd_xml *root = bytes ? parse(ctx, bytes) : nullptr;
-    ofd_entry *entry = ofd_put_xml_entry(ctx, doc, nullptr, path, root);
+    if (!bytes)
+        return nullptr;
+    ofd_entry *entry = ofd_put_xml_entry(ctx, doc, nullptr, path, root ? root : parse(ctx, bytes));
     if (entry && entry->state == ENTRY_ADDED)
         entry->stored = bytes;
     else
@@ -254,6 +256,18 @@ ofd_entry *ofd_lookup_entry(ofd_document *doc, const char *path)
 int ofd_cache_has_entry(ofd_document *doc, const char *path)
 {
     return doc && path && doc->entry_index.count(normalized(path));
+}
+
+std::unordered_map<const ofd_zip_entry *, ofd_entry *> ofd_cached_archive_parts(const ofd_document *doc)
+{
+    std::unordered_map<const ofd_zip_entry *, ofd_entry *> parts;
+    for (ofd_entry *entry : doc->entries)
+        if (const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, entry->path.c_str())) {
+            ofd_entry *&cached = parts[archived];
+            if (!cached || entry->path == "/" + archived->name) // before what is cached by its other name
+                cached = entry;
+        }
+    return parts;
 }
 
 int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path)

@@ -8,6 +8,8 @@
 
 #include "engine/ofd/package.h"
 
+struct ofd_zip_entry;
+
 bool ofd_is_xml_name(const char *path); // by its extension; null is none
 // Null when the package has no such part, or when a part named .xml is no XML.
 ofd_entry *ofd_read_entry(fz_context *ctx, ofd_document *doc, const char *path);
@@ -30,8 +32,10 @@ ofd_entry *ofd_put_xml_entry(
 ofd_entry *ofd_put_entry(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, fz_buffer *bytes);
 // For a new XML part that must keep its very bytes because a signature covers them. Null when it is no XML;
-// the bytes are taken over in any case.
-ofd_entry *ofd_add_signed_xml(fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes);
+// the bytes are taken over in any case. Who has just written them from a tree gives that along, and is rid of
+// it unless the answer is null.
+ofd_entry *ofd_add_signed_xml(
+    fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes, ofd_xml *root = nullptr);
 void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path);
 // A part that was added stays "added" when it is marked changed.
 int ofd_set_entry_state(ofd_entry *entry, int state);
@@ -40,6 +44,8 @@ int ofd_entry_state(const ofd_entry *entry); // -1 for null
 ofd_entry *ofd_lookup_entry(
     ofd_document *doc, const char *path); // in the cache, deleted ones too; new reference
 int ofd_cache_has_entry(ofd_document *doc, const char *path);
+// What the cache holds of the archive's parts, for a walk over all of these: most are not there.
+std::unordered_map<const ofd_zip_entry *, ofd_entry *> ofd_cached_archive_parts(const ofd_document *doc);
 int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path);
 fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path); // null when missing
 // Takes an entry out of the cache: a saved deletion, or a part that is read again from the archive.

@@ -180,7 +180,7 @@ static ofd_entry *loadFixedPage(fz_context *ctx, ofd_document *doc, fixpage *fix
     ofd_entry *entry = readContent(ctx, doc, fix);
     if (entry && !fz_xml_is_tag(entry->xml, "Page")) {
         ofd_drop_entry(ctx, entry);
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "expected FixedPage element");
+        kw_refuse_page(ctx, fix->number);
     }
     if (!fix->completed)
         complete(ctx, doc, fix, entry ? entry->xml : nullptr);

@@ -141,8 +141,12 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
     if (!page || !page->fix || !page->doc)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "no page");
     ofd_entry *entry = ofd_read_page_content(ctx, page);
-    if (!entry)
-        ofd_throw(ctx, OFD_ERROR_NO_PART, "page entry not exist, uri: %s", page->fix->path.c_str());
+    if (!entry && page->doc->progressive)
+        ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the page's content has not arrived");
+    if (!entry || !entry->xml) {
+        ofd_drop_entry(ctx, entry);
+        kw_refuse_page(ctx, page->fix->number);
+    }
     Reader reader = newReader(page, with_covered);
     fz_try(ctx) readPage(ctx, reader, entry->xml, page->fix->matrix);
     fz_always(ctx)
@@ -153,6 +157,8 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
     fz_catch(ctx)
     {
         delete reader.text;
+        if (ofd_caught(ctx) == OFD_ERROR_NO_PART)
+            kw_refuse_page(ctx, page->fix->number);
         fz_rethrow(ctx);
     }
     ofd_finish_text(reader.text);

@@ -194,10 +194,5 @@ void ofd_parse_image(
         fz_drop_stroke_state(ctx, border.stroke);
         fz_drop_image(ctx, image);
     }
-    fz_catch(ctx)
-    {
-        if (ofd_caught(ctx) == OFD_ERROR_TRY_LATER)
-            fz_rethrow(ctx);
-        fz_warn(ctx, "[ofd][ofd_parse_image]catch :%s", fz_caught_message(ctx));
-    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }

@@ -26,7 +26,7 @@ static void runContent(fz_context *ctx, ofd_page *page, ofd_run_context *run, in
     if (!entry && page->doc->progressive)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the page's content has not arrived");
     if ((!entry || !entry->xml) && !page->encrypted && run->cookie)
-        ++run->cookie->errors;
+        run->cookie->errors |= kw_content_lost;
     if (!entry)
         return;
     const bool clipped = run->dev != nullptr;
@@ -71,7 +71,7 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
         ofd_state(doc->run)->clip = shownArea(page, matrix);
         if (only) {
             ofd_run_annot(ctx, only, doc->run);
-            ofd_run_annot_cross(ctx, doc->run, only);
+            ofd_run_annot_mark(ctx, doc->run, only);
         }
         runParts(ctx, page, doc->run, parts);
     }
@@ -89,7 +89,7 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
             fz_rethrow(ctx);
         fz_warn(ctx, "cannot draw page %d: %s", page->fix->number, fz_caught_message(ctx));
         if (cookie)
-            ++cookie->errors;
+            cookie->errors |= kw_content_lost;
     }
 }
 

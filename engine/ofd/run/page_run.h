@@ -25,7 +25,7 @@ fz_matrix ofd_page_to_device(const ofd_page *page, fz_matrix ctm);
 
 // Brought by the code for signatures: draws the seals of the page in the current state, which is the page's.
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page);
-// Over an annotation that shows a wrong seal, for those who draw it by itself.
-void ofd_run_annot_cross(fz_context *ctx, ofd_run_context *run, ofd_annot *annot);
+// Over an annotation that shows a wrong or doubtful seal, for those who draw it by itself.
+void ofd_run_annot_mark(fz_context *ctx, ofd_run_context *run, ofd_annot *annot);
 
 #endif

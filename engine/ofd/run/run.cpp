@@ -195,6 +195,9 @@ void ofd_parse_element(
             fz_rethrow(ctx);
         fz_warn(ctx, "[OFD][ofd_parse_element] catch, element id: %s, code: %d, message: %s", id ? id : "",
             code, fz_caught_message(ctx));
+        // A film or a model may have no picture.
+        if (run->cookie && strcmp(name, "VideoObject") && strcmp(name, "Vector3DObject"))
+            ++run->cookie->errors;
     }
 }
 

@@ -28,17 +28,15 @@ struct Reference {
 };
 
 // Nearly always the part has the stated name.
-static ofd_part_to_digest findStatedPart(
-    fz_context *ctx, ofd_document *doc, const char *file, bool as_archived)
+static ofd_saved_part findStatedPart(fz_context *ctx, ofd_document *doc, const char *file, bool as_archived)
 {
     const ofd_zip_entry *entry = as_archived && *file == '/' ? ofd_find_archive_entry(doc->archive, file)
                                                              : nullptr;
-    return entry ? ofd_part_to_digest{ "", entry }
-                 : ofd_find_part_to_digest(doc, ofd_part_path(ctx, doc, "/", file));
+    return entry ? ofd_saved_part{ "", entry } : ofd_find_saved_part(doc, ofd_part_path(ctx, doc, "/", file));
 }
 
 static int readReference(fz_context *ctx, ofd_document *doc, ofd_xml *node, bool as_archived,
-    Reference *reference, ofd_part_to_digest *part)
+    Reference *reference, ofd_saved_part *part)
 {
     reference->file = fz_xml_att(node, "FileRef");
     reference->value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
@@ -53,12 +51,12 @@ static int readReference(fz_context *ctx, ofd_document *doc, ofd_xml *node, bool
 }
 
 static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const Reference &reference, const ofd_part_to_digest &part, const std::string &method,
+    const Reference &reference, const ofd_saved_part &part, const std::string &method,
     ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
     const auto [place, isNew] = covered->emplace(
-        part.unchanged ? "/" + part.unchanged->name : ofd_part_name(doc, part.path), std::string());
+        part.unchanged ? "/" + part.unchanged->name : ofd_part_name(doc, part.changed), std::string());
     const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
     if (code) {
         fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", reference.file);
@@ -82,12 +80,12 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     if (ofd_has_ambiguous_parts(ctx, doc))
         return KWPW_PART_CHANGED;
     std::vector<Reference> stated;
-    std::vector<ofd_part_to_digest> parts;
+    std::vector<ofd_saved_part> parts;
     const bool asArchived = ofd_is_as_archived(doc);
     int fault = 0; // of the first reference that cannot be checked
     for (; node && !fault; node = fz_xml_find_next(node, "Reference")) {
         Reference reference = {};
-        ofd_part_to_digest part = {};
+        ofd_saved_part part = {};
         fault = readReference(ctx, doc, node, asArchived, &reference, &part);
         if (!fault) {
             stated.push_back(reference);
@@ -98,7 +96,7 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     for (const ofd_signature *signature : doc->signatures) {
         const std::string folder = ofd_path_folder(signature->path);
         for (const std::string &path : { signature->path, folder + "Seal.esl", folder + "SignedValue.dat" })
-            parts.push_back(ofd_find_part_to_digest(doc, path));
+            parts.push_back(ofd_find_saved_part(doc, path));
     }
     ofd_digest_ahead(ctx, doc, method, parts);
     for (size_t i = 0; i < stated.size(); ++i)
@@ -123,8 +121,9 @@ static bool coversChoice(fz_context *ctx, ofd_document *doc, const ofd_covered_p
 static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
     const std::string root = ofd_part_name(doc, doc->active->doc_root);
-    return std::any_of(covered.begin(), covered.end(),
-        [&](const auto &part) { return part.first != root && ofd_is_document_root(ctx, doc, part.first); });
+    return std::any_of(covered.begin(), covered.end(), [&](const auto &part) {
+        return part.first != root && ofd_is_document_root(ctx, doc, ofd_find_saved_part(doc, part.first));
+    });
 }
 
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
@@ -221,7 +220,7 @@ static bool isCoveredBy(
         ofd_provider none(nullptr);
         if (isNew)
             found->second.code = ofd_digest_part(
-                ctx, doc, &none, method, ofd_find_part_to_digest(doc, path), &found->second.digest);
+                ctx, doc, &none, method, ofd_find_saved_part(doc, path), &found->second.digest);
         const auto &[code, digest] = found->second;
         return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it is
     }

@@ -11,6 +11,7 @@ enum {                    // further codes: kwpw_verdict and crypto/ses.h
     PARTLY_COVERED = 202, // neither good nor bad: what is shown may not be what was signed
     OTHER_DOCUMENT = 203, // covers no page of the document shown
     WEAK_DIGEST = 204,    // neither good nor bad: something else may have the same digest
+    TEXT_COVERED = 205,   // neither good nor bad: what is signed lies below something that is not
 };
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name

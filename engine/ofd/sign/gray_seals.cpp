@@ -41,8 +41,8 @@ static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
 }
 
 // Without a picture the seal is only struck out.
-static void addSeal(
-    fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture, bool crossed)
+static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture,
+    bool crossed, bool doubtful)
 {
     const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
     ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
@@ -61,8 +61,8 @@ static void addSeal(
         kw_xml_append_child(ctx, layer, "ImageObject",
             kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
                 boundary.c_str(), "ResourceID", resource.c_str(), "Alpha", alpha));
-    if (layer && crossed)
-        ofd_put_seal_cross(ctx, doc, layer, stamp, !picture);
+    if (layer && (crossed || doubtful))
+        ofd_put_seal_mark(ctx, doc, layer, stamp, crossed, !picture);
     if (layer)
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
@@ -82,7 +82,7 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
         const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG;
         if (!png && crossed) {
             for (const ofd_page_signature &stamp : signature->stamps)
-                addSeal(ctx, doc, stamp, 0, crossed);
+                addSeal(ctx, doc, stamp, 0, crossed, false);
             continue;
         }
         if (!png) {
@@ -97,7 +97,7 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
         kw_xml_set_text(ctx, kw_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
         ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "/" + name).c_str(), png));
         for (const ofd_page_signature &stamp : signature->stamps)
-            addSeal(ctx, doc, stamp, id, crossed);
+            addSeal(ctx, doc, stamp, id, crossed, signature->doubtful);
     }
     if (fz_xml_down(list))
         return root;
@@ -130,11 +130,13 @@ int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *pat
             fz_drop_document(ctx, &copy->super);
         return OFD_ERROR_RESOURCE;
     }
-    // What was found wrong here has no signature there that could tell.
+    // What was found here has no signature there that could tell.
     for (ofd_signature *signature : copy->signatures)
         for (const ofd_signature *own : doc->signatures)
-            if (own->id == signature->id && own->crossed)
-                signature->crossed = true;
+            if (own->id == signature->id) {
+                signature->crossed = own->crossed;
+                signature->doubtful = own->doubtful;
+            }
     int code = replaceSeals(ctx, copy);
     code = code ? code : ofd_save_copy(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);

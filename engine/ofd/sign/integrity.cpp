@@ -20,10 +20,10 @@ static const char *const valuePath = "/signedvalue.dat";
 static std::string folded(const char *path) { return kw_ascii_lower(path + (*path == '/')); }
 
 // Of the bytes that saving writes; empty for a part that is not there.
-static std::string digestOf(fz_context *ctx, ofd_document *doc, const std::string &path)
+static std::string digestOf(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part)
 {
     std::string digest;
-    if (ofd_digest_part(ctx, doc, nullptr, sm3_oid, ofd_find_part_to_digest(doc, path), &digest))
+    if (ofd_digest_part(ctx, doc, nullptr, sm3_oid, part, &digest))
         return {};
     return base64_standard_encode(reinterpret_cast<const unsigned char *>(digest.data()), digest.size());
 }
@@ -46,15 +46,16 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     const char *id = fz_xml_att(root, "ID");
     int number = id ? atoi(id) : 0;
     std::unordered_set<std::string> known;
-    std::vector<std::string> parts = ofd_list_parts(ctx, doc);
-    parts.emplace_back(valuePath);
-    for (const std::string &part : parts) {
-        if (!known.insert(folded(part.c_str())).second)
+    std::vector<ofd_saved_part> parts = ofd_list_parts(ctx, doc);
+    parts.push_back({ valuePath, nullptr });
+    for (const ofd_saved_part &part : parts) {
+        const std::string path = part.path();
+        if (!known.insert(folded(path.c_str())).second)
             continue;
         ofd_xml *file = kw_xml_append_child(ctx, list, "File",
             kw_xml_new_attribute_list(
-                ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", part.c_str()));
-        if (folded(part.c_str()) != folded(listPath) && part != valuePath)
+                ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", path.c_str()));
+        if (folded(path.c_str()) != folded(listPath) && path != valuePath)
             kw_xml_set_attribute(ctx, file, "Digest", digestOf(ctx, doc, part).c_str());
     }
 }
@@ -99,14 +100,15 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
             continue;
         known.insert(folded(path));
         // Lists of other programs name the parts alone.
-        if (digest && digestOf(ctx, doc, *path == '/' ? path : "/" + std::string(path)) != digest) {
+        const std::string name = *path == '/' ? path : "/" + std::string(path);
+        if (digest && digestOf(ctx, doc, ofd_find_saved_part(doc, name)) != digest) {
             fz_warn(ctx, "[ofd_verify_filelist] the file:%s has been changed", path);
             return OFD_ERROR_GENERIC;
         }
     }
-    for (const std::string &part : ofd_list_parts(ctx, doc))
-        if (!known.count(folded(part.c_str()))) {
-            fz_warn(ctx, "[ofd_verify_filelist] the file:%s are sandwiched", part.c_str());
+    for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
+        if (!known.count(folded(part.path().c_str()))) {
+            fz_warn(ctx, "[ofd_verify_filelist] the file:%s are sandwiched", part.path().c_str());
             return OFD_ERROR_GENERIC;
         }
     return 0;

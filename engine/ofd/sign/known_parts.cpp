@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <system_error>
 #include <thread>
 
@@ -18,8 +19,8 @@ struct KnownPart {
 };
 
 struct ofd_known_parts {
-    fz_archive *archive; // kept, so that no other one can have its address
-    std::unordered_map<const ofd_zip_entry *, KnownPart> parts;
+    fz_archive *archive;         // kept, so that no other one can have its address
+    std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
     ofd_shown_list shown;
 };
@@ -43,21 +44,6 @@ static ofd_known_parts *knownParts(fz_context *ctx, ofd_document *doc)
     return doc->known_parts;
 }
 
-// The archive's entry when saving would copy the part from there, else null.
-static const ofd_zip_entry *unchangedEntry(ofd_document *doc, const std::string &path)
-{
-    const auto cached = doc->entry_index.find(path);
-    const ofd_entry *entry = cached == doc->entry_index.end() ? nullptr : cached->second;
-    const bool clean = !entry || (entry->state == ENTRY_CLEAN && !entry->bytes && !entry->stored);
-    return clean ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
-}
-
-ofd_part_to_digest ofd_find_part_to_digest(ofd_document *doc, const std::string &path)
-{
-    const ofd_zip_entry *entry = unchangedEntry(doc, path);
-    return { entry ? "" : path, entry };
-}
-
 static bool isArchiveLasting(const ofd_document *doc) { return doc->archive && doc->archive->file; }
 
 bool ofd_is_as_archived(const ofd_document *doc)
@@ -73,7 +59,12 @@ ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
 
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
 {
-    return entry && isArchiveLasting(doc) ? &knownParts(ctx, doc)->parts[entry] : nullptr;
+    if (!entry || !isArchiveLasting(doc))
+        return nullptr;
+    std::deque<KnownPart> &parts = knownParts(ctx, doc)->parts;
+    if (entry->place >= parts.size())
+        parts.resize(size_t(fz_count_archive_entries(ctx, doc->archive)));
+    return &parts[entry->place];
 }
 
 // ---- what parts say ----
@@ -122,11 +113,11 @@ static KnownPart readFacts(fz_context *ctx, ofd_document *doc, const std::string
     return facts;
 }
 
-static KnownPart *lookedInto(fz_context *ctx, ofd_document *doc, const std::string &path)
+static const KnownPart *lookedInto(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
 {
-    KnownPart *known = ofd_is_xml_name(path.c_str()) ? knownPart(ctx, doc, unchangedEntry(doc, path))
-                                                     : nullptr;
-    fz_buffer *bytes = known && !known->looked_into ? ofd_read_archive_part(ctx, doc, path.c_str()) : nullptr;
+    KnownPart *known = entry && ofd_is_xml_name(entry->name.c_str()) ? knownPart(ctx, doc, entry) : nullptr;
+    fz_buffer *bytes = known && !known->looked_into ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
+                                                    : nullptr;
     if (bytes) {
         unsigned char *data = nullptr;
         const size_t length = fz_buffer_storage(ctx, bytes, &data);
@@ -138,14 +129,14 @@ static KnownPart *lookedInto(fz_context *ctx, ofd_document *doc, const std::stri
 
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const KnownPart *known = lookedInto(ctx, doc, path);
+    const KnownPart *known = lookedInto(ctx, doc, ofd_find_saved_part(doc, path).unchanged);
     return known ? known->page_resources : readFacts(ctx, doc, path).page_resources;
 }
 
-bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path)
+bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part)
 {
-    const KnownPart *known = lookedInto(ctx, doc, path);
-    return known ? known->is_root : readFacts(ctx, doc, path).is_root;
+    const KnownPart *known = lookedInto(ctx, doc, part.unchanged);
+    return known ? known->is_root : readFacts(ctx, doc, part.path()).is_root;
 }
 
 // ---- digests ----
@@ -216,7 +207,7 @@ static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_z
 }
 
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
-    const ofd_part_to_digest &part, std::string *digest)
+    const ofd_saved_part &part, std::string *digest)
 {
     const EVP_MD *known_method = digest_method(method);
     if (const ofd_zip_entry *entry = known_method ? part.unchanged : nullptr) {
@@ -227,8 +218,7 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
             known->digests.emplace_back(known_method, *digest);
         return digest->empty() ? OFD_ERROR_NO_PART : 0;
     }
-    const std::string path = part.unchanged ? "/" + part.unchanged->name : part.path;
-    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, path.c_str());
+    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, part.path().c_str());
     if (!buffer)
         return OFD_ERROR_NO_PART;
     unsigned char *data = nullptr;
@@ -292,15 +282,15 @@ static void helpDigesting(SharedWork *work)
     fz_drop_context(ctx);
 }
 
-void ofd_digest_ahead(fz_context *ctx, ofd_document *doc, const std::string &method,
-    const std::vector<ofd_part_to_digest> &parts)
+void ofd_digest_ahead(
+    fz_context *ctx, ofd_document *doc, const std::string &method, const std::vector<ofd_saved_part> &parts)
 {
     const EVP_MD *known_method = digest_method(method);
     if (!known_method || !isArchiveLasting(doc))
         return;
     SharedWork work = { doc->archive, method, {}, 1 };
     uint64_t size = 0;
-    for (const ofd_part_to_digest &part : parts) {
+    for (const ofd_saved_part &part : parts) {
         const ofd_zip_entry *entry = part.unchanged;
         KnownPart *known = knownPart(ctx, doc, entry);
         if (!known || findDigest(known, known_method)

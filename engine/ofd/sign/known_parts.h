@@ -13,23 +13,17 @@
 // Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
 int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
 
-// A part: its entry in the archive when saving would copy it from there, else its path.
-struct ofd_part_to_digest {
-    std::string path;
-    const ofd_zip_entry *unchanged;
-};
-ofd_part_to_digest ofd_find_part_to_digest(ofd_document *doc, const std::string &path);
 // Of the bytes that saving writes; also OFD_ERROR_NO_PART. Large parts of the archive go through in pieces.
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
-    const ofd_part_to_digest &part, std::string *digest);
+    const ofd_saved_part &part, std::string *digest);
 // Finds the digests of many parts out at once, on several threads: ofd_digest_part has them at hand then.
-void ofd_digest_ahead(fz_context *ctx, ofd_document *doc, const std::string &method,
-    const std::vector<ofd_part_to_digest> &parts);
+void ofd_digest_ahead(
+    fz_context *ctx, ofd_document *doc, const std::string &method, const std::vector<ofd_saved_part> &parts);
 
 // The resource files that a page or template names, as it names them.
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
-bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path);
+bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
 

@@ -5,7 +5,7 @@
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seal_picture.h"
-#include "engine/records/cross.h"
+#include "engine/records/seal_mark.h"
 
 #include <cstring>
 
@@ -43,30 +43,36 @@ static void addFrame(fz_context *ctx, ofd_xml *appearance, const ofd_box &shown)
             .c_str());
 }
 
-// A red cross over what shows of the seal.
-static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp, bool framed)
+// Over what shows of the seal. One that is not called wrong is in doubt.
+static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool wrong, bool framed)
 {
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
     ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Path", shown, &appearance);
     if (framed)
         addFrame(ctx, appearance, shown);
+    const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(shown.w, shown.h);
     std::string path;
-    for (const fz_point &corner : kw_cross(shown.w, shown.h))
-        path += (path.empty() ? "M " : " L ") + ofd_numbers_text({ corner.x, corner.y });
+    for (int i = 0; i < mark.count; ++i)
+        path += (!mark.corners[i].begins ? " L "
+                        : i              ? " C M "
+                                         : "M ")
+            + ofd_numbers_text({ mark.corners[i].at.x, mark.corners[i].at.y });
+    const std::string color = ofd_numbers_text({ float(mark.red), float(mark.green), float(mark.blue) });
     ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
-        kw_xml_new_attribute_list(ctx, 4, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
-            "Stroke", "true", "Fill", "true", "LineWidth", "0.01"));
-    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", "255 0 0"));
+        kw_xml_new_attribute_list(ctx, 5, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
+            "Stroke", "true", "Fill", "true", "LineWidth", "0.01", "Alpha",
+            std::to_string(mark.alpha).c_str()));
+    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", color.c_str()));
     kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "64 64 64"));
     kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
     return annot;
 }
 
-void ofd_put_seal_cross(
-    fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp, bool framed)
+void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
+    bool wrong, bool framed)
 {
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
-    ofd_xml *annot = newCross(ctx, stamp, framed);
+    ofd_xml *annot = newMark(ctx, stamp, wrong, framed);
     for (ofd_xml *object = fz_xml_down(fz_xml_find_down(annot, "Appearance")); object;
          object = fz_xml_next(object)) {
         ofd_xml *copy = kw_xml_copy(ctx, layer, object);
@@ -148,17 +154,19 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
         picture = nullptr;
     if (picture && !signature->by_annot)
         drawPicture(ctx, run, page, signature, stamp, picture);
-    if (!signature->plain && (signature->crossed || signature->value_state == VALUE_WRONG))
-        draw(ctx, run, page, newCross(ctx, *stamp, !picture && !signature->by_annot), nullptr);
+    const bool wrong = signature->crossed || signature->value_state == VALUE_WRONG;
+    if (!signature->plain && (wrong || (signature->doubtful && picture)))
+        draw(ctx, run, page, newMark(ctx, *stamp, wrong, !picture && !signature->by_annot), nullptr);
 }
 
-void ofd_run_annot_cross(fz_context *ctx, ofd_run_context *run, ofd_annot *annot)
+void ofd_run_annot_mark(fz_context *ctx, ofd_run_context *run, ofd_annot *annot)
 {
     const char *reference = ofd_annot_get_parameter(annot, "SignRef");
     for (const ofd_signature *signature : annot->page->doc->signatures)
-        if (reference && signature->by_annot && signature->crossed
+        if (reference && signature->by_annot && (signature->crossed || signature->doubtful)
             && std::to_string(signature->id) == reference)
-            draw(ctx, run, annot->page, newCross(ctx, signature->stamps.front(), false), nullptr);
+            draw(ctx, run, annot->page, newMark(ctx, signature->stamps.front(), signature->crossed, false),
+                nullptr);
 }
 
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page)

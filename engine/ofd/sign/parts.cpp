@@ -9,18 +9,40 @@
 #include <algorithm>
 #include <unordered_set>
 
-std::vector<std::string> ofd_list_parts(fz_context *ctx, ofd_document *doc)
+ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path)
 {
-    std::vector<std::string> parts;
-    for (const ofd_entry *entry : doc->entries)
-        if (entry->state != ENTRY_DELETED && entry->state != ENTRY_DECRYPTED)
-            parts.push_back(entry->path);
+    const auto cached = doc->entry_index.find(path);
+    const ofd_entry *entry = cached == doc->entry_index.end() ? nullptr : cached->second;
+    const bool clean = !entry || (entry->state == ENTRY_CLEAN && !entry->bytes && !entry->stored);
+    const ofd_zip_entry *unchanged = clean ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
+    return { unchanged ? "" : path, unchanged };
+}
+
+void ofd_settle_part_names(fz_context *ctx, ofd_document *doc)
+{
     const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
     for (int i = 0; i < count; ++i) {
         const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
-        if (archived && archived->name.back() != '/' && !ofd_cache_has_entry(doc, archived->name.c_str())
-            && (archived->stored_name.empty() || !ofd_cache_has_entry(doc, archived->stored_name.c_str())))
-            parts.push_back("/" + archived->name);
+        if (archived && !archived->stored_name.empty()) {
+            ofd_list_shown_parts(ctx, doc);
+            return;
+        }
+    }
+}
+
+std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc)
+{
+    ofd_settle_part_names(ctx, doc);
+    std::vector<ofd_saved_part> parts;
+    for (const ofd_entry *entry : doc->entries)
+        if (entry->state != ENTRY_DELETED && entry->state != ENTRY_DECRYPTED)
+            parts.push_back(ofd_find_saved_part(doc, entry->path));
+    const auto cached = ofd_cached_archive_parts(doc);
+    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
+    for (int i = 0; i < count; ++i) {
+        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
+        if (archived && archived->name.back() != '/' && !cached.count(archived))
+            parts.push_back({ "", archived });
     }
     return parts;
 }

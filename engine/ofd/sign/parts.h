@@ -2,10 +2,24 @@
 #ifndef ENGINE_OFD_SIGN_PARTS_H
 #define ENGINE_OFD_SIGN_PARTS_H
 
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/package.h"
 
-// Paths of all parts as saving would write them, changed ones first. The form is that of ofd_entry::path.
-std::vector<std::string> ofd_list_parts(fz_context *ctx, ofd_document *doc);
+// A part as saving would write it.
+struct ofd_saved_part {
+    std::string changed;            // its path, unless
+    const ofd_zip_entry *unchanged; // it would be copied from there
+
+    std::string path() const // as in ofd_entry
+    {
+        return unchanged ? std::string("/") + ofd_zip_entry_name(unchanged) : changed;
+    }
+};
+ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path);
+// Of two names that a part may have, saving writes the one that the document uses. This looks them all up.
+void ofd_settle_part_names(fz_context *ctx, ofd_document *doc);
+// All of them, those in the cache first.
+std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc);
 // The archive's own name for a part, whichever of its names is given.
 std::string ofd_part_name(ofd_document *doc, const std::string &path);
 

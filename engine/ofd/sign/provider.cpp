@@ -18,6 +18,25 @@
 static const int answerLimit = 256 << 20;
 static const unsigned cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
+// Their words may begin with a number, as in "12051_words": it says what the code leaves open.
+enum { STATUS_UNKNOWN = 0, STATUS_GOOD = 12050, STATUS_NO_AUTHORITY = 12051, STATUS_NOT_ASKED = 12053 };
+
+// Takes the number off; -1 without one.
+static long takeStatus(std::string *words)
+{
+    const size_t line = words->find('_');
+    const long number = line == std::string::npos ? -1 : strtol(words->c_str(), nullptr, 10);
+    if (line != std::string::npos)
+        words->erase(0, line + 1);
+    return number;
+}
+
+// Nothing speaks against the certificate, but nobody here can vouch for it.
+static bool isOpenStatus(long status)
+{
+    return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_NOT_ASKED;
+}
+
 // Some providers still speak GBK.
 static std::string utf8(std::string text)
 {
@@ -214,32 +233,46 @@ int ofd_provider::cancel(const std::string &signed_value)
     return code ? failed(code) : 0;
 }
 
-int ofd_provider::check_certificate(const std::string &certificate, int64_t seconds, std::string *words)
+// What is said of a certificate: one of the numbers above, or the code.
+long ofd_provider::ask_status(der_bytes certificate, int64_t seconds, std::string *words)
 {
     char text[32] = ""; // providers read local time
     const time_t time = seconds;
     tm parts = {};
+    if (!ENTRY(OES_CheckCertStatus) || !certificate.size || !localtime_r(&time, &parts)
+        || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
+        return STATUS_UNKNOWN;
+    const int code = table->OES_CheckCertStatus(
+        base64_standard_encode(certificate.data, certificate.size).c_str(), text);
+    if (!code)
+        return STATUS_GOOD;
+    *words = code != OES_NO_ANSWER ? text_of(code) : std::string();
+    if (words->empty())
+        return STATUS_UNKNOWN;
+    const long number = takeStatus(words);
+    return number >= 0 ? number : long(unsigned(code) & 0x0fffffff);
+}
+
+int ofd_provider::check_certificate(
+    const std::string &certificate, const certificate_list &carried, int64_t seconds, std::string *words)
+{
     *words = !table                   ? "OES加载失败,证书有效性未知"
         : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
                                       : "签章有效，证书有效性未知";
-    if (!ENTRY(OES_CheckCertStatus) || certificate.empty() || !localtime_r(&time, &parts)
-        || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
-        return SIGN_UNKNOWN_SIGNER;
-    const auto bytes = reinterpret_cast<const unsigned char *>(certificate.data());
-    const int code = table->OES_CheckCertStatus(
-        base64_standard_encode(bytes, certificate.size()).c_str(), text);
-    const std::string said = code && code != OES_NO_ANSWER ? text_of(code) : std::string();
-    // They may read "12051_words": the number says what the code leaves open.
-    const size_t line = said.find('_');
-    const long number = line != std::string::npos ? strtol(said.c_str(), nullptr, 10)
-        : said.empty()                            ? 0
-                                                  : long(unsigned(code) & 0x0fffffff);
-    if (code == 0 || number == 12050) {
+    std::string said;
+    long status = ask_status(der_from(certificate), seconds, &said);
+    const auto isGood = [&](der_bytes one) {
+        std::string ignored;
+        return !(one == der_from(certificate)) && ask_status(one, seconds, &ignored) == STATUS_GOOD;
+    };
+    if (status == STATUS_NO_AUTHORITY && x509_is_vouched_for(der_from(certificate), carried, seconds, isGood))
+        status = STATUS_GOOD;
+    if (status == STATUS_GOOD) {
         *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
         return 0;
     }
-    if (number == 0 || number == 12051 || number == 12053 || number == untrusted)
+    if (isOpenStatus(status) || status == untrusted)
         return SIGN_UNKNOWN_SIGNER;
-    *words = line == std::string::npos ? said : said.substr(line + 1);
+    *words = said;
     return SIGN_PROVIDER_FAILED;
 }

@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_PROVIDER_H
 #define ENGINE_OFD_SIGN_PROVIDER_H
 
+#include "crypto/certificate.h"
 #include "engine/table/oes_entries.h"
 
 #include <cstdint>
@@ -46,16 +47,19 @@ struct ofd_provider {
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
     int cancel(const std::string &signed_value);
-    // Of a signer, at that time; also SIGN_UNKNOWN_SIGNER. The words are for the user, also when all is well.
-    int check_certificate(const std::string &certificate, int64_t seconds, std::string *words);
-    bool trusts(const std::string &certificate, int64_t seconds)
+    // Of a signer, at that time; also SIGN_UNKNOWN_SIGNER. Authorities between him and those that the
+    // provider knows may have come along. The words are for the user, also when all is well.
+    int check_certificate(
+        const std::string &certificate, const certificate_list &carried, int64_t seconds, std::string *words);
+    bool trusts(const std::string &certificate, const certificate_list &carried, int64_t seconds)
     {
         std::string words;
-        return check_certificate(certificate, seconds, &words) == 0;
+        return check_certificate(certificate, carried, seconds, &words) == 0;
     }
 
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
+    long ask_status(der_bytes certificate, int64_t seconds, std::string *words);
     std::string text_of(int code); // the provider's; "" without one
     int failed(int code);          // fetches its words
     int missing();                 // it has no such entry

@@ -99,7 +99,7 @@ static ofd_value_state stateOf(
     ofd_provider none(nullptr);
     std::string digest;
     const int code = ofd_digest_part(
-        ctx, doc, &none, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
+        ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     return code ? VALUE_WRONG : ofd_judge_value(files, digest);
 }
 

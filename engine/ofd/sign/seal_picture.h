@@ -8,9 +8,9 @@
 // not belong to it (signature->value_state).
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
-// Puts the cross of a wrong seal onto a layer of the page, for copies that have no signatures.
-void ofd_put_seal_cross(
-    fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp, bool framed);
+// Puts the mark of a wrong or doubtful seal onto a layer of the page, for copies that have no signatures.
+void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
+    bool wrong, bool framed);
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
 fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes);

@@ -18,7 +18,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <unordered_set>
 
 static const char ofdPath[] = "/OFD.xml";
 
@@ -55,9 +54,6 @@ public:
         , entry(ctx, doc, request.plain)
     {
     }
-    ~Signing() { kw_drop_xml_tree(ctx, root); }
-    Signing(const Signing &) = delete;
-    Signing &operator=(const Signing &) = delete;
 
     int run();
     int id() const { return entry.id; }
@@ -69,7 +65,7 @@ private:
     int addReference(const std::string &path, const std::string &digest);
     void addStamps();
     std::string property() const;
-    std::vector<std::string> coveredParts() const;
+    std::vector<ofd_saved_part> coveredParts(std::vector<ofd_saved_part> parts) const;
     bool add(ofd_xml *parent, const char *name, const std::string &text)
     {
         return ofd_set_child_text(ctx, parent, name, text.c_str());
@@ -84,7 +80,7 @@ private:
     ofd_provider *provider;
     const ofd_sign_request &request;
     ofd_signature_entry entry;
-    ofd_xml *root = nullptr, *info = nullptr, *references = nullptr;
+    ofd_xml *info = nullptr, *references = nullptr;
     std::string digestMethod, signMethod, time;
 };
 
@@ -97,25 +93,29 @@ std::string Signing::property() const
 
 // A seal covers all of the document's folder but the list of signatures, so that others can sign after it,
 // and what it shows or attaches from elsewhere. A plain signature and a closing seal cover the whole package.
-std::vector<std::string> Signing::coveredParts() const
+std::vector<ofd_saved_part> Signing::coveredParts(std::vector<ofd_saved_part> parts) const
 {
-    const bool whole = request.plain
-        || (provider->table && provider->table->params && provider->table->params->closed_seal);
-    std::unordered_set<std::string> known = { entry.path };
-    if (!whole)
-        known.insert({ ofdPath, entry.list_path });
-    const std::string &folder = doc->active->folder;
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    std::vector<std::string> parts;
-    for (const std::string &path : ofd_list_parts(ctx, doc)) {
-        const bool inside = path.compare(0, folder.size(), folder) == 0;
-        // Older versions of the document may lie beside it. They are not what is signed.
-        const bool meant = shown.count(path) || (inside && !ofd_is_document_root(ctx, doc, path));
-        if ((whole || meant) && known.insert(path).second)
-            parts.push_back(path);
+    const auto isList = [this](const ofd_saved_part &part) { return part.path() == entry.list_path; };
+    if (request.plain
+        || (provider->table && provider->table->params && provider->table->params->closed_seal)) {
+        if (std::none_of(parts.begin(), parts.end(), isList))
+            parts.push_back({ entry.list_path, nullptr });
+        return parts;
     }
-    if (whole && known.insert(entry.list_path).second)
-        parts.push_back(entry.list_path);
+    const std::string &folder = doc->active->folder, root = ofd_part_name(doc, doc->active->doc_root);
+    const ofd_shown_parts *shown = nullptr;
+    const auto isLeftOut = [&](const ofd_saved_part &part) {
+        const std::string path = part.path();
+        if (path == ofdPath || path == entry.list_path)
+            return true;
+        // Older versions of the document may lie beside it. They are not what is signed.
+        const bool inside = path.compare(0, folder.size(), folder) == 0;
+        if (path == root || (inside && !ofd_is_document_root(ctx, doc, part)))
+            return false;
+        shown = shown ? shown : &ofd_list_shown_parts(ctx, doc); // takes long, and few packages need it
+        return !shown->count(ofd_part_name(doc, path));
+    };
+    parts.erase(std::remove_if(parts.begin(), parts.end(), isLeftOut), parts.end());
     return parts;
 }
 
@@ -124,9 +124,9 @@ int Signing::addReference(const std::string &path, const std::string &digest)
     ofd_xml *reference = kw_xml_append_child(
         ctx, references, "Reference", kw_xml_new_attribute(ctx, "FileRef", path.c_str()));
     const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
-    return add(reference, "CheckValue", base64_standard_encode(bytes, digest.size()))
-        ? 0
-        : int(OFD_ERROR_RESOURCE);
+    ofd_xml *value = kw_xml_append_child(ctx, reference, "CheckValue", nullptr);
+    const std::string text = base64_standard_encode(bytes, digest.size());
+    return kw_xml_set_text(ctx, value, text.c_str()) ? int(OFD_ERROR_RESOURCE) : 0;
 }
 
 int Signing::addReferences()
@@ -137,18 +137,17 @@ int Signing::addReferences()
     std::vector<std::pair<std::string, std::string>> coming = { { entry.list_path, bytesOf(entry.list) } };
     if (entry.ofd)
         coming.emplace_back(ofdPath, bytesOf(entry.ofd));
-    std::vector<ofd_part_to_digest> parts; // nearly all are covered
-    for (const std::string &path : ofd_list_parts(ctx, doc))
-        parts.push_back(ofd_find_part_to_digest(doc, path));
-    ofd_digest_ahead(ctx, doc, digestMethod, parts);
+    std::vector<ofd_saved_part> parts = ofd_list_parts(ctx, doc);
+    ofd_digest_ahead(ctx, doc, digestMethod, parts); // nearly all are covered
     std::string digest;
     int code = 0;
-    for (const std::string &path : coveredParts()) {
+    for (const ofd_saved_part &part : coveredParts(std::move(parts))) {
+        const std::string path = part.path();
         const auto isIt = [&path](const auto &part) { return part.first == path; };
         const auto found = std::find_if(coming.begin(), coming.end(), isIt);
         code = found != coming.end()
             ? ofd_digest_bytes(provider, digestMethod, der_from(found->second), &digest)
-            : ofd_digest_part(ctx, doc, provider, digestMethod, ofd_find_part_to_digest(doc, path), &digest);
+            : ofd_digest_part(ctx, doc, provider, digestMethod, part, &digest);
         code = code ? code : addReference(path, digest);
         if (code)
             return code;
@@ -177,8 +176,8 @@ void Signing::addStamps()
 
 int Signing::describe()
 {
-    root = ofd_new_root(ctx, "Signature");
-    info = kw_xml_append_child(ctx, root, "SignedInfo", nullptr);
+    entry.root = ofd_new_root(ctx, "Signature");
+    info = kw_xml_append_child(ctx, entry.root, "SignedInfo", nullptr);
     ofd_provider_info maker;
     if (provider->info(&maker) == 0)
         kw_xml_append_child(ctx, info, "Provider",
@@ -199,7 +198,7 @@ int Signing::describe()
         addStamps();
     if (!request.plain)
         add(kw_xml_append_child(ctx, info, "Seal", nullptr), "BaseLoc", "Seal.esl");
-    return add(root, "SignedValue", "SignedValue.dat") ? 0 : int(OFD_ERROR_RESOURCE);
+    return add(entry.root, "SignedValue", "SignedValue.dat") ? 0 : int(OFD_ERROR_RESOURCE);
 }
 
 int Signing::run()
@@ -207,7 +206,7 @@ int Signing::run()
     int code = describe();
     if (code)
         return code;
-    const std::string xml = bytesOf(root);
+    const std::string xml = bytesOf(entry.root);
     if (xml.empty())
         return OFD_ERROR_RESOURCE;
     std::string digest, value;

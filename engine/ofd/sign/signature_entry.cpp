@@ -33,6 +33,7 @@ ofd_signature_entry::~ofd_signature_entry()
 {
     kw_drop_xml_tree(ctx, list);
     kw_drop_xml_tree(ctx, ofd);
+    kw_drop_xml_tree(ctx, root);
 }
 
 static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
@@ -114,7 +115,7 @@ int ofd_signature_entry::commit(
     fz_buffer *sealBytes = seal.empty() ? nullptr : ofd_new_bytes(ctx, seal);
     fz_buffer *valueBytes = ofd_new_bytes(ctx, signed_value);
     ofd_entry *entry = valueBytes && (sealBytes || seal.empty())
-        ? ofd_add_signed_xml(ctx, doc, path.c_str(), ofd_new_bytes(ctx, signature_xml))
+        ? ofd_add_signed_xml(ctx, doc, path.c_str(), ofd_new_bytes(ctx, signature_xml), root)
         : nullptr;
     if (!entry) {
         fz_drop_buffer(ctx, sealBytes);
@@ -135,7 +136,7 @@ int ofd_signature_entry::commit(
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, list_path.c_str(), list));
     if (ofd)
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFD.xml", ofd));
-    list = ofd = nullptr;
+    list = ofd = root = nullptr;
     doc->active->signatures = list_path;
     return 0;
 }

@@ -30,6 +30,7 @@ public:
     std::string list_path;    // of Signatures.xml
     ofd_xml *list = nullptr;  // its coming tree
     ofd_xml *ofd = nullptr;   // that of OFD.xml, when it must change
+    ofd_xml *root = nullptr;  // that of Signature.xml, by whoever has written it here
     const bool plain;
 
 private:

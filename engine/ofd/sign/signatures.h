@@ -32,9 +32,10 @@ struct ofd_signature {
     std::string path;   // of its Signature.xml
     bool plain = false; // no seal
     int printing = SEAL_PRINTED;
-    bool crossed = false; // a check has found it wrong: it is struck out wherever it is drawn
-    bool judged = false;  // a check has come to its end
-    std::string antifake; // picture drawn over the stamps
+    bool crossed = false;  // a check has found it wrong: it is struck out wherever it is drawn
+    bool doubtful = false; // it could not tell whether it is good: a small mark says so there
+    bool judged = false;   // a check has come to its end
+    std::string antifake;  // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
     bool by_annot = false; // an annotation shows it: the stamp only tells where
     bool annot_sought = false;

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/covered_text.h"
 #include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/table/kwpw_ops.h"
@@ -27,6 +28,7 @@ const char *ofd_verify_text(int code)
         { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
         { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
         { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
+        { TEXT_COVERED, "签章有效，但不受该签章保护的批注遮盖了文档内容。" },
         { WEAK_DIGEST,
             "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -49,8 +51,16 @@ const char *ofd_verify_text(int code)
 
 bool ofd_is_wrong(int code)
 {
-    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != OFD_ERROR_TRY_LATER
-        && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER;
+    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
+        && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED
+        && code != SIGN_UNKNOWN_SIGNER;
+}
+
+void ofd_keep_answer(ofd_signature *signature, int code)
+{
+    signature->judged = code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER;
+    signature->crossed = ofd_is_wrong(code);
+    signature->doubtful = code && signature->judged && !signature->crossed;
 }
 
 static std::string openPartsText(int open)
@@ -118,11 +128,12 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         return OFD_ERROR_NO_PART;
     std::string digest;
     int code = ofd_digest_part(
-        ctx, doc, provider, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
+        ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code)
         return code;
     if (!provider->table) // whom to trust, nobody says
-        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE) : 0;
+        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE)
+                                                                                 : int(SIGN_UNKNOWN_SIGNER);
     if (signature.plain)
         return verifyPlainValue(provider, digest, files.signed_value);
 
@@ -156,10 +167,17 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const int parts = ofd_check_references(
         ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
-    if (parts)
+    const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
+    int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
+    if (isOpen && !code && ofd_find_covered_page(ctx, doc, signature))
+        code = TEXT_COVERED;
+    if (isOpen && value)
+        signature->coverage_known = false; // a stranger protects nothing
+    if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
+        code = WEAK_DIGEST;
+    if (code)
         provider->message.clear(); // it speaks of the value
-    const int code = parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, signature);
-    return (!code || code == PARTLY_COVERED) && isWeak(files, covered) ? int(WEAK_DIGEST) : code;
+    return code ? code : value;
 }
 
 // ---- what the value says ----
@@ -169,7 +187,7 @@ static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes sig
 {
     timestamp_info stamp;
     int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
-    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.time))
+    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.carried, stamp.time))
         state = SES_UNTRUSTED; // anybody can make one
     signature->timestamp_state = state;
     signature->timestamp_authority = stamp.authority;
@@ -228,8 +246,7 @@ int ofd_verify_signature(
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
     provider->message = reason;
-    signature->crossed = ofd_is_wrong(code);
-    signature->judged = code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER;
+    ofd_keep_answer(signature, code);
     signature->verdict = !reason.empty() ? reason
         : code                           ? ofd_verify_text(code)
                                          : openPartsText(signature->open_parts);

@@ -19,8 +19,9 @@ int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provide
 void ofd_describe_signature(
     ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature);
 
-bool ofd_is_wrong(int code);           // not good, and no matter of what could not be told
-const char *ofd_verify_text(int code); // what users read; "" for codes of other operations
+bool ofd_is_wrong(int code);                              // not good, and no matter of what could not be told
+void ofd_keep_answer(ofd_signature *signature, int code); // for those who draw it
+const char *ofd_verify_text(int code);                    // what users read; "" for codes of other operations
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
 int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);

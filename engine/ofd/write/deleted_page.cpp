@@ -129,7 +129,8 @@ struct Remains {
 Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places)
 {
     Remains found;
-    for (const std::string &part : ofd_list_parts(ctx, doc)) {
+    for (const ofd_saved_part &saved : ofd_list_parts(ctx, doc)) {
+        const std::string part = saved.path();
         if (!ofd_is_xml_name(part.c_str()))
             continue;
         bool links = false;

@@ -6,19 +6,27 @@
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/shared_file.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 namespace {
 
 using Names = std::vector<std::string>;
 
+// A part: what the archive and the cache hold of it, if anything.
+struct Part {
+    const ofd_zip_entry *archived;
+    ofd_entry *cached;
+};
+
 // One writing of a package.
 struct Package {
     ofd_document *doc;
     bool sorted;
-    const Names *order; // owned
+    const std::vector<Part> *order; // owned
 };
 
 // The parts of the read log: those of opening and of the first page, the last one read first; then page by
@@ -36,44 +44,43 @@ void addSorted(const Names &log, Names *order)
         }
 }
 
-// Every part once, without "/". Parts stay where they stood; new ones follow.
-const Names *orderOf(fz_context *ctx, const Package &package)
+// Every part once. Parts stay where they stood; new ones follow.
+const std::vector<Part> *orderOf(fz_context *ctx, const Package &package)
 {
     const ofd_document *doc = package.doc;
-    Names all;
+    const auto order = new std::vector<Part>;
+    const auto cached = ofd_cached_archive_parts(doc);
+    std::unordered_set<const void *> known;
+    const auto add = [&](const ofd_zip_entry *archived, ofd_entry *entry) {
+        if (!known.insert(archived ? static_cast<const void *>(archived) : entry).second)
+            return;
+        const auto found = cached.find(archived);
+        order->push_back({ archived, found == cached.end() ? entry : found->second });
+    };
+    const auto addNamed = [&](const std::string &path) {
+        const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, path.c_str());
+        const auto found = doc->entry_index.find(path);
+        if (path.back() != '/' && (archived || found != doc->entry_index.end()))
+            add(archived, archived ? nullptr : found->second);
+    };
+    Names log;
     if (package.sorted)
-        addSorted(*doc->read_log, &all);
+        addSorted(*doc->read_log, &log);
+    std::for_each(log.begin(), log.end(), addNamed);
     const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
-    for (int i = 0; i < count; ++i)
-        if (const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i))
-            all.push_back(archived->name);
-    for (const ofd_entry *entry : doc->entries)
-        all.push_back(entry->path);
-    const auto order = new Names;
-    std::unordered_set<std::string> known;
-    for (std::string &name : all) {
-        const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, name.c_str());
-        if (archived) // by whichever of its two names it was called
-            name = archived->name;
-        name.erase(0, name.find_first_not_of('/'));
-        if (!name.empty() && name.back() != '/' && known.insert(name).second)
-            order->push_back(name);
+    for (int i = 0; i < count; ++i) {
+        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
+        if (archived && archived->name.back() != '/')
+            add(archived, nullptr);
     }
+    for (const ofd_entry *entry : doc->entries)
+        addNamed(entry->path);
     return order;
 }
 
-ofd_entry *findCached(const ofd_document *doc, const std::string &name) // no new reference
+void writePart(fz_context *ctx, ofd_document *doc, ofd_zip_writer *zip, const Part &part)
 {
-    const auto found = doc->entry_index.find("/" + name);
-    return found == doc->entry_index.end() ? nullptr : found->second;
-}
-
-void writePart(fz_context *ctx, ofd_document *doc, ofd_zip_writer *zip, const std::string &name)
-{
-    const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, name.c_str());
-    ofd_entry *entry = findCached(doc, name);
-    if (!entry && archived && !archived->stored_name.empty())
-        entry = findCached(doc, archived->stored_name);
+    const auto [archived, entry] = part;
     const int state = entry ? entry->state : int(ENTRY_CLEAN);
     if (state == ENTRY_DELETED || state == ENTRY_DECRYPTED) // of the latter the encrypted form is written
         return;
@@ -83,8 +90,9 @@ void writePart(fz_context *ctx, ofd_document *doc, ofd_zip_writer *zip, const st
     }
     fz_buffer *bytes = ofd_entry_to_buffer(ctx, doc, entry);
     if (!bytes)
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write %s", name.c_str());
-    fz_try(ctx) ofd_write_zip_entry(ctx, zip, archived ? ofd_zip_entry_name(archived) : name.c_str(), bytes);
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write %s", entry->path.c_str());
+    fz_try(ctx)
+        ofd_write_zip_entry(ctx, zip, archived ? ofd_zip_entry_name(archived) : entry->path.c_str(), bytes);
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -122,6 +130,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
 fz_buffer *write(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
 {
     ofd_delete_unused_parts(ctx, doc);
+    ofd_settle_part_names(ctx, doc);
     const int code = ofd_encrypt_parts(ctx, doc);
     if (code)
         ofd_throw(ctx, code, "cannot encrypt the package");
@@ -190,6 +199,8 @@ int saveAndGoOn(fz_context *ctx, ofd_document *doc, const char *path)
         return code;
     code = writeFile(ctx, doc, path, false);
     ofd_encrypt_parts_done(ctx, doc, code == 0 && goOnWith(ctx, doc, path));
+    if (code == OFD_ERROR_DAMAGED)
+        ofd_throw(ctx, code, "文件已损坏，有一部分无法读取，请导出为新的文件");
     return code;
 }
 

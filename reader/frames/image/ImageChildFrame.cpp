@@ -124,6 +124,8 @@ QVariant ImageChildFrame::invoke(const QString &name, const QVariantList &args)
             m_view->setZoomMode(args[0].toInt());
         return QVariant();
     }
+    if (name == QLatin1String("updateRibbons") || name == QLatin1String("EnableTools")) // by a host
+        updateRibbon();
     if (name == QLatin1String("PrintOut"))
         return args.size() == 5 ? m_printer->commands().value(name).run(args) : QVariant();
     return KWChildFrame::invoke(name, args);
@@ -148,13 +150,16 @@ int ImageChildFrame::tabMenuFlags()
 
 void ImageChildFrame::updateRibbon()
 {
+    if (!m_view->document())
+        return;
+    m_ribbon->showBar(true);
     m_ribbon->showZoom();
     m_ribbon->showPages();
     m_ribbon->showHostSwitches();
     for (const char *id : { "first", "pre", "goto", "next", "last" }) // a TIFF may have several pages
         m_ribbon->set(QStringLiteral("ribb_btn_") + QLatin1String(id), QStringLiteral("visible"),
             m_document->pageCount() > 1);
-    const bool turns = !m_document->can(KWDocAbility::Play);
-    m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnright"), turns);
-    m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnleft"), turns);
+    for (const char *id : { "turnright", "turnleft" })
+        m_ribbon->set(QStringLiteral("ribb_btn_page_") + QLatin1String(id), QStringLiteral("enabled_still"),
+            !m_document->can(KWDocAbility::Play), QStringLiteral("enabled"));
 }

@@ -6,6 +6,7 @@
 #include <QScrollBar>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/TurnedPlace.h"
 #include "ui/widgets/KWTools.h"
 
 const stAnnotParam *DisplayMasks::style() const
@@ -67,7 +68,6 @@ bool DisplayMasks::mouseRelease(QMouseEvent *event)
     emit view()->annotFinished();
     if (!drawn.rect.isEmpty()) {
         m_masks.append(drawn);
-        m_pages = document()->pageCount();
         emit added();
     }
     return true;
@@ -102,20 +102,7 @@ void DisplayMasks::paint(QPainter *painter)
 void DisplayMasks::documentShown()
 {
     IKWDocument *document = this->document();
-    connect(document, &IKWDocument::removePageFinished, this, [this](int removed) {
-        renumber([=](int page) { return page == removed ? 0 : page - (page > removed); });
-    });
-    connect(document, &IKWDocument::insertPageFinished, this, [=](int first) {
-        const int added = document->pageCount() - m_pages;
-        renumber([=](int page) { return page < first ? page : page + added; });
-    });
-    connect(document, &IKWDocument::movePageFinished, this, [this](int from, int to) {
-        renumber([=](int page) {
-            if (page == from)
-                return to;
-            return page + (page >= to && page < from) - (page > from && page <= to);
-        });
-    });
+    connect(document, &IKWDocument::pagesRenumbered, this, &DisplayMasks::renumber);
     connect(document, &IKWDocument::pageTurned, this, &DisplayMasks::turn);
 }
 
@@ -127,19 +114,14 @@ void DisplayMasks::renumber(const std::function<int(int)> &newNumber)
         if (m_masks[i].page < 1)
             m_masks.remove(i);
     }
-    m_pages = document() ? document()->pageCount() : 0;
 }
 
 void DisplayMasks::turn(int page, int degrees)
 {
     m_drawn = stDispMask();
     for (stDispMask &mask : m_masks) {
-        if (mask.page != page)
-            continue;
-        const QSizeF now = document()->pageSize(page), before = degrees == 180 ? now : now.transposed();
-        mask.rect = (QTransform::fromTranslate(-before.width() / 2, -before.height() / 2)
-            * QTransform().rotate(degrees) * QTransform::fromTranslate(now.width() / 2, now.height() / 2))
-                        .mapRect(mask.rect);
+        if (mask.page == page)
+            mask.rect = turnedPlace(mask.rect, degrees, document()->pageSize(page));
     }
 }
 

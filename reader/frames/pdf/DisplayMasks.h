@@ -44,7 +44,6 @@ private:
     void paintMask(QPainter *painter, const stDispMask &mask) const;
 
     QVector<stDispMask> m_masks;
-    int m_pages = 0;    // how many the document had with these masks
     stDispMask m_drawn; // page 0: nothing is
     QPointF m_start;    // px
 };

@@ -5,7 +5,6 @@
 #include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/pdf/DisplayMaskFeature.h"
-#include "ui/jobs/KWJobsFeature.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/ViewLayer.h"
@@ -63,16 +62,6 @@ public:
 
     KWCommandTable commands() override { return { { "GotoBookMark", command(frame(), &goToBookmark) } }; }
 
-    KWControlTable controls() override
-    {
-        // These take other files, whatever this document permits.
-        const auto converts = [this](int from) {
-            return control(
-                [this, from] { frame()->feature<KWJobsFeature>()->onConvertDlg(from, PdfDocument); });
-        };
-        return { { "ribb_btn_modify_OFD2PDF", converts(OfdDocument) },
-            { "ribb_btn_modify_PNG2PDF", converts(PngPicture) } };
-    }
     void partsMade() override
     {
         view()->addLayer(new SealTurning(view()));

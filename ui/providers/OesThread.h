@@ -1,6 +1,6 @@
 // A seal provider is called on a thread of its own: one that hangs holds neither the window nor a document.
-#ifndef READER_MAINFRAME_OESTHREAD_H
-#define READER_MAINFRAME_OESTHREAD_H
+#ifndef UI_PROVIDERS_OESTHREAD_H
+#define UI_PROVIDERS_OESTHREAD_H
 
 #include <functional>
 #include <memory>

@@ -1,6 +1,6 @@
 // Puts an OesThread between a provider's entries and all who call them.
-#ifndef READER_MAINFRAME_OESGUARD_H
-#define READER_MAINFRAME_OESGUARD_H
+#ifndef UI_PROVIDERS_OESGUARD_H
+#define UI_PROVIDERS_OESGUARD_H
 
 #include "engine/table/oes_entries.h"
 

@@ -1,4 +1,4 @@
-#include "reader/mainframe/OesGuard.h"
+#include "ui/providers/OesGuard.h"
 
 #include <cstring>
 #include <list>
@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "reader/mainframe/OesThread.h"
+#include "ui/providers/OesThread.h"
 
 namespace {
 

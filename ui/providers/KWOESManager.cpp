@@ -1,4 +1,4 @@
-#include "reader/mainframe/KWOESManager.h"
+#include "ui/providers/KWOESManager.h"
 
 #include <algorithm>
 
@@ -18,9 +18,9 @@
 #include "document/KWPng.h"
 #include "document/SealRecords.h"
 #include "engine/table/oes_entries.h"
-#include "reader/mainframe/OesCalls.h"
-#include "reader/mainframe/OesGuard.h"
-#include "reader/mainframe/OesThread.h"
+#include "ui/providers/OesCalls.h"
+#include "ui/providers/OesGuard.h"
+#include "ui/providers/OesThread.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
@@ -96,6 +96,11 @@ void KWOESManager::load(const QString &library)
     m_providers.push_back(std::move(provider));
 }
 
+QString KWOESManager::defaultName() const
+{
+    return m_config ? m_config->value(QStringLiteral("OES"), QStringLiteral("Default")) : QString();
+}
+
 int KWOESManager::loadProviders()
 {
     const std::lock_guard<std::recursive_mutex> lock(m_loading);
@@ -107,8 +112,7 @@ int KWOESManager::loadProviders()
         const QDir folder(getInstallPath() + QStringLiteral("/plugins/seal"));
         for (const QString &name : folder.entryList({ QStringLiteral("*.so") }, QDir::Files, QDir::Name))
             load(folder.filePath(name));
-        const QString wanted = m_config->value(QStringLiteral("OES"), QStringLiteral("Default"));
-        m_current = qMax(0, providers().indexOf(providerByName(wanted)));
+        m_current = qMax(0, providers().indexOf(providerByName(defaultName())));
     }
     return m_providers.empty() ? -2 : 0;
 }
@@ -135,7 +139,7 @@ stOESInfo *KWOESManager::currentProvider() { return providers().value(m_current)
 
 stOESInfo *KWOESManager::defaultProvider()
 {
-    stOESInfo *wanted = providerByName(m_config->value(QStringLiteral("OES"), QStringLiteral("Default")));
+    stOESInfo *wanted = providerByName(defaultName());
     return wanted ? wanted : providers().value(0);
 }
 
@@ -409,6 +413,8 @@ bool KWOESManager::setLoginInfo(const QString &account, const QString &pin, cons
         return true;
     const int code = provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
         secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
+    if (code != 0)
+        m_lastError = code;
     if (code != 0 && code != OES_NO_ANSWER)
         forgetRefusedPin(account, pin, loginModel == QLatin1String("2"));
     return code == 0;

@@ -1,6 +1,6 @@
 // Loads the seal providers and speaks with them through their entry tables.
-#ifndef READER_MAINFRAME_KWOESMANAGER_H
-#define READER_MAINFRAME_KWOESMANAGER_H
+#ifndef UI_PROVIDERS_KWOESMANAGER_H
+#define UI_PROVIDERS_KWOESMANAGER_H
 
 #include <memory>
 #include <mutex>
@@ -13,10 +13,11 @@
 
 class IKWConfigManager;
 
-class KWOESManager : public IKWOESManager {
+class KW_EXPORT KWOESManager : public IKWOESManager {
     Q_OBJECT
 public:
-    KWOESManager(IKWConfigManager *config, QObject *parent);
+    // The configuration names the default provider; without one it is the first.
+    explicit KWOESManager(IKWConfigManager *config = nullptr, QObject *parent = nullptr);
     ~KWOESManager() override;
 
     int loadProviders() override;
@@ -74,6 +75,7 @@ private:
     struct Provider;
 
     void load(const QString &library);
+    QString defaultName() const;
     QList<stOESInfo *> chosen(stOESInfo *provider); // null: all
     stOESInfo *orCurrent(stOESInfo *provider) { return provider ? provider : currentProvider(); }
     bool loadSeals(stOESInfo *provider);

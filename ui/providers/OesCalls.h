@@ -1,7 +1,7 @@
 // A provider's entries hand data back in two calls: the first tells the lengths, the second fills the
 // buffers.
-#ifndef READER_MAINFRAME_OESCALLS_H
-#define READER_MAINFRAME_OESCALLS_H
+#ifndef UI_PROVIDERS_OESCALLS_H
+#define UI_PROVIDERS_OESCALLS_H
 
 #include <array>
 

@@ -1,4 +1,4 @@
-#include "reader/mainframe/OesThread.h"
+#include "ui/providers/OesThread.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,0 +1,42 @@
+#include "engine/fitz/covered.h"
+
+#include <cstdlib>
+
+// How many pixels a sheet reaches around what it hides: lines and letters are thinner.
+static const int margin = 3;
+
+static const unsigned char *pixelAt(const fz_pixmap *pixels, int x, int y)
+{
+    return pixels->samples + y * pixels->stride + x * pixels->n;
+}
+
+// The same on white and on black paper.
+static bool isOpaque(const fz_pixmap *onWhite, const fz_pixmap *onBlack, int x, int y)
+{
+    const unsigned char *a = pixelAt(onWhite, x, y), *b = pixelAt(onBlack, x, y);
+    return std::abs(a[0] - b[0]) + std::abs(a[1] - b[1]) + std::abs(a[2] - b[2]) < 3 * 32;
+}
+
+static bool isBelowSheet(const fz_pixmap *onWhite, const fz_pixmap *onBlack, int x, int y)
+{
+    const int left = std::max(0, x - margin), right = std::min(onWhite->w - 1, x + margin);
+    const int top = std::max(0, y - margin), bottom = std::min(onWhite->h - 1, y + margin);
+    for (int v = top; v <= bottom; ++v)
+        for (int u = left; u <= right; ++u)
+            if (!isOpaque(onWhite, onBlack, u, v))
+                return false;
+    return true;
+}
+
+bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content)
+{
+    const int blank = 3 * 200, fewest = 4; // a decimal point changes a sum
+    int count = 0;
+    for (int y = 0; y < onWhite->h && count < fewest; ++y)
+        for (int x = 0; x < onWhite->w && count < fewest; ++x) {
+            const unsigned char *pixel = content ? pixelAt(content, x, y) : nullptr;
+            count += (!pixel || pixel[0] + pixel[1] + pixel[2] < blank) && isOpaque(onWhite, onBlack, x, y)
+                && isBelowSheet(onWhite, onBlack, x, y);
+        }
+    return count == fewest;
+}

@@ -1,0 +1,65 @@
+// Whether something lies over a drawing like a sheet of paper, so that nobody sees what is below.
+#ifndef ENGINE_FITZ_COVERED_H
+#define ENGINE_FITZ_COVERED_H
+
+#include "engine/fitz/paper.h"
+
+// From what was drawn on white and on black paper: where both are the same, nothing shines through. Without
+// content the whole page counts as written on.
+bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content);
+
+// What `draw(device, matrix)` touches of the page.
+template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const Draw &draw)
+{
+    fz_rect drawn = fz_empty_rect;
+    fz_device *device = fz_new_bbox_device(ctx, &drawn);
+    fz_try(ctx)
+    {
+        draw(device, fz_identity);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return fz_intersect_rect(drawn, page);
+}
+
+// Both draw with `(device, matrix)`, in points of the page. Lines, letters and marks in colour hide nothing.
+// It may raise.
+template <class Content, class Above>
+bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, const Above &above)
+{
+    const float fine = 1.5f, mostPixels = 2000; // a point; a side
+    const fz_rect drawn = kw_drawn_box(ctx, bounds, above), box = fz_expand_rect(drawn, 4);
+    if (fz_is_empty_rect(drawn))
+        return false;
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(
+        box, std::min(mostPixels, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
+    fz_pixmap *onWhite = kw_new_paper(ctx, width, height), *onBlack = nullptr, *page = nullptr;
+    bool covered = false;
+    fz_var(onBlack);
+    fz_var(page);
+    fz_var(covered);
+    fz_try(ctx)
+    {
+        onBlack = kw_new_paper(ctx, width, height);
+        fz_clear_pixmap_with_value(ctx, onBlack, 0);
+        for (fz_pixmap *paper : { onWhite, onBlack })
+            kw_draw_on(ctx, paper, [&](fz_device *device) { above(device, matrix); });
+        if (kw_hides_content(onWhite, onBlack, nullptr)) { // else the page need not be drawn
+            page = kw_new_paper(ctx, width, height);
+            kw_draw_on(ctx, page, [&](fz_device *device) { content(device, matrix); });
+            covered = kw_hides_content(onWhite, onBlack, page);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, page);
+        fz_drop_pixmap(ctx, onBlack);
+        fz_drop_pixmap(ctx, onWhite);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return covered;
+}
+
+#endif

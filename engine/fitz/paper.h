@@ -1,0 +1,53 @@
+// Sheets to draw on where it matters what is seen.
+#ifndef ENGINE_FITZ_PAPER_H
+#define ENGINE_FITZ_PAPER_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <algorithm>
+#include <cmath>
+
+inline fz_pixmap *kw_new_paper(fz_context *ctx, int width, int height)
+{
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 0);
+    fz_clear_pixmap_with_value(ctx, pixels, 0xff);
+    return pixels;
+}
+
+// Runs `draw(device)` on the pixmap.
+template <class Draw> void kw_draw_on(fz_context *ctx, fz_pixmap *pixels, const Draw &draw)
+{
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
+    fz_try(ctx)
+    {
+        draw(device);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// From a box of a page to pixels, with its corner at 0, 0.
+inline fz_matrix kw_paper_matrix(fz_rect box, float side, int *width, int *height)
+{
+    const float w = box.x1 - box.x0, h = box.y1 - box.y0, scale = side / std::max(w, h);
+    *width = std::max(1, int(std::lround(w * scale)));
+    *height = std::max(1, int(std::lround(h * scale)));
+    return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
+}
+
+// Pixels that were dark and are light now: something covers them.
+inline int kw_count_hidden(const fz_pixmap *before, const fz_pixmap *after)
+{
+    int count = 0;
+    for (int y = 0; y < before->h; ++y)
+        for (int x = 0; x < before->w; ++x) {
+            const unsigned char *a = before->samples + y * before->stride + x * 3,
+                                *b = after->samples + y * after->stride + x * 3;
+            const int dark = a[0] + a[1] + a[2], now = b[0] + b[1] + b[2];
+            count += dark < 3 * 128 && now - dark > 3 * 64;
+        }
+    return count;
+}
+
+#endif

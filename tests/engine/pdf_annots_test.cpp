@@ -1,0 +1,110 @@
+// Annotations in PDF documents, as other programs take them.
+#include "engine/fitz/mupdf.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/table_test.h"
+
+using PdfAnnots = TableTest;
+
+// Who changes the words of a text box draws it anew, by what it says of its looks.
+TEST_F(PdfAnnots, TextKeepsItsLooksInOtherEditors)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    open(file.name);
+    kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), KWPW_ANNOT_FREE_TEXT);
+    const float red[4] = { 1, 0, 0, 1 };
+    ASSERT_EQ(ops->annot_set_rect(annot, 100, 100, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_text(annot, "before"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_font_size(annot, 30), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_fill_color(annot, red, 3), KWPW_OK);
+    EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+    const std::string saved = testFolder() + "/text.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    fz_register_document_handlers(ctx);
+    pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
+    pdf_page *page = pdf_load_page(ctx, pdf, 0);
+    pdf_set_annot_contents(ctx, pdf_first_annot(ctx, page), "HHHH");
+    pdf_update_page(ctx, page);
+    fz_pixmap *seen = pdf_new_pixmap_from_page_with_usage(
+        ctx, page, fz_scale(4 / 3.f, 4 / 3.f), fz_device_rgb(ctx), 0, "View");
+    int reds = 0, others = 0, all = 0;
+    for (int y = 105; y < 195; ++y) {
+        for (int x = 105; x < 295; ++x, ++all) {
+            const unsigned char *at = seen->samples + y * seen->stride + x * 3;
+            reds += at[0] > 200 && at[1] < 50;
+            others += at[0] < 200;
+        }
+    }
+    EXPECT_GT(reds, all / 50);
+    EXPECT_LT(reds, all / 2) << "no red ground";
+    EXPECT_EQ(others, 0);
+    fz_drop_pixmap(ctx, seen);
+    fz_drop_page(ctx, &page->super);
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
+}
+
+// The room around it is no part of the square: one that is coloured elsewhere would grow.
+TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAreAndHowPale)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    open(file.name);
+    kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), KWPW_ANNOT_RECTANGLE);
+    ASSERT_EQ(ops->annot_set_rect(annot, 88, 92, 212, 168), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_rectangle_path(annot, 100, 100, 200, 160), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_alpha(annot, 0.4f), KWPW_OK);
+    const float blue[4] = { 0, 0, 1, 1 };
+    ASSERT_EQ(ops->annot_set_fill_color(annot, blue, 4), KWPW_OK);
+    ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+    const std::string saved = testFolder() + "/square.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
+    pdf_obj *square = pdf_array_get(
+        ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)), 0);
+    EXPECT_NEAR(pdf_dict_get_real(ctx, square, PDF_NAME(CA)), 0.4f, 0.01f);
+    EXPECT_EQ(pdf_array_get_real(ctx, pdf_dict_get(ctx, square, PDF_NAME(IC)), 2), 1);
+    const float room[] = { 12, 8, 12, 8 }; // left, top, right, bottom; px
+    for (int i = 0; i < 4; ++i)
+        EXPECT_NEAR(pdf_array_get_real(ctx, pdf_dict_gets(ctx, square, "RD"), i), room[i] * 0.75f, 0.1f) << i;
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
+}
+
+// The dictionary of a note is an object of its own or stands on its page, with looks or without. Other
+// readers show its rich text, if it has one, and not its plain words.
+TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
+{
+    const std::string saved = testFolder() + "/saved.pdf",
+                      note = "<</Type/Annot/Subtype/Text/Rect[9 9 29 29]/Contents(old)/RC(<p>old</p>)";
+    for (const std::string &form : { std::string("9 0 R"), note + ">>", note + "/AP<</N 10 0 R>>>>" }) {
+        const PdfFile file({ "1 1 1 rg" }, 100, 100);
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[" + form + "]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n" + note
+                + ">>\nendobj\n10 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length "
+                  "0>>stream\n\nendstream\nendobj\n");
+        for (const std::string words : { "old", "new", "" }) { // none: it is deleted
+            open(writeFile("notes.pdf", text));
+            kwpw_annot *annot = ops->page_first_annot(ops->load_page(doc, 1));
+            if (words.empty())
+                ASSERT_EQ(ops->page_delete_annot(annot), KWPW_OK);
+            else
+                ASSERT_EQ(ops->annot_set_remark(annot, words.c_str()), KWPW_OK);
+            ASSERT_TRUE(words.empty() || ops->annot_notify(annot) == KWPW_OK);
+            ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+            fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+            pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
+            pdf_obj *all = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)),
+                    *left = pdf_array_get(ctx, all, 0);
+            EXPECT_EQ(pdf_array_len(ctx, all), words.empty() ? 0 : 1) << form;
+            EXPECT_EQ(pdf_dict_get_text_string(ctx, left, PDF_NAME(Contents)), words) << form;
+            EXPECT_EQ(pdf_dict_get(ctx, left, PDF_NAME(RC)) != nullptr, words == "old") << form;
+            pdf_drop_document(ctx, pdf);
+            fz_drop_context(ctx);
+        }
+    }
+}
