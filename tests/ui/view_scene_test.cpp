@@ -255,6 +255,20 @@ TEST(View, PlacesOfTheDocumentAreShown)
     view.gotoPage(7, -1, 1500);
     view.setZoomMode(3);
     EXPECT_EQ(view.visiblePageRect(7).size(), view.pageRect(7).size()) << "one page, not halves of two";
+
+    action.page = 3;
+    action.destType = "FitR";
+    action.rect = QRectF(100, 300, 400, 50); // a line
+    for (int rotation : { 0, 90 }) {
+        view.doc->setRotate(rotation);
+        view.performAction(action);
+        const QRectF seen = QRectF(view.pagePointToViewport(3, action.rect.topLeft()),
+            view.pagePointToViewport(3, action.rect.bottomRight()))
+                                .normalized();
+        EXPECT_TRUE(QRectF(view.viewport()->rect()).adjusted(-2, -2, 2, 2).contains(seen)) << rotation;
+        EXPECT_GT(
+            qMax(seen.width() / view.viewport()->width(), seen.height() / view.viewport()->height()), 0.9);
+    }
 }
 
 class ViewLinks : public testing::TestWithParam<const char *> { };

@@ -295,7 +295,9 @@ void KWDocViewScene::zoomToRect(int page, double x1, double y1, double x2, doubl
 {
     if (!d || x1 == x2 || y1 == y2 || page < 1 || page > d->layout.count())
         return;
-    const QSizeF size = viewport()->size();
+    QSizeF size = viewport()->size();
+    if (d->document->rotation() % 180 != 0)
+        size.transpose();
     const double zoom = qMin(size.width() / qAbs(x2 - x1), size.height() / qAbs(y2 - y1));
     d->zoomMode = FreeZoom;
     d->document->setScale(withinZoomLimits(zoom));
