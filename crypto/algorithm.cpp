@@ -11,6 +11,7 @@ const std::vector<algorithm> &algorithms()
     // Never destroyed, as threads may ask while the program ends.
     static const auto &rows = *new std::vector<algorithm>{
         { sm3_oid, "SM3", { "SM3" }, nullptr, "SM3" },
+        { "1.2.156.10197.1.401.1", nullptr, {}, nullptr, "SM3" }, // the same, said to be without a key
         { "1.2.840.113549.2.5", "md5", { "MD5" }, nullptr, "MD5" },
         { "1.3.14.3.2.26", "sha1", { "SHA1", "SHA-1" }, nullptr, "SHA1" },
         { "2.16.840.1.101.3.4.2.1", "sha256", { "SHA256", "SHA-256" }, nullptr, "SHA256" },

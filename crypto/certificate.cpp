@@ -1,5 +1,6 @@
 #include "crypto/certificate.h"
 
+#include "crypto/certificate_fields.h"
 #include "crypto/digest.h"
 #include "crypto/proven.h"
 
@@ -12,13 +13,64 @@
 
 const char sm2_identity[] = "1234567812345678";
 
-static x509_ptr readAnew(der_bytes certificate)
+static x509_ptr readWhole(der_bytes certificate)
 {
     const unsigned char *at = certificate.data;
     x509_ptr result(certificate.size ? d2i_X509(nullptr, &at, long(certificate.size)) : nullptr);
     if (result && at != certificate.data + certificate.size)
         result.reset();
     return result;
+}
+
+// Some authorities write names in GBK and call them UTF-8, which OpenSSL does not read. It reads them under
+// another tag. Then the certificate keeps its own bytes beside it: they are what was signed.
+static int placeOfBytes()
+{
+    const auto drop = [](void *, void *bytes, CRYPTO_EX_DATA *, int, long, void *) {
+        delete static_cast<std::string *>(bytes);
+    };
+    static const int place = X509_get_ex_new_index(0, nullptr, nullptr, nullptr, drop);
+    return place;
+}
+
+static const std::string *bytesBeside(const X509 *certificate)
+{
+    return static_cast<const std::string *>(X509_get_ex_data(certificate, placeOfBytes()));
+}
+
+static bool isUtf8(der_bytes text)
+{
+    unsigned long letter = 0;
+    for (int length = 0; text.size; text = { text.data + length, text.size - size_t(length) }) {
+        length = UTF8_getc(text.data, int(std::min<size_t>(text.size, 8)), &letter);
+        if (length < 1)
+            return false;
+    }
+    return true;
+}
+
+static x509_ptr readWithOtherTags(der_bytes certificate)
+{
+    certificate_fields fields;
+    std::string changed = certificate.text();
+    if (!certificate_read_fields(certificate, &fields))
+        return nullptr;
+    for (const auto *name : { &fields.issuer, &fields.subject })
+        for (const auto &[oid, value] : *name)
+            if (value.tag == DER_UTF8_STRING && !isUtf8(value.content))
+                changed[size_t(value.whole.data - certificate.data)] = V_ASN1_T61STRING;
+    x509_ptr result = readWhole(der_from(changed));
+    auto bytes = std::make_unique<std::string>(certificate.text());
+    if (!result || X509_set_ex_data(result.get(), placeOfBytes(), bytes.get()) != 1)
+        return nullptr;
+    bytes.release(); // now the certificate's
+    return result;
+}
+
+static x509_ptr readAnew(der_bytes certificate)
+{
+    x509_ptr result = readWhole(certificate);
+    return result ? std::move(result) : readWithOtherTags(certificate);
 }
 
 // Checking one signature asks for the same few certificates several times, and reading their keys takes as
@@ -44,6 +96,8 @@ x509_ptr x509_read(der_bytes certificate)
 
 std::string x509_write(const X509 *certificate)
 {
+    if (const std::string *own = certificate ? bytesBeside(certificate) : nullptr)
+        return *own;
     unsigned char *data = nullptr;
     const int length = certificate ? i2d_X509(certificate, &data) : 0;
     std::string bytes(reinterpret_cast<char *>(data), size_t(length > 0 ? length : 0));
@@ -96,10 +150,23 @@ static bool mayBearItsName(X509 *certificate, X509 *authority)
 
 static bool isAuthority(X509 *certificate) { return X509_get_extension_flags(certificate) & EXFLAG_CA; }
 
+// OpenSSL's own check knows neither the identity of SM2 signers nor the bytes beside a certificate.
+static bool isSignedBy(der_bytes certificate, const X509 *issuer)
+{
+    der_element whole, names, method, oid, signature;
+    der_bytes value;
+    if (!der_reader(certificate).next(DER_SEQUENCE, &whole))
+        return false;
+    der_reader parts(whole.content);
+    return parts.next(DER_SEQUENCE, &names) && parts.next(DER_SEQUENCE, &method)
+        && der_reader(method.content).next(DER_OID, &oid) && parts.next(DER_BIT_STRING, &signature)
+        && der_get_bits(signature.content, &value)
+        && signature_verify(issuer, der_oid_text(oid.content), source_of(names.whole), value);
+}
+
 static bool isIssuedBy(der_bytes certificate, der_bytes authority)
 {
-    const x509_ptr read = x509_read(certificate), issuer = x509_read(authority),
-                   issued(read ? X509_dup(read.get()) : nullptr);
+    const x509_ptr issued = x509_read(certificate), issuer = x509_read(authority);
     if (!issued || !issuer
         || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0
         || !hasStrongKey(issuer.get()) || !hasStrongKey(issued.get()))
@@ -112,13 +179,9 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
             || ASN1_TIME_compare(from, X509_get0_notBefore(issuer.get())) < 0
             || ASN1_TIME_compare(X509_get0_notAfter(issuer.get()), from) < 0))
         return false;
-    if (x509_has_sm2_key(issuer.get())) { // other keys refuse it
-        ASN1_OCTET_STRING *identity = ASN1_OCTET_STRING_new();
-        ASN1_OCTET_STRING_set(
-            identity, reinterpret_cast<const unsigned char *>(sm2_identity), sizeof sm2_identity - 1);
-        X509_set0_distinguishing_id(issued.get(), identity); // which takes it over
-    }
-    const bool valid = X509_verify(issued.get(), X509_get0_pubkey(issuer.get())) == 1;
+    const bool valid = x509_has_sm2_key(issuer.get()) || bytesBeside(issued.get())
+        ? isSignedBy(certificate, issuer.get())
+        : X509_verify(issued.get(), X509_get0_pubkey(issuer.get())) == 1;
     ERR_clear_error();
     return valid;
 }
@@ -184,26 +247,6 @@ bool x509_is_for_signing(const X509 *certificate)
     return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses);
 }
 
-static std::string subjectEntry(const X509 *certificate, int kind)
-{
-    const X509_NAME *subject = certificate ? X509_get_subject_name(certificate) : nullptr;
-    const int place = subject ? X509_NAME_get_index_by_NID(subject, kind, -1) : -1;
-    unsigned char *text = nullptr;
-    const int length = place < 0
-        ? 0
-        : ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, place)));
-    std::string name(reinterpret_cast<char *>(text), size_t(length > 0 ? length : 0));
-    OPENSSL_free(text);
-    return name;
-}
-
-std::string x509_common_name(const X509 *certificate) { return subjectEntry(certificate, NID_commonName); }
-
-std::string x509_organisation(const X509 *certificate)
-{
-    return subjectEntry(certificate, NID_organizationName);
-}
-
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }
 
 bool x509_has_sm2_key(const X509 *certificate)
@@ -229,6 +272,26 @@ static std::string integerOf(der_bytes number)
         DER_INTEGER, (*number.data & 0x80 ? std::string(1, '\0') : std::string()) + number.text());
 }
 
+// An SM2 value as OpenSSL wants it. Others write its two numbers bare, fill them up with zeros, or forget the
+// one that keeps a number positive.
+static std::string sm2Value(der_bytes signature)
+{
+    der_element pair, r, s;
+    if (signature.size == 64) {
+        r.content = { signature.data, 32 };
+        s.content = { signature.data + 32, 32 };
+    } else {
+        der_reader whole(signature);
+        if (!whole.next(DER_SEQUENCE, &pair) || !whole.at_end())
+            return {};
+        der_reader numbers(pair.content);
+        if (!numbers.next(DER_INTEGER, &r) || !numbers.next(DER_INTEGER, &s) || !numbers.at_end()
+            || !r.content.size || !s.content.size)
+            return {};
+    }
+    return der_wrap(DER_SEQUENCE, integerOf(r.content) + integerOf(s.content));
+}
+
 byte_source source_of(der_bytes data)
 {
     return [data](const byte_sink &sink) {
@@ -243,14 +306,11 @@ bool signature_verify(const X509 *certificate, const std::string &method, const 
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
     const bool sm2 = is_sm2_key(key);
     const EVP_MD *md = digest_method(sm2 ? sm3_oid : method);
+    const std::string converted = sm2 ? sm2Value(signature) : std::string();
+    if (sm2)
+        signature = der_from(converted);
     if (!key || !md || !signature.size)
         return false;
-    std::string converted;
-    if (sm2 && signature.size == 64) {
-        converted = der_wrap(
-            DER_SEQUENCE, integerOf({ signature.data, 32 }) + integerOf({ signature.data + 32, 32 }));
-        signature = der_from(converted);
-    }
     const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
         EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free);
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> check(EVP_MD_CTX_new(), EVP_MD_CTX_free);

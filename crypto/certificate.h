@@ -32,8 +32,6 @@ bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried,
     const std::function<bool(der_bytes)> &trusts);
 // People have a second certificate for ciphers, whose key others keep, too.
 bool x509_is_for_signing(const X509 *certificate);
-std::string x509_common_name(const X509 *certificate);  // of the subject, UTF-8
-std::string x509_organisation(const X509 *certificate); // the same
 bool is_sm2_key(const EVP_PKEY *key);
 bool x509_has_sm2_key(const X509 *certificate);
 int public_key_bits(der_bytes key_info); // 0 for a key that cannot be read

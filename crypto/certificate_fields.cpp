@@ -78,6 +78,7 @@ bool certificate_read_fields(der_bytes certificate, certificate_fields *fields)
     fields->serial = serial.content;
     fields->method = der_oid_text(oid.content);
     fields->issuer = readName(issuer);
+    fields->issuer_name = issuer.whole;
     fields->subject = readName(subject);
     while (parts.next(&rest)) // unique identifiers may stand before the extensions
         if (rest.tag == DER_CONTEXT + 3 && der_reader(rest.content).next(DER_SEQUENCE, &whole))

@@ -1,5 +1,5 @@
 // What stands in a certificate, to be shown. Reads also those whose texts break the rules, such as names in
-// GBK, which x509_read refuses. Plain C++, nothing raises.
+// GBK. Plain C++, nothing raises.
 #ifndef CRYPTO_CERTIFICATE_FIELDS_H
 #define CRYPTO_CERTIFICATE_FIELDS_H
 
@@ -24,6 +24,7 @@ struct certificate_fields {
     der_bytes key_info; // key and methods, in DER
     int64_t from = 0, to = 0;
     std::vector<certificate_attribute> issuer, subject;
+    der_bytes issuer_name; // DER
     std::vector<certificate_extension> extensions;
 };
 

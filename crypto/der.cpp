@@ -46,6 +46,51 @@ std::vector<der_element> der_list(der_bytes content)
     return all;
 }
 
+// Takes one element of BER from the rest, and adds it to the DER.
+static bool closeElement(der_bytes *rest, std::string *der, int depth)
+{
+    const int constructed = 0x20, open = 0x80, most = 32;
+    const auto take = [rest](size_t size) { *rest = { rest->data + size, rest->size - size }; };
+    const auto isAtEnd = [rest] { return rest->size >= 2 && rest->data[0] == 0 && rest->data[1] == 0; };
+    if (rest->size < 2 || depth > most)
+        return false;
+    const int tag = rest->data[0];
+    const bool isOpen = (tag & constructed) && rest->data[1] == open;
+    der_element element;
+    std::string parts;
+    bool known = true;
+    if (isOpen) {
+        take(2);
+        while (!isAtEnd())
+            if (!closeElement(rest, &parts, depth + 1))
+                return false;
+        take(2);
+    } else {
+        if (!der_reader(*rest).next(&element))
+            return false;
+        take(element.whole.size);
+        der_bytes inside = element.content;
+        known = tag & constructed;
+        while (known && inside.size)
+            known = closeElement(&inside, &parts, depth + 1);
+    }
+    if (known && tag == (DER_OCTET_STRING | constructed)) {
+        std::string octets;
+        for (const der_element &piece : der_list(der_from(parts)))
+            octets += piece.content.text();
+        *der += der_wrap(DER_OCTET_STRING, octets);
+    } else
+        *der += isOpen || (known && !(der_from(parts) == element.content)) ? der_wrap(tag, parts)
+                                                                           : element.whole.text();
+    return true;
+}
+
+std::string der_from_ber(der_bytes ber)
+{
+    std::string der;
+    return closeElement(&ber, &der, 0) ? der : std::string();
+}
+
 bool der_get_int(der_bytes integer, int *value)
 {
     if (integer.size < 1 || integer.size > 5 || (integer.data[0] & 0x80))

@@ -62,6 +62,10 @@ private:
 // All that can be read of them.
 std::vector<der_element> der_list(der_bytes content);
 
+// Many programs write messages in BER, with elements that state no length and strings in pieces. Answers the
+// first element in DER, "" when it has no end. What states its length stays as it is: it may be signed.
+std::string der_from_ber(der_bytes ber);
+
 // Values; false for other content than they expect.
 bool der_get_int(der_bytes integer, int *value);             // from 0 to 2^31 - 1
 bool der_get_bits(der_bytes bit_string, der_bytes *content); // of whole bytes only

@@ -4,7 +4,6 @@
 #include "crypto/signed_data.h"
 
 #include <algorithm>
-#include <openssl/pkcs7.h>
 
 static std::string digestOf(const std::string &method, const byte_source &data)
 {
@@ -28,28 +27,11 @@ static int verifySeal(der_bytes value, const byte_source &data, kw_pdf_value_inf
     return ses_verify(signature, der_from(digest));
 }
 
-// Some programs write messages in BER. Answers them in DER, or "".
-static std::string normalized(der_bytes message)
-{
-    const unsigned char *at = message.data;
-    const std::unique_ptr<PKCS7, decltype(&PKCS7_free)> parsed(
-        d2i_PKCS7(nullptr, &at, long(message.size)), PKCS7_free);
-    unsigned char *bytes = nullptr;
-    const int length = parsed ? i2d_PKCS7(parsed.get(), &bytes) : 0;
-    std::string result(reinterpret_cast<char *>(bytes), size_t(std::max(length, 0)));
-    OPENSSL_free(bytes);
-    return result;
-}
-
 static int verifyMessage(der_bytes value, const byte_source &data, bool signsDigest, kw_pdf_value_info *info)
 {
-    std::string other;
     signed_message message;
-    if (!signed_message_read(value, &message)) {
-        other = normalized(value);
-        if (!signed_message_read(der_from(other), &message))
-            return SES_MALFORMED;
-    }
+    if (!signed_message_read(value, &message))
+        return SES_MALFORMED;
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
     info->signer = x509_write(certificate.get());
@@ -103,13 +85,12 @@ int kw_pdf_value_verify(const std::string &sub_filter, der_bytes contents, const
     der_bytes certificate, kw_pdf_value_info *info)
 {
     *info = kw_pdf_value_info();
-    der_element value;
-    const bool whole = der_reader(contents).next(&value); // BER messages state no length
+    der_element seal;
     if (sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached" || sub_filter == "TG.Seal.Detached")
-        return verifySeal(value.whole, data, info);
+        return der_reader(contents).next(&seal) ? verifySeal(seal.whole, data, info) : int(SES_MALFORMED);
     if (sub_filter == "adbe.pkcs7.detached" || sub_filter == "ETSI.CAdES.detached"
         || sub_filter == "adbe.pkcs7.sha1")
-        return verifyMessage(whole ? value.whole : contents, data, sub_filter == "adbe.pkcs7.sha1", info);
+        return verifyMessage(contents, data, sub_filter == "adbe.pkcs7.sha1", info);
     if (sub_filter == "adbe.x509.rsa_sha1")
         return verifyBare(contents, data, certificate, info);
     return SES_UNSUPPORTED;

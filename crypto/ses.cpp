@@ -4,6 +4,7 @@
 #include "crypto/digest.h"
 #include "crypto/proven.h"
 
+#include <algorithm>
 #include <ctime>
 
 // ---- reading ----
@@ -17,15 +18,35 @@ static bool readVersion(der_reader *reader, int *version)
         && *version <= newest;
 }
 
+// Not all makers write the kinds of text and number that the standards name.
+static bool readText(der_reader *reader, der_bytes *text)
+{
+    der_element element;
+    const int tag = reader->peek();
+    const bool known = tag == DER_IA5_STRING || tag == DER_UTF8_STRING || tag == DER_PRINTABLE_STRING;
+    if (!known || !reader->next(&element))
+        return false;
+    *text = element.content;
+    return true;
+}
+
+static bool readNumber(der_reader *reader, int *number)
+{
+    der_element element;
+    if (!reader->next(DER_INTEGER, &element) || !element.content.size || element.content.size > 3)
+        return false;
+    *number = 0; // some write 200 as the one octet C8
+    for (size_t i = 0; i < element.content.size; ++i)
+        *number = *number << 8 | element.content.data[i];
+    return true;
+}
+
 static bool readHeader(der_bytes header, ses_seal *seal)
 {
     der_reader reader(header);
-    der_element id, vendor;
-    if (!reader.next(DER_IA5_STRING, &id) || id.content.text() != "ES"
-        || !readVersion(&reader, &seal->version) || !reader.next(DER_IA5_STRING, &vendor))
-        return false;
-    seal->vendor = vendor.content;
-    return true;
+    der_bytes id;
+    return readText(&reader, &id) && id.text() == "ES" && readVersion(&reader, &seal->version)
+        && readText(&reader, &seal->vendor);
 }
 
 static bool readTime(der_reader *reader, int64_t *seconds)
@@ -43,47 +64,33 @@ static bool readTime(der_reader *reader, int64_t *seconds)
 static bool readProperty(der_bytes property, ses_seal *seal)
 {
     der_reader reader(property);
-    der_element type, name, list;
-    if (!reader.next(DER_INTEGER, &type) || !der_get_int(type.content, &seal->type)
-        || !reader.next(DER_UTF8_STRING, &name))
+    der_element list;
+    if (!readNumber(&reader, &seal->type) || !readText(&reader, &seal->name))
         return false;
     if (reader.next(DER_INTEGER, &list) && !der_get_int(list.content, &seal->list_type)) // newer ones have it
         return false;
     if (!reader.next(DER_SEQUENCE, &list))
         return false;
-    seal->name = name.content;
     seal->signers = list.content;
     return readTime(&reader, &seal->made) && readTime(&reader, &seal->from) && readTime(&reader, &seal->to);
-}
-
-static int readLength(der_reader *reader)
-{
-    der_element number;
-    if (!reader->next(DER_INTEGER, &number) || number.content.size > 3)
-        return 0;
-    int length = 0; // some makers write 200 as the one octet C8
-    for (size_t i = 0; i < number.content.size; ++i)
-        length = length << 8 | number.content.data[i];
-    return length;
 }
 
 static bool readPicture(der_bytes picture, ses_seal *seal)
 {
     der_reader reader(picture);
-    der_element type, data;
-    if (!reader.next(DER_IA5_STRING, &type) || !reader.next(DER_OCTET_STRING, &data))
+    der_element data;
+    if (!readText(&reader, &seal->picture_type) || !reader.next(DER_OCTET_STRING, &data))
         return false;
-    seal->picture_type = type.content;
     seal->picture = data.content;
-    seal->width = readLength(&reader);
-    seal->height = readLength(&reader);
+    if (readNumber(&reader, &seal->width)) // some leave the size away
+        readNumber(&reader, &seal->height);
     return true;
 }
 
 bool ses_read_seal(der_bytes bytes, ses_seal *seal)
 {
     *seal = ses_seal();
-    der_element whole, info, header, id, property, picture, signing, maker, method, signature;
+    der_element whole, info, header, property, picture, signing, maker, method, signature;
     der_reader outside(bytes);
     if (!outside.next(DER_SEQUENCE, &whole) || !outside.at_end())
         return false;
@@ -92,7 +99,7 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
         return false;
     der_reader fields(info.content);
     if (!fields.next(DER_SEQUENCE, &header) || !readHeader(header.content, seal)
-        || !fields.next(DER_IA5_STRING, &id) || !fields.next(DER_SEQUENCE, &property)
+        || !readText(&fields, &seal->id) || !fields.next(DER_SEQUENCE, &property)
         || !readProperty(property.content, seal) || !fields.next(DER_SEQUENCE, &picture)
         || !readPicture(picture.content, seal))
         return false;
@@ -102,7 +109,6 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
         || !makers.next(DER_OID, &method) || !makers.next(DER_BIT_STRING, &signature) || !makers.at_end()
         || !der_get_bits(signature.content, &seal->signature))
         return false;
-    seal->id = id.content;
     seal->maker = maker.content;
     seal->method = method.content;
     seal->standard = &seal_standard_of(within ? SEAL_SIGNER_WITHIN : SEAL_SIGNER_BEHIND, seal->version);
@@ -124,11 +130,21 @@ static bool readTimestamp(der_reader *reader, der_bytes *timestamp)
     return element.tag == DER_BIT_STRING && der_get_bits(element.content, timestamp) && reader->at_end();
 }
 
+// Some programs store all of the buffer that they had made for the value.
+static der_bytes withoutFilling(der_bytes bytes)
+{
+    der_element whole;
+    const unsigned char *end = bytes.data + bytes.size;
+    const bool filled = der_reader(bytes).next(&whole)
+        && std::all_of(bytes.data + whole.whole.size, end, [](unsigned char byte) { return byte == 0; });
+    return filled ? whole.whole : bytes;
+}
+
 bool ses_read_signature(der_bytes bytes, ses_signature *signature)
 {
     *signature = ses_signature();
     der_element whole, toSign, seal, hash, property, signer, method, value, extensions;
-    der_reader outside(bytes);
+    der_reader outside(withoutFilling(bytes));
     if (!outside.next(DER_SEQUENCE, &whole) || !outside.at_end())
         return false;
     der_reader parts(whole.content);
@@ -196,10 +212,9 @@ bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data)
         || !fields.next(DER_SEQUENCE, &picture))
         return false;
     der_reader values(picture.content);
-    der_element name, bytes;
-    if (!values.next(DER_IA5_STRING, &name) || !values.next(DER_OCTET_STRING, &bytes))
+    der_element bytes;
+    if (!readText(&values, type) || !values.next(DER_OCTET_STRING, &bytes))
         return false;
-    *type = name.content;
     *data = bytes.content;
     return true;
 }

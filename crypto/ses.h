@@ -45,7 +45,7 @@ struct ses_signature {
     der_bytes timestamp; // without data when there is none
 };
 
-// False when the bytes are no such structure, or more than that.
+// False when the bytes are no such structure, or more than that. Zeros may fill up a signed value.
 bool ses_read_seal(der_bytes bytes, ses_seal *seal);
 bool ses_read_signature(der_bytes bytes, ses_signature *signature);
 

@@ -1,5 +1,6 @@
 #include "crypto/signed_data.h"
 
+#include "crypto/certificate_fields.h"
 #include "crypto/digest.h"
 
 #include <openssl/x509v3.h>
@@ -47,8 +48,9 @@ static bool readSigner(der_bytes bytes, message_signer *signer)
 bool signed_message_read(der_bytes bytes, signed_message *message)
 {
     *message = signed_message();
+    message->bytes = std::make_shared<const std::string>(der_from_ber(bytes));
     der_element outer, type, wrapped, data, version, methods, inner, content, certificates, signers;
-    if (!der_reader(bytes).next(DER_SEQUENCE, &outer))
+    if (!der_reader(der_from(*message->bytes)).next(DER_SEQUENCE, &outer))
         return false;
     der_reader parts(outer.content);
     if (!parts.next(DER_OID, &type) || !parts.next(DER_CONTEXT, &wrapped)
@@ -82,8 +84,9 @@ bool signed_message_read(der_bytes bytes, signed_message *message)
     return !message->signers.empty();
 }
 
-static bool isNamed(const X509 *certificate, const message_signer &signer)
+static bool isNamed(der_bytes bytes, const X509 *certificate, const message_signer &signer)
 {
+    certificate_fields fields;
     const ASN1_OCTET_STRING *key = X509_get0_subject_key_id(const_cast<X509 *>(certificate));
     if (!signer.issuer)
         return key && signer.serial == der_bytes{ key->data, size_t(key->length) };
@@ -94,8 +97,10 @@ static bool isNamed(const X509 *certificate, const message_signer &signer)
     at = reinterpret_cast<const unsigned char *>(serial.data());
     const std::unique_ptr<ASN1_INTEGER, decltype(&ASN1_INTEGER_free)> number(
         d2i_ASN1_INTEGER(nullptr, &at, long(serial.size())), ASN1_INTEGER_free);
-    return issuer && number && X509_NAME_cmp(issuer.get(), X509_get_issuer_name(certificate)) == 0
-        && ASN1_INTEGER_cmp(number.get(), X509_get0_serialNumber(certificate)) == 0;
+    const bool sameIssuer = issuer
+        ? X509_NAME_cmp(issuer.get(), X509_get_issuer_name(certificate)) == 0
+        : certificate_read_fields(bytes, &fields) && fields.issuer_name == signer.issuer; // in GBK
+    return sameIssuer && number && ASN1_INTEGER_cmp(number.get(), X509_get0_serialNumber(certificate)) == 0;
 }
 
 x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer)
@@ -103,7 +108,7 @@ x509_ptr signed_message_certificate(const signed_message &message, const message
     x509_ptr found;
     for (const der_bytes &one : message.certificates) {
         x509_ptr certificate = x509_read(one);
-        if (!certificate || !isNamed(certificate.get(), signer))
+        if (!certificate || !isNamed(one, certificate.get(), signer))
             continue;
         if (found && X509_cmp(found.get(), certificate.get()) != 0)
             return nullptr;

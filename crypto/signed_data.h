@@ -4,6 +4,7 @@
 
 #include "crypto/certificate.h"
 
+#include <memory>
 #include <vector>
 
 struct message_signer {
@@ -19,9 +20,10 @@ struct signed_message {
     der_bytes content;        // without data when it lies elsewhere
     std::vector<der_bytes> certificates;
     std::vector<message_signer> signers;
+    std::shared_ptr<const std::string> bytes; // that all else points into
 };
 
-// All points into the bytes given. False when they are no such structure in DER.
+// Reads BER, too. False when the bytes begin with no such structure.
 bool signed_message_read(der_bytes bytes, signed_message *message);
 // The signer's own; null also when several are named alike, as nobody can say then who signed.
 x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer);

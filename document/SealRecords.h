@@ -122,6 +122,7 @@ struct stSignVerifyInfo { // the report of one verification
     QString usedProvider; // that verified
     QString message;      // for the user
     QString signKind, signMethod;
+    QString signReason;      // that the document states, if it does
     int timestampState = -1; // 0 good; -1 and 1 none; else bad
     QByteArray timestampToken;
     qint64 timestampTime = 0; // seconds since 1970, UTC

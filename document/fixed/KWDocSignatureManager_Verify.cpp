@@ -82,6 +82,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     report.usedProvider = provider.name;
     report.signKind = text(engine->sign_get_type);
     report.signMethod = text(engine->sign_get_method);
+    report.signReason = text(engine->sign_get_reason);
     report.closes = engine->sign_is_closing(handle(), signature) != 0;
     report.hasAnnot = engine->sign_get_annot(handle(), signature) != nullptr;
     report.timestampState = engine->sign_get_timestamp_state(handle(), signature);

@@ -112,13 +112,7 @@ int readList()
 }
 
 // Font names in PDF files of Chinese programs are often GBK.
-std::string toUtf8(const char *name)
-{
-    std::string text = name ? name : "";
-    if (!kw_is_utf8(text.data(), text.size()))
-        kw_to_utf8("GB18030", text.data(), text.size(), &text);
-    return text;
-}
+std::string toUtf8(const char *name) { return kw_utf8_or_gbk(name ? name : ""); }
 
 // The face of that name whose style is nearest.
 const kw_font_face *nearest(const std::string &key, int weight, bool italic)

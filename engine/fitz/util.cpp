@@ -174,3 +174,10 @@ bool kw_to_utf8(const char *encoding, const char *text, size_t length, std::stri
         *result = std::move(converted);
     return fits;
 }
+
+std::string kw_utf8_or_gbk(std::string text)
+{
+    if (!kw_is_utf8(text.data(), text.size()))
+        kw_to_utf8("GB18030", text.data(), text.size(), &text);
+    return text;
+}

@@ -30,5 +30,6 @@ std::string kw_ascii_lower(std::string text);
 bool kw_is_utf8(const char *text, size_t length);
 // False when the encoding is unknown or the bytes do not fit it.
 bool kw_to_utf8(const char *encoding, const char *text, size_t length, std::string *result);
+std::string kw_utf8_or_gbk(std::string text); // many programs still write the latter; answers UTF-8
 
 #endif

@@ -173,6 +173,7 @@ void readButton(const Field &field, int type)
     field.set("Value", isOn(field) ? "true" : "false");
     field.set("DrawAP", "true");
     // Of the mark's letter, for programs that write one.
+    field.set("FontName", "gou.ttf");
     field.set("Italic", "false");
     field.set("Mono", "false");
     field.set("FontSize", "4.23333");

@@ -65,6 +65,7 @@ ofd_signature *recordOf(
     pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
     signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
     signature->stated_signer = pdf_dict_get_text_string(ctx, value, PDF_NAME(Name));
+    signature->stated_reason = pdf_dict_get_text_string(ctx, value, PDF_NAME(Reason));
     signature->plain = !kw_pdf_is_seal_filter(
         pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter))));
     if (signature->time.empty()) {

@@ -295,9 +295,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
         code = checkSigner(provider, info.carried, when, code, signature);
     if (code && signature->verdict.empty())
-        signature->verdict = code == SES_UNSUPPORTED
-            ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
-            : ofd_verify_text(code);
+        signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
         code = PARTLY_COVERED;

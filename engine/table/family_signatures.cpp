@@ -1,5 +1,6 @@
 // What signatures are and say. Those of PDF documents have records like those of packages.
-#include "crypto/certificate.h"
+#include "crypto/certificate_fields.h"
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -435,19 +436,38 @@ static const std::string &certificateOf(const ofd_signature *signature)
     return signature->signer.empty() && !signature->crossed ? signature->seal.certificate : signature->signer;
 }
 
+static std::string subjectEntry(const certificate_fields &fields, const char *oid)
+{
+    std::string text;
+    for (const certificate_attribute &attribute : fields.subject)
+        if (attribute.oid == oid) {
+            text = attribute.value.content.text();
+            if (attribute.value.tag == DER_BMP_STRING)
+                kw_to_utf8("UTF-16BE", text.data(), text.size(), &text);
+        }
+    return kw_utf8_or_gbk(text);
+}
+
 const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
     if (!signature)
         return nullptr;
     std::string &name = doc->texts["signer" + std::to_string(signature->id)];
-    const x509_ptr certificate = x509_read(der_from(certificateOf(signature)));
-    name = x509_common_name(certificate.get());
+    certificate_fields certificate;
+    certificate_read_fields(der_from(certificateOf(signature)), &certificate);
+    name = subjectEntry(certificate, "2.5.4.3");
     if (name.empty())
         name = signature->stated_signer;
     if (name.empty())
-        name = x509_organisation(certificate.get());
+        name = subjectEntry(certificate, "2.5.4.10");
     return textOrNull(name);
+}
+
+const char *kwpw_sign_get_reason(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? textOrNull(signature->stated_reason) : nullptr;
 }
 
 kwpw_result kwpw_sign_get_cert(kwpw_document *doc, kwpw_sign *sign, void **data, int *length)

@@ -1,5 +1,6 @@
 #include "seal/format/SESeal.h"
 
+#include "base/KWText.h"
 #include "base/platform/PlatformHost.h"
 #include "base/platform/PluginManager.h"
 #include "crypto/certificate.h"
@@ -22,7 +23,7 @@ bool SESeal::load(const QByteArray &der)
     m_vid = seal.vendor.text();
     m_esID = seal.id.text();
     m_type = seal.type;
-    m_name = seal.name.text();
+    m_name = textFromUtf8OrGbk(QByteArray::fromStdString(seal.name.text())).toStdString();
     m_certList.clear();
     for (const der_bytes &signer : ses_signers(seal))
         m_certList.append(signer.text());

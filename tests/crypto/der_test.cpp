@@ -65,6 +65,29 @@ TEST(Der, RefusesWhatIsBroken)
         EXPECT_EQ(read(hex(der)).tag, -1) << der;
 }
 
+TEST(Der, IsMadeOfBer)
+{
+    const struct {
+        const char *ber, *der;
+    } cases[] = {
+        { "3080020105A080040107000000000000", "3008020105A003040107" }, // and zeros behind it
+        { "30072480040107000000", "3003040107" },
+        { "3009248004010704010800", "3009248004010704010800" }, // broken inside: as it is
+        { "300A24800401070401080000", "300404020708" },
+        { "3006240404000400", "30020400" },
+        { "308103020105", "308103020105" }, // signed so
+        { "3080020105", "" },
+        { "308002010500", "" },
+        { "", "" },
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(der_from_ber(der_from(hex(each.ber))), hex(each.der)) << each.ber;
+    std::string nested;
+    for (int i = 0; i < 100000; ++i)
+        nested += "\x30\x80";
+    EXPECT_EQ(der_from_ber(der_from(nested)), "");
+}
+
 TEST(Der, TellsOfDocumentsInAscii)
 {
     EXPECT_EQ(ses_property("{\"DocName\":\"合 \\\"a\\\" 😀\xff\"}"),

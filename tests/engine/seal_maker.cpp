@@ -124,13 +124,14 @@ std::string TestSeal::bytes(const TestIdentity &maker, const TestIdentity &signe
         return version < 4 ? derElement(0x17, timeText("%y%m%d%H%M%SZ", when))
                            : derElement(0x18, timeText("%Y%m%d%H%M%SZ", when));
     };
-    const std::string header = sequence(derElement(0x16, "ES") + integer(version) + derElement(0x16, "test"));
+    const std::string header = sequence(
+        derElement(textTag, "ES") + integer(version) + derElement(textTag, "test"));
     const std::string property = sequence(integer(1) + derElement(0x0c, "测试公章")
         + (version < 4 ? "" : integer(1)) + sequence(octets(signer.certificate)) + day(-6) + day(fromDay)
         + day(toDay));
-    const std::string show = sequence(derElement(0x16, pictureType)
+    const std::string show = sequence(derElement(textTag, pictureType)
         + octets(picture.empty() ? squarePicture(0, 255, 0) : picture) + integer(40) + integer(40));
-    const std::string info = sequence(header + derElement(0x16, "1001") + property + show);
+    const std::string info = sequence(header + derElement(textTag, "1001") + property + show);
     const std::string head = octets(maker.certificate) + oid(method.c_str());
     if (version < 4)
         return sequence(info + sequence(head + bits(sm2Sign(maker, sequence(info + head)))));

@@ -26,6 +26,7 @@ struct TestSeal {
     int fromDay = -5, toDay = 5;
     std::string picture; // PNG
     std::string pictureType = "png";
+    int textTag = 0x16; // IA5String
     std::string bytes(const TestIdentity &maker, const TestIdentity &signer) const;
 };
 

@@ -184,6 +184,12 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     partOf(changed, signature) = replaced(
         partOf(changed, signature), "<ofd:SignedValue>SignedValue.dat</ofd:SignedValue>", "");
     EXPECT_EQ(codesOf(changed), std::to_string(KWPW_NO_SIGNED_VALUE));
+    changed = parts; // whoever does not know the digest cannot call the document changed
+    partOf(changed, signature) = replaced(partOf(changed, signature), "1.2.156.10197.1.401", "1.2.3");
+    EXPECT_EQ(codesOf(changed), std::to_string(KWPW_UNKNOWN_FORMAT));
+    EXPECT_EQ(colorAt(Signed(testFolder() + "/changed.ofd"), 1, 110, 155), "090") << "the seal's picture";
+    partOf(changed, value) = signedValue(4, provider.seal, provider.maker, std::string(32, 'x'), "forged");
+    EXPECT_EQ(colorAt(Signed(writeFile("forged.ofd", zipOf(changed))), 1, 110, 155), "999");
 }
 
 TEST(Sign, AFailedSigningChangesNothing)
@@ -627,7 +633,7 @@ TEST(Sign, NationalAlgorithmsGiveTheKnownAnswers)
     EXPECT_EQ(digest_of("SM3", der_from("abc")).substr(0, 4), "\x66\xc7\xf0\xf4");
 }
 
-// Prefixes, line ends, names and IDs as other programs write them, and no seal file.
+// Prefixes, line ends, names and IDs as other programs write them, zeros behind the value, and no seal file.
 TEST(Sign, DocumentsOfOtherProgramsVerifyAndTakeFurtherSignatures)
 {
     for (const int version : { 2, 4 }) {
@@ -650,7 +656,7 @@ TEST(Sign, DocumentsOfOtherProgramsVerifyAndTakeFurtherSignatures)
             = "\xef\xbb\xbf<?xml version=\"1.0\"?>\r\n<!-- signed -->\r\n<Signature "
               "xmlns=\"http://www.ofdspec.org/2016\">\r\n<SignedInfo><Provider ProviderName='x'/>"
               "<SignatureMethod>1.2.156.10197.1.501</SignatureMethod><SignatureDateTime>20240101"
-              "</SignatureDateTime><References CheckMethod=\"1.2.156.10197.1.401\">"
+              "</SignatureDateTime><References CheckMethod=\"1.2.156.10197.1.401.1\">"
             + references
             + "</References><StampAnnot ID=\"s1\" PageRef=\"100\" Boundary=\"10,10 30 30\"/></SignedInfo>\r\n"
               "<SignedValue>/Doc_0/Signs/Sign_1/SignedValue.dat</SignedValue></Signature>";
@@ -660,7 +666,8 @@ TEST(Sign, DocumentsOfOtherProgramsVerifyAndTakeFurtherSignatures)
             "BaseLoc=\"Sign_1/Signature.xml\"/></Signatures>" });
         parts.push_back({ "Doc_0/Signs/Sign_1/Signature.xml", xml });
         parts.push_back({ "Doc_0/Signs/Sign_1/SignedValue.dat",
-            signedValue(version, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "文档") });
+            signedValue(version, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "文档")
+                + std::string(9, '\0') });
         Signed document(writeFile("foreign.ofd", zipOf(parts)));
         EXPECT_EQ(document.verify(provider), "0");
         EXPECT_EQ(colorAt(document, 1, 20, 35), "090");

@@ -1,6 +1,7 @@
 #include "crypto/base64.h"
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
+#include "crypto/signed_data.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
@@ -76,6 +77,114 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
     EXPECT_EQ(check("adbe.pkcs7.detached", cipher, "signed data", &info), SES_UNTRUSTED);
 }
 
+// As programs write it that begin before they know how long it gets.
+static std::string berOf(der_bytes der)
+{
+    const std::string end(2, '\0');
+    std::string ber;
+    for (const der_element &element : der_list(der)) {
+        const int constructed = 0x20;
+        if (element.tag == DER_OCTET_STRING)
+            ber += "\x24\x80" + der_wrap(DER_OCTET_STRING, element.content.text().substr(0, 5))
+                + der_wrap(DER_OCTET_STRING, element.content.text().substr(5)) + end;
+        else if ((element.tag & constructed) && !x509_read(element.whole))
+            ber += char(element.tag) + std::string("\x80") + berOf(element.content) + end;
+        else
+            ber += element.whole.text();
+    }
+    return ber;
+}
+
+TEST(SignatureValue, NationalMessagesComeInBer)
+{
+    const std::string digest = digest_of("SM3", der_from("signed data")), other(32, 'x');
+    const std::string message = plainSignature(newIdentity("张三"), digest);
+    for (const std::string &value : { message, berOf(der_from(message)) }) {
+        signed_message read;
+        ASSERT_TRUE(signed_message_read(der_from(value), &read));
+        EXPECT_TRUE(signed_message_fits(read, der_from(digest)));
+        EXPECT_FALSE(signed_message_fits(read, der_from(other)));
+        kw_pdf_value_info info;
+        EXPECT_EQ(check("adbe.pkcs7.detached", value + std::string(9, '\0'), digest, &info), SES_VALID);
+        EXPECT_EQ(check("adbe.pkcs7.detached", value, other, &info), SES_BAD_SIGNATURE);
+    }
+}
+
+// The same person with a name in GBK, which the certificate calls UTF-8.
+static TestIdentity renamed(const TestIdentity &person, const TestIdentity &issuer)
+{
+    der_element whole, names, method;
+    der_reader(der_from(person.certificate)).next(&whole);
+    der_reader parts(whole.content);
+    parts.next(&names);
+    parts.next(&method);
+    std::string changed = names.whole.text();
+    for (size_t at = 0; (at = changed.find("ROOT")) != std::string::npos;)
+        changed.replace(at, 4, "\xb8\xf9\xb8\xf9");
+    if (const size_t at = changed.find("USER"); at != std::string::npos)
+        changed.replace(at, 4, "\xd5\xc5\xc8\xfd");
+    return { person.key,
+        der_wrap(DER_SEQUENCE, changed + method.whole.text() + der_bits(sm2Sign(issuer, changed))) };
+}
+
+TEST(SignatureValue, NamesMayBeGbk)
+{
+    const TestIdentity authority = newIdentity("ROOT"), root = renamed(authority, authority),
+                       signer = renamed(newIdentity("USER", &authority), authority);
+    const der_bytes certificate = der_from(signer.certificate);
+    EXPECT_EQ(x509_write(x509_read(certificate).get()), signer.certificate);
+    EXPECT_TRUE(x509_is_issued_by(certificate, der_from(root.certificate)));
+    std::string changed = signer.certificate;
+    changed[changed.find("\xd5\xc5")] ^= 1;
+    EXPECT_FALSE(x509_is_issued_by(der_from(changed), der_from(root.certificate)));
+
+    std::string message = plainSignature(signer, "data");
+    const std::string read = "\x14\x04\xb8\xf9"; // the issuer, as OpenSSL was made to read it
+    for (size_t at = 0; (at = message.find(read, at)) != std::string::npos;)
+        message[at] = DER_UTF8_STRING;
+    kw_pdf_value_info info;
+    EXPECT_EQ(check("adbe.pkcs7.detached", message, "data", &info), SES_VALID);
+    EXPECT_EQ(info.signer, signer.certificate);
+
+    TestProvider provider;
+    provider.signer = signer;
+    provider.seal = TestSeal().bytes(provider.maker, signer);
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    document.verify(provider);
+    EXPECT_STREQ(kwpw_sign_get_signer_name(document, kwpw_get_sign_list(document)), "张三");
+}
+
+// Their two numbers have up to 32 bytes, and may begin with a bit that makes them negative.
+TEST(SignatureValue, Sm2ValuesHaveManyForms)
+{
+    const TestIdentity signer = newIdentity("张三");
+    const x509_ptr certificate = x509_read(der_from(signer.certificate));
+    const auto isGood = [&](const std::string &value, const char *data) {
+        return signature_verify(certificate.get(), sm3_oid, source_of(der_from(data)), der_from(value));
+    };
+    for (int round = 0; round < 8; ++round) {
+        std::string numbers[2];
+        const std::string value = sm2Sign(signer, "data");
+        der_element pair;
+        ASSERT_TRUE(der_reader(der_from(value)).next(&pair));
+        for (int i = 0; i < 2; ++i) {
+            numbers[i] = std::string(32, '\0') + der_list(pair.content)[size_t(i)].content.text();
+            numbers[i].erase(0, numbers[i].size() - 32);
+        }
+        const auto written = [&](const std::string &before) {
+            return der_wrap(DER_SEQUENCE,
+                der_wrap(DER_INTEGER, before + numbers[0]) + der_wrap(DER_INTEGER, before + numbers[1]));
+        };
+        for (const std::string &form :
+            { value, numbers[0] + numbers[1], written(""), written(std::string(1, '\0')) }) {
+            EXPECT_TRUE(isGood(form, "data"));
+            EXPECT_FALSE(isGood(form, "date"));
+            EXPECT_FALSE(isGood(form + "x", "data"));
+        }
+    }
+}
+
 TEST(SignatureValue, SealsSignPdfDataToo)
 {
     const struct {
@@ -89,6 +198,7 @@ TEST(SignatureValue, SealsSignPdfDataToo)
         TestSeal seal;
         seal.version = version;
         seal.method = method;
+        seal.textTag = version == 1 ? DER_PRINTABLE_STRING : version == 2 ? DER_UTF8_STRING : DER_IA5_STRING;
         const std::string value = signedValue(version, seal.bytes(maker, signer), signer,
                                       digest_of("SM3", der_from("signed data")), "property", time(nullptr),
                                       method)
@@ -217,7 +327,7 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
     for (const int permission : { 1, 2, 3 }) {
         const std::string filter = "adbe.pkcs7.detached/Reference[<</TransformMethod/DocMDP/"
                                    "TransformParams<</P "
-            + std::to_string(permission) + ">>>>]";
+            + std::to_string(permission) + ">>>>]/Reason(Approved)";
         const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr));
         const std::string comment = "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 60 40 90]>>";
         Signed commented(writeFile("commented.pdf",
@@ -226,6 +336,7 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         EXPECT_EQ(commented.verify(provider), permission == 3 ? "partly" : "2");
         Signed document(writeFile("certified.pdf", file));
         EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_STREQ(kwpw_sign_get_reason(document, kwpw_get_sign_list(document)), "Approved");
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");
     }

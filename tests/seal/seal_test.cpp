@@ -76,6 +76,16 @@ TEST(Seals, lastIntoThe2050s)
     EXPECT_EQ(seal.getValidEnd().toUTC().date(), QDate(2055, 12, 31));
 }
 
+TEST(Seals, mayHaveTheirNamesInGbk)
+{
+    stSealBuildData data = description("20260504030201Z");
+    data.name = "\xb9\xab\xd5\xc2";
+    eSealGMv4 seal;
+    ASSERT_EQ(seal.BuildPreSealData(&data), 0);
+    ASSERT_EQ(seal.BuildSealData(&data), 0);
+    EXPECT_EQ(seal.getName(), "公章");
+}
+
 TEST(Seals, ofOtherVersionsAndNamesAreRefused)
 {
     stSealBuildData data = description("20260504030201Z");

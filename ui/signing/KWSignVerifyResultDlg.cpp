@@ -194,7 +194,8 @@ void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const cha
     addFact(timeCaption, report.signTime);
     if (report.signMethod != QLatin1String("unknow"))
         addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
-    addFact("签名原因 :", QStringLiteral("无")); // nobody is asked for one
+    // Nobody is asked for one here, but others are.
+    addFact("签名原因 :", report.signReason.isEmpty() ? QStringLiteral("无") : report.signReason);
     addFact("签章厂商 :", report.providerName);
     if (!verdictText(report).contains(reasonText(report)))
         addFact("验证说明 :", reasonText(report));

@@ -37,16 +37,6 @@ static bool isOpenStatus(long status)
     return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_NOT_ASKED;
 }
 
-// Some providers still speak GBK.
-static std::string utf8(std::string text)
-{
-    std::string converted;
-    text.resize(strlen(text.c_str()));
-    if (!kw_is_utf8(text.data(), text.size()) && kw_to_utf8("GB18030", text.data(), text.size(), &converted))
-        return converted;
-    return text;
-}
-
 std::string ofd_provider::text_of(int code)
 {
     int length = 0;
@@ -60,7 +50,8 @@ std::string ofd_provider::text_of(int code)
     if (!code || words(nullptr) != 0 || length <= 0 || length >= answerLimit)
         return {};
     std::string text(size_t(length) + 1, '\0');
-    return words(reinterpret_cast<unsigned char *>(text.data())) == 0 ? utf8(text) : std::string();
+    return words(reinterpret_cast<unsigned char *>(text.data())) == 0 ? kw_utf8_or_gbk(text.c_str())
+                                                                      : std::string();
 }
 
 int ofd_provider::failed(int code)

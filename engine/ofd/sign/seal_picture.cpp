@@ -100,7 +100,11 @@ static ofd_value_state stateOf(
     std::string digest;
     const int code = ofd_digest_part(
         ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
-    return code ? VALUE_WRONG : ofd_judge_value(files, digest);
+    if (code != SIGN_PROVIDER_FAILED)
+        return code ? VALUE_WRONG : ofd_judge_value(files, digest);
+    // The digest is one that only the seal's provider may know: at least the value has to be right in itself.
+    const std::string stated = ses_find_digest(der_from(files.signed_value)).text();
+    return ofd_judge_value(files, stated) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
 }
 
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)

@@ -53,6 +53,7 @@ struct ofd_signature {
     std::string time;          // "%Y%m%d%H%M%SZ", UTC
     std::string signer;        // certificate
     std::string stated_signer; // as a PDF document names him
+    std::string stated_reason; // to sign, the same
     int timestamp_state = -1;
     std::string timestamp_authority;
     int64_t timestamp_time = 0;

@@ -36,7 +36,7 @@ const char *ofd_verify_text(int code)
         { SES_UNREADABLE_TIMESTAMP, "时间戳解析失败" },
         { SES_UNTRUSTED, "证书验证失败" },
         { SES_BAD_SIGNATURE, "签名值验证失败" },
-        { SES_UNSUPPORTED, "不支持的过滤器" },
+        { SES_UNSUPPORTED, "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。" },
         { SES_EXPIRED, "证书过期" },
         { SES_NOT_LISTED, "证书不匹配" },
         { SES_BAD_SEAL, "印章验证失败" },
@@ -164,8 +164,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
 {
     ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
-    const int parts = ofd_check_references(
-        ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
+    int parts = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
+    if (parts == SIGN_PROVIDER_FAILED) // the digest is one that nobody here knows
+        parts = SES_UNSUPPORTED;
     const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
