@@ -256,6 +256,16 @@ TEST(View, PlacesOfTheDocumentAreShown)
     view.setZoomMode(3);
     EXPECT_EQ(view.visiblePageRect(7).size(), view.pageRect(7).size()) << "one page, not halves of two";
 
+    view.setZoomMode(1);
+    action.page = 5;
+    action.destType = "XYZ";
+    for (int rotation : { 180, 90, 0 }) {
+        view.doc->setRotate(rotation);
+        view.performAction(action);
+        const QPoint line = view.pagePointToViewport(5, QPointF(20, 310)).toPoint();
+        EXPECT_TRUE(view.viewport()->rect().contains(line)) << rotation;
+    }
+
     action.page = 3;
     action.destType = "FitR";
     action.rect = QRectF(100, 300, 400, 50); // a line

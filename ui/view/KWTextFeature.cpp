@@ -236,8 +236,7 @@ int KWTextFeature::goToBookmark(const QString &name)
     IKWDocBookmark *bookmark = bookmarks ? bookmarks->findBookmark(name) : nullptr;
     if (!bookmark)
         return 0;
-    const QPoint place = view()->pagePointToPixels(bookmark->page(), bookmark->position()).toPoint();
-    view()->gotoPage(bookmark->page(), qMax(0, place.x()), qMax(0, place.y()));
+    goToRect(view(), bookmark->page(), linesAt(bookmark->position()));
     return 1;
 }
 

@@ -31,6 +31,9 @@ inline QPoint cornerSeen(IKWDocViewScene *view, int page, const QRectF &px)
     return view->viewportToPagePixels(page, rectOnViewport(view, page, px).topLeft()).toPoint();
 }
 
+// What is meant by a place in the text that has no size: the lines that begin there.
+inline QRectF linesAt(QPointF px) { return { px, QSizeF(100, 100) }; }
+
 inline void goToRect(IKWDocViewScene *view, int page, const QRectF &px, int roomAbove = 0)
 {
     const QPoint corner = cornerSeen(view, page, px);
