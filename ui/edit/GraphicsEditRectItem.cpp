@@ -210,6 +210,12 @@ void GraphicsEditRectItem::paint(QPainter *painter, bool hovered) const
 {
     const QRectF frame = rect();
     painter->save();
+    if (!m_dragged && !isEdited() && !m_object.hidden.isEmpty()) {
+        QRegion seen(scene()->docView()->viewport()->rect());
+        for (const QRectF &px : m_object.hidden)
+            seen -= scene()->toViewport(m_page, px).toAlignedRect();
+        painter->setClipRegion(seen);
+    }
     if (m_dragged && m_handle == Turn) {
         painter->translate(frame.center());
         painter->rotate(m_angle);
