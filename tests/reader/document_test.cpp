@@ -756,7 +756,8 @@ TEST_F(DocumentWindow, outlineEntriesLeadToTheirPlaces)
     ASSERT_TRUE(tree && tree->topLevelItemCount() == 1);
     emit tree->itemClicked(tree->topLevelItem(0)->child(0), 0);
     EXPECT_EQ(frame->getCurPageNo(), 4);
-    emit tree->itemClicked(tree->topLevelItem(0), 0);
+    tree->setCurrentItem(tree->topLevelItem(0));
+    QTest::keyClick(tree, Qt::Key_Return);
     EXPECT_EQ(frame->getCurPageNo(), 2);
 }
 

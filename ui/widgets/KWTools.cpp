@@ -38,6 +38,18 @@ QString themeFileOf(IKWGlobalManager *manager, const QString &name)
     return theme ? theme->resourceFile(name) : builtInTheme + name;
 }
 
+// Tips carry names from documents: what looks like markup there is none, and shows no pictures.
+class PlainToolTips : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        if (event->type() == QEvent::Polish && watched->inherits("QTipLabel"))
+            static_cast<QLabel *>(watched)->setTextFormat(Qt::PlainText);
+        return false;
+    }
+};
+
 // The style sheets are made for light windows; a dark desktop would put white text on them.
 void useLightColours()
 {
@@ -212,6 +224,7 @@ void installFontSubstitutes()
     }
     useLightColours();
     installAccessibleNames();
+    qApp->installEventFilter(new PlainToolTips(qApp));
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second

@@ -56,7 +56,8 @@ KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
 // To be called once at program start, after the application object was made. Screen readers get names.
 // Chinese font names that documents and windows ask for fall back to installed families. Windows get the
-// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows.
+// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows. Tips
+// are plain text.
 KW_EXPORT void installFontSubstitutes();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".
