@@ -1,5 +1,6 @@
 #include "ui/widgets/KWTools.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDir>
 #include <QFile>
@@ -173,6 +174,13 @@ void forgetPointer(QWidget *button)
 {
     button->setAttribute(Qt::WA_UnderMouse, false);
     button->update();
+}
+
+void openFieldBy(QAbstractButton *button, QWidget *field)
+{
+    field->setEnabled(button->isChecked());
+    QObject::connect(button, &QAbstractButton::toggled, field, &QWidget::setEnabled);
+    QObject::connect(button, &QAbstractButton::clicked, field, qOverload<>(&QWidget::setFocus));
 }
 
 void showStatusTip(const QString &text, QWidget *widget)

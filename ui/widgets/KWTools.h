@@ -9,6 +9,7 @@
 
 #include "base/KWExport.h"
 
+class QAbstractButton;
 class IKWGlobalManager;
 class QMenu;
 class QWidget;
@@ -50,6 +51,9 @@ KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString
 KW_EXPORT QMenu *newMenu(QWidget *owner);
 // Of a button that opens a popup: while that is open nobody tells it that the mouse left.
 KW_EXPORT void forgetPointer(QWidget *button);
+
+// Only who has chosen the button can use the field, and then types at once.
+KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);
 
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
