@@ -16,14 +16,17 @@ static void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
     const bool sure = utf8
         && (markedUtf8 || std::all_of(name.begin(), name.end(), isAscii)
             || std::any_of(name.begin(), name.end(), isLong));
+    const auto cleaned = [](std::string path) {
+        std::replace(path.begin(), path.end(), '\\', '/');
+        return path.substr(std::min(path.find_first_not_of('/'), path.size()));
+    };
     std::string converted;
     if (!sure && kw_to_utf8("GB18030", name.data(), name.size(), &converted)) {
         if (utf8)
-            entry->stored_name = name.substr(std::min(name.find_first_not_of('/'), name.size()));
+            entry->stored_name = cleaned(name);
         name = std::move(converted);
     }
-    std::replace(name.begin(), name.end(), '\\', '/');
-    entry->name = name.substr(std::min(name.find_first_not_of('/'), name.size()));
+    entry->name = cleaned(std::move(name));
 }
 
 kw_zip_field kw_find_zip_field(const unsigned char *extra, size_t length, uint32_t type)

@@ -297,6 +297,40 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
     }
 }
 
+// Pages strike such a seal out by themselves. Neither a provider that says yes to everything nor a digest
+// that nobody knows may make the verdict milder than that.
+TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
+{
+    TestProvider provider;
+    provider.table.OES_Verify = [](auto...) { return 0; };
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    const PackageParts parts = partsOf(document.save());
+    const std::string folder = place, value = partOf(parts, folder + "SignedValue.dat");
+    std::string broken = value;
+    broken.back() ^= 1;
+    const Change unknown = { folder + "Signature.xml", "CheckMethod=\"", "CheckMethod=\"9" };
+    const struct {
+        const char *what;
+        std::vector<Change> changes;
+        std::string codes, color;
+    } cases[] = {
+        { "good", {}, "0", "090" },
+        { "not the signer's", { { folder + "SignedValue.dat", "", broken } }, "305", "999" },
+        { "an unknown digest", { unknown }, "306", "090" },
+        { "that, and not the signer's", { unknown, { folder + "SignedValue.dat", "", broken } }, "305",
+            "999" },
+        { "that, and no value", { unknown, { folder + "SignedValue.dat", "", "-" } }, "305", "999" },
+    };
+    for (const auto &each : cases) {
+        PackageParts changed = parts;
+        apply(&changed, each.changes);
+        Signed doc(writeFile("changed.ofd", zipOf(changed)));
+        EXPECT_EQ(doc.verify(provider), each.codes) << each.what;
+        EXPECT_EQ(colorAt(doc, 1, 107, 105), each.color) << each.what;
+    }
+}
+
 // OFD.xml is open to those who sign later, so it can name another document, which gives its own page the
 // number of the sealed one.
 TEST(SignAttack, NoSealStandsOnAPageThatItDoesNotProtect)
