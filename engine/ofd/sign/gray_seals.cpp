@@ -133,7 +133,7 @@ int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *pat
     // What was found here has no signature there that could tell.
     for (ofd_signature *signature : copy->signatures)
         for (const ofd_signature *own : doc->signatures)
-            if (own->id == signature->id) {
+            if (own->path == signature->path) {
                 signature->crossed = own->crossed;
                 signature->doubtful = own->doubtful;
             }
