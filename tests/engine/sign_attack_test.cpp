@@ -316,18 +316,21 @@ TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
         std::string codes, color;
     } cases[] = {
         { "good", {}, "0", "090" },
-        { "not the signer's", { { folder + "SignedValue.dat", "", broken } }, "305", "999" },
+        { "not the signer's", { { folder + "SignedValue.dat", "", broken } }, "305", "900" },
         { "an unknown digest", { unknown }, "306", "090" },
         { "that, and not the signer's", { unknown, { folder + "SignedValue.dat", "", broken } }, "305",
-            "999" },
-        { "that, and no value", { unknown, { folder + "SignedValue.dat", "", "-" } }, "305", "999" },
+            "900" },
+        { "no value at all",
+            { { folder + "Signature.xml", "<ofd:SignedValue>SignedValue.dat</ofd:SignedValue>", "" } },
+            std::to_string(KWPW_NO_SIGNED_VALUE), "999" },
+        { "that, and no value", { unknown, { folder + "SignedValue.dat", "", "-" } }, "305", "900" },
     };
-    for (const auto &each : cases) {
+    for (const auto &each : cases) { // struck out in the middle, or marked in a corner
         PackageParts changed = parts;
         apply(&changed, each.changes);
         Signed doc(writeFile("changed.ofd", zipOf(changed)));
         EXPECT_EQ(doc.verify(provider), each.codes) << each.what;
-        EXPECT_EQ(colorAt(doc, 1, 107, 105), each.color) << each.what;
+        EXPECT_EQ(colorAt(doc, 1, 125, 109), each.color) << each.what;
     }
 }
 

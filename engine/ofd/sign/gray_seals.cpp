@@ -80,9 +80,9 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
             continue;
         fz_buffer *png = grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
         const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG;
-        if (!png && crossed) {
+        if (!png && (crossed || signature->value_state == VALUE_MISSING)) {
             for (const ofd_page_signature &stamp : signature->stamps)
-                addSeal(ctx, doc, stamp, 0, crossed, false);
+                addSeal(ctx, doc, stamp, 0, crossed, !crossed);
             continue;
         }
         if (!png) {

@@ -106,7 +106,8 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
     signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.
     signature->value_state = ofd_judge_value(ctx, doc, *signature, files);
-    if (signature->value_state == VALUE_WRONG || !ses_read_picture(der_from(files.seal), &type, &data))
+    if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
+        || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
     signature->picture = bytes ? read(ctx, bytes) : nullptr;

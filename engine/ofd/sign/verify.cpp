@@ -53,7 +53,7 @@ bool ofd_is_wrong(int code)
 {
     return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
         && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED
-        && code != SIGN_UNKNOWN_SIGNER;
+        && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -108,6 +108,8 @@ static ofd_value_state judgeValue(const ofd_signature_files &files, const std::s
 ofd_value_state ofd_judge_value(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files)
 {
+    if (files.signed_value_path.empty())
+        return VALUE_MISSING;
     ofd_provider none(nullptr);
     std::string digest;
     const int code = ofd_digest_part(
