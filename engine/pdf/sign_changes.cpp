@@ -145,11 +145,20 @@ bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
     return same;
 }
 
+// Whether a layer is hidden is listed by its reference: a copy of it would be seen.
+bool isOtherLayer(fz_context *ctx, pdf_obj *old, pdf_obj *now)
+{
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, old, PDF_NAME(Type)), PDF_NAME(OCG))
+        && (pdf_to_num(ctx, old) != pdf_to_num(ctx, now) || pdf_to_gen(ctx, old) != pdf_to_gen(ctx, now));
+}
+
 // One step: what lies inside is put on the list.
 bool sameObject(fz_context *ctx, comparison *all, const object_pair &pair)
 {
     pdf_obj *old = pair.old, *now = pair.now;
     const int oldNumber = pdf_to_num(ctx, old), number = pdf_to_num(ctx, now);
+    if (isOtherLayer(ctx, old, now))
+        return false;
     if (oldNumber && number && !all->seen.insert({ oldNumber, number, pair.drawn }).second)
         return true;
     const auto page = all->old_pages.find(oldNumber), other = all->pages.find(number);

@@ -164,6 +164,33 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
 }
 
+// The signer has not seen what stands in a hidden layer. A copy of that layer is none of those that are
+// hidden.
+TEST(SignAttack, NoLayerComesToLightInAPdf)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string layer = "<</Type/OCG/Name(a)>>";
+    Signed document(writeFile("layers.pdf",
+        revisedPdf(readFile(file.name),
+            { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>" },
+                { 3, "<</Type/Page/Parent 2 0 R/Resources 6 0 R/Contents 4 0 R>>" },
+                { 4, pdfStream("", "/OC /L BDC 1 0 0 rg 0 0 99 99 re f EMC") }, { 5, layer },
+                { 6, "<</Properties<</L 5 0 R>>>>" } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    const struct {
+        std::string reference, codes, color;
+    } cases[] = { { "5 0 R", "0", "999" }, { "5 1 R", "2", "900" }, { "90 0 R", "2", "900" } };
+    for (const auto &each : cases) {
+        Signed changed(writeFile("changed.pdf",
+            revisedPdf(sealed, { { 6, "<</Properties<</L " + each.reference + ">>>>" }, { 90, layer } })));
+        EXPECT_EQ(changed.verify(provider), each.codes) << each.reference;
+        EXPECT_EQ(colorAt(changed, 1, 10, 285), each.color) << each.reference;
+    }
+}
+
 // What a later revision changes beside the pages, and shows all the same.
 TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
 {
