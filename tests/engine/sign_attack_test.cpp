@@ -223,6 +223,8 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
                 { 90, pdfStream("/N 4", "") } },
             "2" },
         { "another form in place of the pages", { { 5, replaced(form, "/Fields", "/XFA(x)/Fields") } }, "2" },
+        { "an attachment in place of the pages",
+            { { 1, replaced(root, catalog, catalog + "/Collection<</View/H>>") } }, "2" },
         { "a comment",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 99 99 140]>>" } },
