@@ -49,7 +49,7 @@ enum KWDocZoomMode { DocZoomByFactor, DocFitHeight, DocFitWidth, DocFitPage };
 
 struct stTextChar { // one character; lists stand in reading order
     int page = 0;
-    int index = 0;    // in the page's text; in a search hit: in the hit
+    int index = 0;    // in the page's text; in a search hit: in the hit; -1: a whole object that a tag names
     int code = 0;     // Unicode value; 13 separates pages
     int objectId = 0; // the text object that holds it; characters of one line share it
     QRectF rect;

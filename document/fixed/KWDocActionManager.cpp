@@ -122,7 +122,7 @@ stActionInfo KWDocActionManager::read(kwpw_actions *action)
 {
     const kwpw_ops *engine = kwEngine();
     stActionInfo info;
-    const char *text = nullptr, *base = nullptr;
+    const char *text = nullptr;
     const void *data = nullptr;
     int length = 0;
     switch (engine->action_get_type(action)) {
@@ -146,11 +146,10 @@ stActionInfo KWDocActionManager::read(kwpw_actions *action)
         readAttachment(action, &info);
         break;
     case KWPW_ACTION_URI:
-        if (engine->action_get_uri(action, &text, &base) != KWPW_OK)
+        if (engine->action_get_uri(action, &text) != KWPW_OK)
             break;
         info.type = AddressAction;
-        info.name = base ? QStringLiteral("%1/%2").arg(QString::fromUtf8(base), QString::fromUtf8(text))
-                         : QString::fromUtf8(text);
+        info.name = QString::fromUtf8(text);
         break;
     case KWPW_ACTION_SOUND:
         if (engine->action_get_sound(action, &data, &length, nullptr, nullptr, nullptr, &text) == KWPW_OK)

@@ -48,6 +48,7 @@ bool KWDocBookmark::relocate(int page, int x, int y)
     if (!m_item || kwEngine()->bookmark_set_dest(m_document->d->handle(), m_item, page, x, y) != KWPW_OK)
         return false;
     m_page = page;
+    m_destCorner += QPoint(x, y) - m_position;
     m_position = QPoint(x, y);
     m_document->contentChanged();
     return true;

@@ -5,6 +5,16 @@
 #include <algorithm>
 #include <libdeflate.h>
 
+// From the package's root, as parts are asked for and written.
+static std::string fromRoot(std::string name)
+{
+    std::replace(name.begin(), name.end(), '\\', '/');
+    size_t start = 0;
+    while (name[start] == '/' || (name[start] == '.' && name[start + 1] == '/'))
+        ++start;
+    return name.substr(start);
+}
+
 // Names are UTF-8 or, by many Chinese programs, GBK without any mark. Two-byte sequences alone can be both:
 // such an entry is found under either reading.
 static void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
@@ -16,17 +26,13 @@ static void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
     const bool sure = utf8
         && (markedUtf8 || std::all_of(name.begin(), name.end(), isAscii)
             || std::any_of(name.begin(), name.end(), isLong));
-    const auto cleaned = [](std::string path) {
-        std::replace(path.begin(), path.end(), '\\', '/');
-        return path.substr(std::min(path.find_first_not_of('/'), path.size()));
-    };
     std::string converted;
     if (!sure && kw_to_utf8("GB18030", name.data(), name.size(), &converted)) {
         if (utf8)
-            entry->stored_name = cleaned(name);
+            entry->stored_name = fromRoot(name);
         name = std::move(converted);
     }
-    entry->name = cleaned(std::move(name));
+    entry->name = fromRoot(std::move(name));
 }
 
 kw_zip_field kw_find_zip_field(const unsigned char *extra, size_t length, uint32_t type)

@@ -100,8 +100,11 @@ ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action,
     copy->kind = action.kind;
     copy->event = KWPW_EVENT_CLICK;
     copy->area = area;
-    copy->uri = action.base + action.uri;
+    copy->uri = action.uri;
     copy->dest = *ofd_place_of(ctx, doc, action.dest);
+    const fz_rect shown = ofd_shown_place(ctx, doc, &copy->dest);
+    copy->dest.left = shown.x0;
+    copy->dest.top = shown.y0;
     copy->dest.page_id = ofd_page_number_from_id(doc, copy->dest.page_id);
     if (copy->kind == KWPW_ACTION_GOTO ? copy->dest.page_id > 0
                                        : copy->kind == KWPW_ACTION_URI && !copy->uri.empty())

@@ -463,7 +463,8 @@ void addBookmarks(fz_context *ctx, const Making &making)
             name = mark->title + "_" + std::to_string(number);
         ofd_xml *const added = kw_xml_append_child(
             ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
-        addPlace(ctx, added, id, mark->dest.left, mark->dest.top);
+        const fz_rect shown = ofd_shown_place(ctx, source, &mark->dest);
+        addPlace(ctx, added, id, shown.x0, shown.y0);
     }
 }
 

@@ -26,8 +26,8 @@ struct ofd_action {
     ofd_dest dest;                 // Goto
     int attach_id = 0;             // GotoA
     bool new_window = true;
-    std::string uri, base; // URI
-    int resource_id = 0;   // Sound, Movie, Vector3D
+    std::string uri;     // URI
+    int resource_id = 0; // Sound, Movie, Vector3D
     int volume = 100;
     bool repeat = false, synchronous = false;
     std::string play_operator;

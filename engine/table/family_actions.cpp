@@ -1,5 +1,6 @@
 // Actions of documents, pages, objects and outline entries, read one after the other.
 #include "engine/ofd/read/actions.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/table/kind.h"
 
@@ -94,20 +95,20 @@ kwpw_result kwpw_action_get_goto(
     const ofd_dest &dest = action->dest;
     give(type, orNull(dest.type));
     give(page, kwpw_ask(actions->doc, __func__, dest.page_id, ofd_page_number_from_id, dest.page_id));
+    const fz_rect place = { dest.left, dest.top, dest.right, dest.bottom };
     if (rect)
-        giveRect(actions->doc, { dest.left, dest.top, dest.right, dest.bottom }, rect);
+        giveRect(actions->doc, kwpw_ask(actions->doc, __func__, place, ofd_shown_place, &dest), rect);
     give(zoom, dest.zoom);
     give(bookmark, orNull(dest.bookmark));
     return KWPW_OK;
 }
 
-kwpw_result kwpw_action_get_uri(kwpw_actions *actions, const char **uri, const char **base)
+kwpw_result kwpw_action_get_uri(kwpw_actions *actions, const char **uri)
 {
     const ofd_action *action = current(actions, KWPW_ACTION_URI);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give(uri, orNull(action->uri));
-    give(base, orNull(action->base));
     return KWPW_OK;
 }
 

@@ -455,16 +455,15 @@ static kwpw_result addAction(kwpw_annot *annot, int action, int event, const cha
         kwpw_document *doc = record->page->doc->handle;
         if (!doc->kind->links_play_media && action != KWPW_ACTION_GOTO && action != KWPW_ACTION_URI)
             return int(OFD_ERROR_ARGUMENT);
-        char number[16] = "";
-        if (action == KWPW_ACTION_GOTO || action == KWPW_ACTION_GOTOA) {
-            const int target = doc->kind->link_target(ctx, doc, action, fz_atoi(value));
-            if (target <= 0)
-                return int(OFD_ERROR_ARGUMENT);
-            snprintf(number, sizeof number, "%d", target);
-        }
+        char target[128] = "";
+        const bool inDocument = action == KWPW_ACTION_GOTO || action == KWPW_ACTION_GOTOA;
+        if (inDocument)
+            doc->kind->link_target(ctx, doc, action, fz_atoi(value), target, sizeof target);
+        if (inDocument && !*target)
+            return int(OFD_ERROR_ARGUMENT);
         return ofd_annot_set_link(ctx, record, id, action,
             event >= KWPW_EVENT_DO && event <= KWPW_EVENT_CLICK ? events[event] : nullptr,
-            *number ? number : value);
+            inDocument ? target : value);
     });
 }
 

@@ -30,6 +30,11 @@ kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_o
     return kwpw_run(doc, operation, &kwpw_kind::add_outline, title, item, place, out);
 }
 
+fz_rect placeOf(kwpw_document *doc, const kwpw_bookmark *bookmark)
+{
+    return kwpw_ask(doc, __func__, fz_empty_rect, ofd_shown_place, &bookmark->dest);
+}
+
 kwpw_outline *firstBookmark(kwpw_document *doc)
 {
     return firstOf(kwpw_ask<kwpw_outline **>(doc, __func__, nullptr, ofd_get_bookmarks));
@@ -202,8 +207,9 @@ kwpw_result kwpw_bookmark_get_dest(
         return KWPW_BAD_ARGUMENT;
     if (page)
         *page = kwpw_ask(doc, __func__, 0, ofd_page_number_from_id, bookmark->dest.page_id);
-    putPixels(doc, left, bookmark->dest.left);
-    putPixels(doc, top, bookmark->dest.top);
+    const fz_rect place = placeOf(doc, bookmark);
+    putPixels(doc, left, place.x0);
+    putPixels(doc, top, place.y0);
     return KWPW_OK;
 }
 
@@ -214,7 +220,8 @@ kwpw_result kwpw_bookmark_get_dest_extent(
         return KWPW_BAD_ARGUMENT;
     if (zoom)
         *zoom = bookmark->dest.zoom;
-    putPixels(doc, right, bookmark->dest.right);
-    putPixels(doc, bottom, bookmark->dest.bottom);
+    const fz_rect place = placeOf(doc, bookmark);
+    putPixels(doc, right, place.x1);
+    putPixels(doc, bottom, place.y1);
     return KWPW_OK;
 }

@@ -92,8 +92,9 @@ struct kwpw_kind {
     int (*write_annot)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page, ofd_annot *annot);
     int (*has_watermark)(fz_context *ctx, kwpw_document *doc); // 1 when a page has one among them
     bool links_play_media; // or open attachments, not only pages and addresses
-    // What the file names the target of such a link by; 0 or less when it cannot lead there.
-    int (*link_target)(fz_context *ctx, kwpw_document *doc, int action, int number);
+    // What the file names the target of such a link by; nothing when it cannot lead there.
+    void (*link_target)(
+        fz_context *ctx, kwpw_document *doc, int action, int number, char *target, size_t size);
 
     // ---- attachments: positions count from 0 ----
     int (*count_attachments)(fz_context *ctx, kwpw_document *doc);

@@ -184,12 +184,13 @@ ofd_action *clickActions(fz_context *ctx, kwpw_document *, const kwpw_page *page
 
 ofd_page *annotPage(kwpw_page *page) { return page->ofd; }
 
-int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, char *target, size_t size)
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
-    if (action == KWPW_ACTION_GOTO)
-        return number > 0 && size_t(number) <= pages.size() ? pages[size_t(number) - 1]->id : 0;
-    return ofd_attachment_id(ctx, doc->ofd, number - 1);
+    if (action == KWPW_ACTION_GOTOA)
+        ofd_attachment_id(ctx, doc->ofd, number - 1, target, size);
+    else if (number > 0 && size_t(number) <= pages.size())
+        snprintf(target, size, "%d", pages[size_t(number) - 1]->id);
 }
 
 kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)
@@ -208,7 +209,8 @@ fz_buffer *readAttachment(fz_context *ctx, fz_document *doc, const kwpw_attachme
 int outlinePage(fz_context *ctx, kwpw_document *doc, const kwpw_outline *item, fz_point *point)
 {
     const ofd_dest *const place = ofd_place_of(ctx, doc->ofd, item->dest);
-    *point = { place->left, place->top };
+    const fz_rect shown = ofd_shown_place(ctx, doc->ofd, place);
+    *point = { shown.x0, shown.y0 };
     return ofd_page_number_from_id(doc->ofd, place->page_id);
 }
 

@@ -329,9 +329,10 @@ int writeAnnot(fz_context *ctx, kwpw_document *, const kwpw_page *page, ofd_anno
     return 0;
 }
 
-int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, char *target, size_t size)
 {
-    return action == KWPW_ACTION_GOTO && number <= pdf_count_pages(ctx, doc->pdf) ? number : 0;
+    if (action == KWPW_ACTION_GOTO && number > 0 && number <= pdf_count_pages(ctx, doc->pdf))
+        snprintf(target, size, "%d", number);
 }
 
 // ---- attachments ----

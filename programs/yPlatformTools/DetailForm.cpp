@@ -1,7 +1,6 @@
 #include "programs/yPlatformTools/DetailForm.h"
 
 #include <QLabel>
-#include <QTextDocument>
 
 #include "programs/yPlatformTools/PageParts.h"
 #include "ui/widgets/KWTools.h"
@@ -28,5 +27,3 @@ QLabel *DetailForm::addValue(const QString &caption)
     addWidget(caption, value);
     return value;
 }
-
-QString plainTip(const QString &text) { return Qt::mightBeRichText(text) ? text.toHtmlEscaped() : text; }

@@ -14,6 +14,4 @@ public:
     void addWidget(const QString &caption, QWidget *widget);
 };
 
-QString plainTip(const QString &text); // a tool tip, also of a name that looks like markup
-
 #endif

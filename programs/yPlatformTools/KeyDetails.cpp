@@ -80,7 +80,7 @@ void KeyDetails::addCertificate(QTreeWidgetItem *container, const QString &certi
     const QString name = commonName(certificate);
     auto *item = new QTreeWidgetItem(container, { QStringLiteral("%1 (%2)").arg(name, use) });
     item->setIcon(0, QIcon(themeFile(QStringLiteral("programs/certificate.svg"))));
-    item->setToolTip(0, plainTip(name));
+    item->setToolTip(0, name);
     QPushButton *view = newLink(QStringLiteral("查看证书"));
     QObject::connect(view, &QPushButton::clicked, this, [=] { openCertViewer(this, certificate); });
     m_certificates->setItemWidget(item, 1, view);

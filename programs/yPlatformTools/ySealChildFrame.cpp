@@ -6,7 +6,6 @@
 #include <QTimer>
 #include <QToolButton>
 
-#include "programs/yPlatformTools/DetailForm.h"
 #include "programs/yPlatformTools/KeyDetails.h"
 #include "programs/yPlatformTools/KeyWanted.h"
 #include "programs/yPlatformTools/PageParts.h"
@@ -89,7 +88,7 @@ QTreeWidgetItem *ySealChildFrame::addKey(const PlatformRecord &subject)
     const auto newItem = [](auto *parent, const QString &text, const char *picture) {
         auto *item = new QTreeWidgetItem(parent, { text });
         item->setIcon(0, QIcon(themeFile(QString::fromLatin1(picture))));
-        item->setToolTip(0, plainTip(text));
+        item->setToolTip(0, text);
         return item;
     };
     QTreeWidgetItem *key = newItem(m_tree, subject["subjectId"], "programs/ukey_small.svg");

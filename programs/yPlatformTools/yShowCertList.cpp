@@ -3,7 +3,6 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-#include "programs/yPlatformTools/DetailForm.h"
 #include "ui/widgets/CertificateViewer.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
@@ -51,7 +50,7 @@ void yShowCertList::listCertificates(const QString &seal, Kind kind)
         const QString name = commonName(certificate);
         auto *item = new QTreeWidgetItem(top, { name });
         item->setIcon(0, QIcon(themeFile(QStringLiteral("programs/certificate.svg"))));
-        item->setToolTip(0, plainTip(name));
+        item->setToolTip(0, name);
         item->setData(0, CertificateRole, certificate);
     }
     m_list->expandAll();

@@ -23,8 +23,8 @@ static QString changedPackage(const QString &name, const QList<QPair<QByteArray,
         QByteArray part = package->readEntry(change.first.left(change.first.indexOf('|')));
         const QByteArray before = change.first.mid(change.first.indexOf('|') + 1);
         EXPECT_TRUE(part.contains(before)) << before.toStdString();
-        EXPECT_TRUE(package->writeEntry(
-            change.first.left(change.first.indexOf('|')), part.replace(before, change.second)));
+        EXPECT_TRUE(package->writeEntry(change.first.left(change.first.indexOf('|')),
+            before.isEmpty() ? change.second : part.replace(before, change.second)));
     }
     EXPECT_TRUE(package->savePackage());
     return path;
@@ -112,12 +112,19 @@ TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
         = "<ofd:Actions>"
           "<ofd:Action Event=\"CLICK\"><ofd:URI URI=\"a.html\" Base=\"http://h\"/></ofd:Action>"
           "<ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"10\""
-          " Top=\"20\" Right=\"0\" Bottom=\"0\" Zoom=\"2\"/></ofd:Goto></ofd:Action></ofd:Actions>";
+          " Top=\"20\" Right=\"0\" Bottom=\"0\" Zoom=\"2\"/></ofd:Goto></ofd:Action>"
+          "<ofd:Action Event=\"CLICK\"><ofd:GotoA AttachID=\"file-b\"/></ofd:Action></ofd:Actions>";
     const QString path = changedPackage("actions.ofd",
         { { "Doc_0/Pages/Page_0/Content.xml|Stroke=\"false\">", "Stroke=\"false\">" + click },
             { "Doc_0/Document.xml|</ofd:Pages>",
                 "</ofd:Pages><ofd:Actions><ofd:Action Event=\"DO\"><ofd:Goto><ofd:Bookmark Name=\"start\"/>"
-                "</ofd:Goto></ofd:Action></ofd:Actions>" } });
+                "</ofd:Goto></ofd:Action></ofd:Actions><ofd:Attachments>Files.xml</ofd:Attachments>" },
+            { "Doc_0/Files.xml|",
+                "<ofd:Attachments xmlns:ofd=\"http://www.ofdspec.org/2016\">"
+                "<ofd:Attachment ID=\"file-a\" Name=\"a\" Format=\"xml\"><ofd:FileLoc>/OFD.xml</ofd:FileLoc>"
+                "</ofd:Attachment><ofd:Attachment ID=\"file-b\" Name=\"b\" "
+                "Format=\"xml\"><ofd:FileLoc>/OFD.xml"
+                "</ofd:FileLoc></ofd:Attachment></ofd:Attachments>" } });
     IKWDocument *document = docManager()->open(path, nullptr);
     ASSERT_TRUE(document);
     IKWDocActionManager *actions = document->actionManager();
@@ -130,7 +137,8 @@ TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
     EXPECT_FALSE(actions->hasAction(100, 100, 1));
     EXPECT_FALSE(actions->hasAction(10, 10, 0));
     const QList<stActionInfo> clicked = actions->getAction(10, 10, 1);
-    ASSERT_EQ(clicked.size(), 2);
+    ASSERT_EQ(clicked.size(), 3);
+    EXPECT_EQ(clicked[2].name, "b.xml");
     EXPECT_EQ(clicked[0].type, 3);
     EXPECT_EQ(clicked[0].name, "http://h/a.html");
     EXPECT_EQ(clicked[1].type, 0);

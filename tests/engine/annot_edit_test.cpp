@@ -322,3 +322,28 @@ TEST_F(AnnotEdit, ALinkLeadsToItsPage)
     EXPECT_EQ(target, 1);
     ops->document_release_actions(actions);
 }
+
+TEST_F(AnnotEdit, ALinkLeadsToItsAttachment)
+{
+    PackageBuilder builder;
+    builder.documentTail = "<ofd:Attachments>Files.xml</ofd:Attachments>";
+    builder.page("").part("Doc_0/Files.xml",
+        PackageBuilder::root("Attachments")
+            + "<ofd:Attachment ID=\"first\" Name=\"a\"/><ofd:Attachment ID=\"second\" Name=\"b\"/>"
+              "</ofd:Attachments>");
+    open(builder.file());
+    kwpw_annot *annot = ops->page_create_annot(page, 1);
+    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "3"), 6u); // no such attachment
+    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "2"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rect(annot, 10, 10, 50, 50), KWPW_OK);
+    reopen();
+    kwpw_actions *actions = ops->page_get_click_actions(page);
+    int id = 0;
+    EXPECT_EQ(ops->action_get_gotoa(actions, &id, nullptr), KWPW_OK);
+    ops->document_release_actions(actions);
+    kwpw_attachment *attachment = ops->document_get_attachment_by_id(doc, id);
+    char *name = ops->attachment_get_name(doc, attachment);
+    EXPECT_STREQ(name, "b");
+    ops->free(name);
+    ops->attachment_release(doc, attachment);
+}

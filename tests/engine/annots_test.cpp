@@ -226,7 +226,7 @@ TEST(Actions, TellWhereTheyLeadAndWhereToClick)
     EXPECT_EQ(page, 1);
     EXPECT_EQ(rect[1], 96);
     EXPECT_EQ(zoom, 1.5f);
-    EXPECT_EQ(open->action_get_uri(list, &text, nullptr), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(open->action_get_uri(list, &text), KWPW_BAD_ARGUMENT);
     EXPECT_EQ(open->action_get_rect(list, rect), KWPW_OK);
     EXPECT_EQ(rect[0], int(10 * px));
     EXPECT_EQ(open->action_area_count(list, &count), KWPW_OK);
@@ -236,7 +236,7 @@ TEST(Actions, TellWhereTheyLeadAndWhereToClick)
     EXPECT_EQ(open->action_area_get(list, 1, rect), KWPW_BAD_ARGUMENT);
 
     ASSERT_EQ(open->actions_next(list), list);
-    EXPECT_EQ(open->action_get_uri(list, &text, nullptr), KWPW_OK);
+    EXPECT_EQ(open->action_get_uri(list, &text), KWPW_OK);
     EXPECT_STREQ(text, "http://a.example");
     ASSERT_EQ(open->actions_next(list), list);
     int id = 0, newWindow = 1;

@@ -64,6 +64,47 @@ TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
     EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:newer ");
 }
 
+TEST_F(Attachments, LeaveFilesThatOthersUse)
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
+    package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+    package.page("").part("Doc_0/a.png", "picture").part("Doc_0/b", "text").part("Doc_0/c", "alone");
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
+              "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    std::string entries;
+    for (const char *file : { "a.png", "b", "b", "c", "/OFD.xml" })
+        entries += "<ofd:Attachment ID=\"1\" Name=\"x\"><ofd:FileLoc>" + std::string(file)
+            + "</ofd:FileLoc></ofd:Attachment>";
+    package.part(
+        "Doc_0/Attachments.xml", PackageBuilder::root("Attachments") + entries + "</ofd:Attachments>");
+    const auto filesAfterDeleting = [&] {
+        open(package.file("shared.ofd"));
+        for (int position : { 4, 3, 1, 0 })
+            EXPECT_EQ(ops->document_delete_attachment(doc, position), KWPW_OK);
+        EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        const TestContext ctx;
+        fz_archive *zip = fz_open_zip_archive(ctx, copy.c_str());
+        std::string left;
+        for (const char *file : { "OFD.xml", "Doc_0/a.png", "Doc_0/b", "Doc_0/c" })
+            left += fz_has_archive_entry(ctx, zip, file) ? "+" : "-";
+        fz_drop_archive(ctx, zip);
+        return left;
+    };
+    EXPECT_EQ(filesAfterDeleting(), "+++-");
+
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" BaseLoc=\"V1.xml\"/>"
+                       "<ofd:Version ID=\"2\" Index=\"2\" Current=\"true\" "
+                       "BaseLoc=\"V2.xml\"/></ofd:Versions>";
+    for (const char *version : { "V1.xml", "V2.xml" })
+        package.part(version,
+            PackageBuilder::root("DocVersion")
+                + "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    EXPECT_EQ(filesAfterDeleting(), "++++") << "the older version may have it";
+}
+
 TEST_F(Attachments, GetTheirEndingOnceInAPdf)
 {
     PackageBuilder package;

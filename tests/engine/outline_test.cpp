@@ -109,14 +109,17 @@ TEST_F(Outline, OfADamagedPdfEnds)
     EXPECT_NE(outline().find("b"), std::string::npos);
 }
 
-TEST_F(Outline, EntriesMayLeadToBookmarks)
+TEST_F(Outline, EntriesMayLeadToBookmarksAndAddresses)
 {
     PackageBuilder package;
     package.page("").page("");
     package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a\"><ofd:Actions><ofd:Action "
                            "Event=\"CLICK\">"
                            "<ofd:Goto><ofd:Bookmark Name=\"mark\"/></ofd:Goto></ofd:Action></ofd:Actions>"
-                           "</ofd:OutlineElem></ofd:Outlines><ofd:Bookmarks><ofd:Bookmark Name=\"mark\">"
+                           "</ofd:OutlineElem><ofd:OutlineElem Title=\"b\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:URI URI=\"c.html\" Base=\"http://h/\"/></ofd:Action>"
+                           "</ofd:Actions></ofd:OutlineElem></ofd:Outlines>"
+                           "<ofd:Bookmarks><ofd:Bookmark Name=\"mark\">"
                            "<ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"0\" Top=\"25.4\"/></ofd:Bookmark>"
                            "</ofd:Bookmarks>";
     const std::string source = package.file(), pdf = testFolder() + "/marks.pdf";
@@ -127,6 +130,11 @@ TEST_F(Outline, EntriesMayLeadToBookmarks)
         EXPECT_EQ(ops->outline_get_dest(doc, ops->outline_first(doc), &page, &x, &y), KWPW_OK);
         EXPECT_EQ(page, 2) << file;
         EXPECT_EQ(y, 96) << file;
+        const char *address = "";
+        kwpw_actions *actions = ops->outline_get_actions(doc, ops->outline_next(ops->outline_first(doc)));
+        EXPECT_EQ(ops->action_get_uri(actions, &address), KWPW_OK) << file;
+        EXPECT_STREQ(address, "http://h/c.html") << file;
+        ops->document_release_actions(actions);
     }
     const std::string twice = source + '\0' + source + '\0', joined = testFolder() + "/marks.ofd";
     ASSERT_EQ(
@@ -138,6 +146,77 @@ TEST_F(Outline, EntriesMayLeadToBookmarks)
         ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark_2"), &page, nullptr, &y), KWPW_OK);
     EXPECT_EQ(page, 4);
     EXPECT_EQ(y, 96);
+
+    open(source);
+    EXPECT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    EXPECT_EQ(outline(), "b") << "the bookmark is gone";
+}
+
+TEST_F(Outline, PlacesStandWhereTheirTurnedOrCroppedPageShowsThem)
+{
+    const auto page = [](const std::string &area) {
+        return PackageBuilder::root("Page") + "<ofd:Area>" + area + "</ofd:Area></ofd:Page>";
+    };
+    const auto entry = [](const std::string &title, const std::string &id) {
+        return "<ofd:OutlineElem Title=\"" + title
+            + "\"><ofd:Actions><ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" PageID=\"" + id
+            + "\" Left=\"35.5\" Top=\"71\"/></ofd:Goto></ofd:Action></ofd:Actions></ofd:OutlineElem>";
+    };
+    PackageBuilder package;
+    package.page("").page("");
+    package.part("Doc_0/Pages/Page_0/Content.xml", page("<ofd:PhysicalBox>10 20 100 100</ofd:PhysicalBox>"));
+    package.part("Doc_0/Pages/Page_1/Content.xml",
+        page("<ofd:PhysicalBox>0 0 100 200</ofd:PhysicalBox><ofd:Rotate>90</ofd:Rotate>"));
+    package.documentTail = "<ofd:Outlines>" + entry("a", "100") + entry("b", "200") + "</ofd:Outlines>";
+    const std::string source = package.file(), pdf = testFolder() + "/turned.pdf";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { source, pdf }) {
+        open(file);
+        EXPECT_EQ(outline(), "a>1@96,192 b>2@487,134") << file;
+    }
+    open(source);
+    kwpw_bookmark *mark = nullptr;
+    EXPECT_EQ(ops->outline_relocate(doc, ops->outline_first(doc), 2, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->document_add_bookmark(doc, 2, 300, 200, "mark", &mark), KWPW_OK);
+    reopen();
+    int number = 0, x = 0, y = 0;
+    EXPECT_EQ(ops->outline_get_dest(doc, ops->outline_first(doc), &number, &x, &y), KWPW_OK);
+    EXPECT_EQ(number, 2);
+    EXPECT_NEAR(x, 300, 1);
+    EXPECT_NEAR(y, 200, 1);
+    EXPECT_EQ(
+        ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "mark"), nullptr, &x, &y), KWPW_OK);
+    EXPECT_NEAR(x, 300, 1);
+    EXPECT_NEAR(y, 200, 1);
+}
+
+TEST_F(Outline, RectanglesMoveAsAWhole)
+{
+    const std::string rectangle = "<ofd:Dest Type=\"FitR\" PageID=\"100\" Left=\"25.4\" Top=\"25.4\" "
+                                  "Right=\"76.2\" Bottom=\"50.8\"/>";
+    PackageBuilder package;
+    package.page("").page("");
+    package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:Goto>"
+        + rectangle
+        + "</ofd:Goto></ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines>"
+          "<ofd:Bookmarks><ofd:Bookmark Name=\"b\">"
+        + rectangle + "</ofd:Bookmark></ofd:Bookmarks>";
+    open(package.file("rectangles.ofd"));
+    EXPECT_EQ(ops->outline_relocate(doc, ops->outline_first(doc), 2, 192, 288), KWPW_OK);
+    EXPECT_EQ(ops->bookmark_set_dest(doc, ops->document_find_bookmark(doc, "b"), 2, 192, 288), KWPW_OK);
+    reopen();
+    int page = 0, rect[4], right = 0, bottom = 0;
+    kwpw_actions *actions = ops->outline_get_actions(doc, ops->outline_first(doc));
+    EXPECT_EQ(ops->action_get_goto(actions, nullptr, &page, rect, nullptr, nullptr), KWPW_OK);
+    ops->document_release_actions(actions);
+    EXPECT_EQ(page, 2);
+    EXPECT_EQ(std::vector<int>(rect, rect + 4), (std::vector<int>{ 192, 288, 384, 384 }));
+    EXPECT_EQ(
+        ops->bookmark_get_dest_extent(doc, ops->document_find_bookmark(doc, "b"), nullptr, &right, &bottom),
+        KWPW_OK);
+    EXPECT_EQ(right, 384);
+    EXPECT_EQ(bottom, 384);
 }
 
 TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)
@@ -165,4 +244,31 @@ TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)
     EXPECT_EQ(page, 2);
     EXPECT_EQ(left, 96);
     EXPECT_EQ(top, 192);
+}
+
+// The engine makes no such documents, others do.
+TEST_F(Outline, BookmarksOfOneNameAreToldApart)
+{
+    PackageBuilder package;
+    package.page("").page("").page("");
+    const auto mark = [](const char *page) {
+        return std::string("<ofd:Bookmark Name=\"same\"><ofd:Dest Type=\"Fit\" PageID=\"") + page
+            + "\"/></ofd:Bookmark>";
+    };
+    package.documentTail = "<ofd:Bookmarks><ofd:Bookmark Name=\"same\"/>" + mark("100") + mark("200")
+        + mark("300") + "</ofd:Bookmarks>";
+    open(package.file("same.ofd"));
+    EXPECT_EQ(ops->bookmark_rename(doc, ops->document_get_bookmark(doc, 1), "other"), KWPW_OK);
+    EXPECT_EQ(ops->document_delete_bookmark(doc, ops->document_get_bookmark(doc, 2)), KWPW_OK);
+    reopen();
+    std::string left;
+    for (int i = 0; i < ops->document_count_bookmarks(doc); ++i) {
+        int page = 0;
+        kwpw_bookmark *bookmark = ops->document_get_bookmark(doc, i);
+        char *name = ops->bookmark_get_name(doc, bookmark);
+        EXPECT_EQ(ops->bookmark_get_dest(doc, bookmark, &page, nullptr, nullptr), KWPW_OK);
+        left += name + std::to_string(page);
+        ops->free(name);
+    }
+    EXPECT_EQ(left, "same1other2");
 }

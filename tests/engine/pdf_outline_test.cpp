@@ -11,8 +11,8 @@ TEST_F(TableTest, OutlineEntriesOfAPdfMayLeadOutOfIt)
     open(writeFile("web.pdf", text));
     kwpw_outline *entry = ops->outline_first(doc);
     kwpw_actions *actions = ops->outline_get_actions(doc, entry);
-    const char *uri = nullptr, *base = nullptr;
-    EXPECT_EQ(ops->action_get_uri(actions, &uri, &base), KWPW_OK);
+    const char *uri = nullptr;
+    EXPECT_EQ(ops->action_get_uri(actions, &uri), KWPW_OK);
     EXPECT_STREQ(uri, "http://h/a");
     ops->document_release_actions(actions);
     EXPECT_EQ(ops->outline_relocate(doc, entry, 1, 0, 0), KWPW_OK);

@@ -111,10 +111,19 @@ TEST_F(Tags, MayReferToWhatIsNoPage)
         PackageBuilder::root("CustomTags")
             + "<ofd:CustomTag><ofd:FileLoc>Tag.xml</ofd:FileLoc></ofd:CustomTag></ofd:CustomTags>");
     package.part("Doc_0/Tag.xml",
-        PackageBuilder::root("Tag")
-            + "<ofd:A><ofd:ObjectRef PageRef=\"100\">5</ofd:ObjectRef></ofd:A></ofd:Tag>");
+        "<t:Tag xmlns:t=\"http://h/tags\" xmlns:ofd=\"http://www.ofdspec.org/2016\"><t:A>"
+        "<ofd:ObjectRef PageRef=\"100\">5</ofd:ObjectRef></t:A></t:Tag>");
     open(package.file("no-page.ofd"));
     int page = 0, x = 0, y = 0;
     EXPECT_EQ(ops->customtag_get_pos(doc, ops->customtag_first(doc), &page, &x, &y, nullptr), KWPW_OK);
     EXPECT_EQ(page, 1);
+
+    // New references are written as the file has them.
+    EXPECT_EQ(ops->customtag_relate_object(doc, ops->customtag_first(doc), 1, 6, 1), KWPW_OK);
+    EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+    const TestContext ctx;
+    fz_archive *zip = fz_open_zip_archive(ctx, copy.c_str());
+    const std::string file = textOf(ctx, fz_read_archive_entry(ctx, zip, "Doc_0/Tag.xml"));
+    fz_drop_archive(ctx, zip);
+    EXPECT_NE(file.find("<ofd:ObjectRef PageRef=\"100\">6<"), std::string::npos) << file;
 }

@@ -186,6 +186,23 @@ TEST_F(Panel, attachmentsOpenAfterAQuestionAndProgramsNever)
     EXPECT_EQ(textsOf(tree), QStringList("a.txt"));
 }
 
+TEST_F(Panel, onlyAddressesOfTheWebOpenAndAfterAQuestion)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const auto follow = [&](const QString &address, const char *answer) {
+        said.clear();
+        answerNext(answer);
+        stActionInfo action;
+        action.type = AddressAction;
+        action.name = address;
+        frame->getView()->performAction(action);
+        return said;
+    };
+    EXPECT_TRUE(follow("https://h.example/a", "NoBtn").contains("是否打开以下链接？\nhttps://h.example/a"));
+    EXPECT_TRUE(follow("www.h.example", "NoBtn").contains("是否打开以下链接？\nhttp://www.h.example"));
+    EXPECT_TRUE(follow("file:///etc/passwd", "OkBtn").contains("不支持打开该链接"));
+}
+
 TEST_F(Panel, documentsOfAPackageHaveTabsOfTheirOwn)
 {
     const QString path = write("a#%1.ofd", ofdOf({ "one", "two" }));

@@ -20,6 +20,7 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/AffixEntry.h"
 #include "ui/stamp/KWStampFeature.h"
+#include "ui/stamp/MarkForm.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWDialog.h"
 #include "ui/window/KWFixedChildFrame.h"
@@ -218,4 +219,28 @@ TEST_F(Stamping, WatermarksLookLikeTheirPreview)
             EXPECT_TRUE(document->watermarkManager()->clearWatermark());
         }
     }
+}
+
+TEST_F(Stamping, ThePreviewTurnsItsMarkWithThePage)
+{
+    IKWDocument *document = frame->getDoc();
+    document->setRotate(90);
+    KWWatermarkParam mark;
+    mark.type = 1;
+    mark.opacity = mark.scale = 1;
+    mark.rotation = 30;
+    mark.pages = "all";
+    mark.image = picture(500, 100);
+    MarkPreview preview(document);
+    preview.setMark(mark);
+    preview.resize(416, 416);
+    const QImage seen = preview.grab().toImage();
+
+    const QImage bare = document->getThumbnail(1, 0.5f);
+    ASSERT_TRUE(document->watermarkManager()->addWatermark(mark, 1)); // only shown
+    const QImage page = document->getThumbnail(1, 0.5f);
+    QRect place(QPoint(), page.size().scaled(400, 400, Qt::KeepAspectRatio));
+    place.moveCenter(preview.rect().center());
+    EXPECT_LT(difference(seen.copy(place), page), 0.2 * difference(bare, page));
+    document->watermarkManager()->clearRuntimeWatermarks();
 }

@@ -2,9 +2,11 @@
 
 #include <QApplication>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolTip>
 #include <QWidget>
 
 #include "ui/widgets/KWTools.h"
@@ -48,6 +50,18 @@ TEST(Tools, WindowsGrowWithTheDesktopsText)
     };
     EXPECT_EQ(lengthAt(18), usual * 3 / 2);
     EXPECT_EQ(lengthAt(9), usual);
+}
+
+TEST(Tools, ToolTipsShowNamesAsTheyAreWritten)
+{
+    installFontSubstitutes();
+    QToolTip::showText(QPoint(10, 10), "<img src='/etc/logo.png'>");
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto tip = std::find_if(
+        windows.begin(), windows.end(), [](QWidget *window) { return window->inherits("QTipLabel"); });
+    ASSERT_NE(tip, windows.end());
+    EXPECT_EQ(static_cast<QLabel *>(*tip)->textFormat(), Qt::PlainText);
+    QToolTip::hideText();
 }
 
 TEST(Tools, ASavedFileGetsTheSuffixOfTheChosenFilterBeforeTheNameIsChecked)

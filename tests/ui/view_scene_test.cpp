@@ -175,6 +175,26 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     EXPECT_EQ(clipboard->text(), "as it was");
 }
 
+TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)
+{
+    stTextChar upper, lower;
+    upper.page = lower.page = 1;
+    upper.index = lower.index = -1;
+    upper.rect = QRectF(50, 50, 300, 20);
+    lower.rect = QRectF(50, 130, 300, 20);
+    View view(ofdOf(pages(1)), "ofd");
+    const auto colour = [&](int y) {
+        return view.seen().pixelColor(view.pagePointToViewport(1, QPointF(340, y)).toPoint());
+    };
+    view.selectText({ upper, lower }, 3);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return colour(100) == QColor(Qt::white); }, 3000));
+    EXPECT_NE(colour(60), QColor(Qt::white));
+    EXPECT_NE(colour(140), QColor(Qt::white));
+    QGuiApplication::clipboard()->setText("as it was");
+    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "as it was");
+}
+
 TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
 {
     View view(ofdOf(pages(2)), "ofd");

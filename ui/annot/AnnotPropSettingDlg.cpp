@@ -56,7 +56,9 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     for (QWidget *looks : { static_cast<QWidget *>(m_stroke.button), static_cast<QWidget *>(m_fill.button),
              static_cast<QWidget *>(m_transparency), static_cast<QWidget *>(m_width) })
         looks->setEnabled(isDrawn);
-    form->addRow(QStringLiteral("作者"), new QLabel(property(Creator).toString()));
+    auto *author = new QLabel(property(Creator).toString());
+    author->setTextFormat(Qt::PlainText);
+    form->addRow(QStringLiteral("作者"), author);
     form->addRow(QStringLiteral("修改时间"),
         new QLabel(property(Changed).toDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));
     m_remark->setAcceptRichText(false);

@@ -94,13 +94,17 @@ void AnnotTreeView::refreshView()
         return;
     QList<QTreeWidgetItem *> groups; // the tree takes them at once
     int page = 0;
+    const auto addPage = [&](int number) {
+        page = number;
+        groups.append(new QTreeWidgetItem({ QStringLiteral("第 %1 页").arg(number) }));
+    };
+    if (m_followsPage)
+        addPage(scene()->currentPage());
     for (const stAnnotProp &annot : qAsConst(all)) {
         if (!isWanted(annot.annotType))
             continue;
-        if (groups.isEmpty() || annot.page != page) {
-            page = annot.page;
-            groups.append(new QTreeWidgetItem({ QStringLiteral("第 %1 页").arg(page) }));
-        }
+        if (annot.page != page)
+            addPage(annot.page);
         addAnnot(groups.last(), annot);
     }
     m_tree->clear(); // it may have been filled meanwhile
@@ -197,6 +201,7 @@ bool KWAnnotView::isWanted(int annotType) const { return !isRevision(annotType);
 KWModifyView::KWModifyView(IKWDocViewScene *scene, QWidget *parent)
     : AnnotTreeView(QStringLiteral("修订"), scene, parent)
 {
+    m_followsPage = true;
     connect(scene, &IKWDocViewScene::currentPageChanged, this, &KWModifyView::refreshSoon);
 }
 

@@ -25,6 +25,8 @@ protected:
     IKWDocAnnotManager *annots() const;
     void refreshSoon();
 
+    bool m_followsPage = false; // it names the page on the screen, also one without any
+
 private:
     void connectTo(IKWDocument *document);
     void clear();

@@ -36,7 +36,6 @@ KWBookMarkView::KWBookMarkView(IKWDocViewScene *scene, QWidget *parent)
     m_tree->setEditTriggers(QAbstractItemView::NoEditTriggers);
     setContent(m_tree);
     connect(m_tree, &QTreeWidget::itemClicked, this, &KWBookMarkView::onBookmarkItemClicked);
-    connect(m_tree, &QTreeWidget::itemActivated, this, &KWBookMarkView::onBookmarkItemClicked);
     connect(m_tree, &QTreeWidget::itemChanged, this, &KWBookMarkView::onNameEdited);
     connect(m_tree, &QTreeWidget::customContextMenuRequested, this, &KWBookMarkView::onBookmarkPopMenu);
 }
@@ -165,6 +164,15 @@ void KWBookMarkView::onBookmarkItemClicked(QTreeWidgetItem *item)
     stActionInfo place;
     place.type = BookmarkAction;
     place.name = bookmark->name();
+    for (const char *fit : { "XYZ", "Fit", "FitH", "FitV", "FitR" }) {
+        if (bookmark->destType().compare(QLatin1String(fit), Qt::CaseInsensitive) != 0)
+            continue;
+        place.type = PlaceAction; // others may have the same name
+        place.destType = QLatin1String(fit);
+        place.page = bookmark->page();
+        place.rect = QRectF(bookmark->position(), bookmark->destCorner());
+        place.zoom = bookmark->zoom();
+    }
     scene()->performAction(place);
 }
 

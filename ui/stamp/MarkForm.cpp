@@ -163,14 +163,17 @@ MarkPreview::MarkPreview(IKWDocument *document)
     connect(this, &KWPageView::pixResize, this, &MarkPreview::fetchPage);
 }
 
+// Marks are turned with their page: both are drawn upright, and shown as the window shows the page.
 void MarkPreview::fetchPage()
 {
-    const QSizeF page = m_document ? m_document->pageSize(1) : QSize();
+    const QTransform turned = QTransform().rotate(m_document ? m_document->rotation() : 0);
+    const QSizeF page = m_document ? turned.mapRect(QRectF(QPointF(), m_document->pageSize(1))).size()
+                                   : QSizeF();
     if (page.isEmpty())
         return;
     const QSizeF room = QSizeF(size() - QSize(16, 16)) * devicePixelRatioF();
     const double zoom = qMin(room.width() / page.width(), room.height() / page.height());
-    m_page = QPixmap::fromImage(m_document->getThumbnail(1, float(zoom)));
+    m_page = QPixmap::fromImage(m_document->getThumbnail(1, float(zoom)).transformed(turned.inverted()));
     draw();
 }
 
@@ -191,7 +194,7 @@ void MarkPreview::draw()
     painter.scale(preview.width() / page.width(), preview.height() / page.height());
     drawWatermark(&painter, m_mark, page);
     painter.end();
-    setPixmap(preview);
+    setPixmap(preview.transformed(QTransform().rotate(m_document->rotation())));
 }
 
 // ---- adding ----

@@ -31,9 +31,10 @@ QVector<TextRun> textRuns(const stTextChars &characters)
         if (character.code == 13 || character.code == 10 || character.code == 32 || character.rect.isEmpty())
             continue;
         TextRun *run = runs.isEmpty() || runs.last().page != character.page ? nullptr : &runs.last();
+        const bool isObject = character.index < 0; // what a tag names, not text
         if (run && length == 1)
             vertical = !continues(run->rect, character.rect, false);
-        if (run && continues(run->rect, character.rect, vertical)) {
+        if (run && !isObject && continues(run->rect, character.rect, vertical)) {
             run->rect |= character.rect;
             ++length;
         } else {
@@ -62,6 +63,8 @@ QString textOf(const stTextChars &characters)
     QString text;
     const stTextChar *before = nullptr;
     for (const stTextChar &character : characters) {
+        if (character.index < 0)
+            continue;
         const uint code = character.code == 13 ? '\n' : uint(character.code);
         const bool blank = code <= 32 || character.rect.isEmpty();
         if (!blank && before && before->page == character.page && !text.endsWith(QLatin1Char('\n'))) {

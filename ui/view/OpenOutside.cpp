@@ -23,12 +23,14 @@ static bool agreed(QWidget *parent, const QString &question, const QString &what
 
 void openAddress(QWidget *parent, const QString &text)
 {
-    const QUrl address(text, QUrl::TolerantMode);
+    const bool isHost = text.startsWith(QLatin1String("www."), Qt::CaseInsensitive); // as people write it
+    const QUrl address(isHost ? QStringLiteral("http://") + text : text, QUrl::TolerantMode);
     static const QStringList allowed = { "http", "https", "mailto" };
     if (!address.isValid() || !allowed.contains(address.scheme().toLower()))
         tell(parent, QStringLiteral("不支持打开该链接：\n%1").arg(text));
-    else if (agreed(parent, QStringLiteral("是否打开以下链接？"), address.toDisplayString()))
-        QDesktopServices::openUrl(address);
+    else if (agreed(parent, QStringLiteral("是否打开以下链接？"), address.toDisplayString())
+        && !QDesktopServices::openUrl(address))
+        tell(parent, QStringLiteral("链接打开失败"));
 }
 
 void openFileOfDocument(QWidget *parent, const QString &name, const std::function<QString()> &extract)

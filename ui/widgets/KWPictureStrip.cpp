@@ -86,8 +86,7 @@ void KWPictureStrip::add(
 {
     QStringList lines = QStringList(name) + facts;
     auto *item = new QListWidgetItem(m_list);
-    item->setToolTip(
-        lines.join(QLatin1Char('\n')).toHtmlEscaped().replace(QLatin1Char('\n'), QStringLiteral("<br>")));
+    item->setToolTip(lines.join(QLatin1Char('\n')));
     for (QString &line : lines)
         line = fontMetrics().elidedText(line, Qt::ElideRight, cell().width() - dpiScaled(24));
     while (lines.size() <= m_factLines) // names stand side by side

@@ -1,5 +1,6 @@
 #include "ui/widgets/KWTools.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDir>
 #include <QFile>
@@ -37,6 +38,18 @@ QString themeFileOf(IKWGlobalManager *manager, const QString &name)
     IKWTheme *theme = themeOf(manager);
     return theme ? theme->resourceFile(name) : builtInTheme + name;
 }
+
+// Tips carry names from documents: what looks like markup there is none, and shows no pictures.
+class PlainToolTips : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        if (event->type() == QEvent::Polish && watched->inherits("QTipLabel"))
+            static_cast<QLabel *>(watched)->setTextFormat(Qt::PlainText);
+        return false;
+    }
+};
 
 // The style sheets are made for light windows; a dark desktop would put white text on them.
 void useLightColours()
@@ -157,6 +170,13 @@ QMenu *newMenu(QWidget *owner)
     return menu;
 }
 
+void openFieldBy(QAbstractButton *button, QWidget *field)
+{
+    field->setEnabled(button->isChecked());
+    QObject::connect(button, &QAbstractButton::toggled, field, &QWidget::setEnabled);
+    QObject::connect(button, &QAbstractButton::clicked, field, qOverload<>(&QWidget::setFocus));
+}
+
 void showStatusTip(const QString &text, QWidget *widget)
 {
     if (!widget)
@@ -206,6 +226,7 @@ void installFontSubstitutes()
     }
     useLightColours();
     installAccessibleNames();
+    qApp->installEventFilter(new PlainToolTips(qApp));
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second

@@ -9,6 +9,7 @@
 
 #include "base/KWExport.h"
 
+class QAbstractButton;
 class IKWGlobalManager;
 class QMenu;
 class QWidget;
@@ -49,12 +50,16 @@ KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString
 // that a shortcut or a host may have closed meanwhile.
 KW_EXPORT QMenu *newMenu(QWidget *owner);
 
+// Only who has chosen the button can use the field, and then types at once.
+KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);
+
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
 // To be called once at program start, after the application object was made. Screen readers get names.
 // Chinese font names that documents and windows ask for fall back to installed families. Windows get the
-// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows.
+// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows. Tips
+// are plain text.
 KW_EXPORT void installFontSubstitutes();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".

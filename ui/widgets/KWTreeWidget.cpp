@@ -1,6 +1,8 @@
 #include "ui/widgets/KWTreeWidget.h"
 
+#include <QKeyEvent>
 #include <QMouseEvent>
+#include <QPointer>
 
 #include "ui/widgets/KWTools.h"
 
@@ -24,4 +26,13 @@ void KWTreeWidget::mouseReleaseEvent(QMouseEvent *event)
         QTreeWidget::mouseReleaseEvent(event);
     else if (contextMenuPolicy() != Qt::CustomContextMenu) // with it, Qt has sent the signal itself
         emit customContextMenuRequested(event->pos());
+}
+
+void KWTreeWidget::keyPressEvent(QKeyEvent *event)
+{
+    const QPointer<KWTreeWidget> alive(this);
+    const bool enters = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    QTreeWidget::keyPressEvent(event);
+    if (enters && alive && currentItem() && state() != EditingState)
+        emit itemClicked(currentItem(), 0);
 }

@@ -7,12 +7,14 @@
 #include "base/KWExport.h"
 
 // A right click only asks for the context menu, in viewport coordinates; it never changes the selection.
+// Enter does what a click on the current row does.
 class KW_EXPORT KWTreeWidget : public QTreeWidget {
     Q_OBJECT
 public:
     explicit KWTreeWidget(QWidget *parent = nullptr);
 
 protected:
+    void keyPressEvent(QKeyEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
 };

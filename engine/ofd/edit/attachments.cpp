@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <cstring>
 #include <ctime>
@@ -55,7 +56,7 @@ public:
     ofd_xml *withId(int id) const
     {
         ofd_xml *element = first();
-        while (element && ofd_int_attribute(element, "ID", -1) != id)
+        while (element && ofd_name_number(fz_xml_att(element, "ID")) != id)
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
@@ -71,9 +72,9 @@ public:
     void remove(ofd_xml *element)
     {
         const std::string file = ofd_attachment_part(ctx, doc, element);
-        if (!file.empty())
-            ofd_delete_entry(ctx, doc, file.c_str());
         kw_xml_remove(ctx, element);
+        if (!file.empty())
+            ofd_delete_unless_used(ctx, doc, file);
     }
     int changed()
     {
@@ -137,9 +138,12 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     return attachment;
 }
 
-int ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position)
+void ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position, char *id, size_t size)
 {
-    return ofd_int_attribute(List(ctx, doc).at(position), "ID", 0);
+    const List list(ctx, doc);
+    const char *text = fz_xml_att(list.at(position), "ID");
+    if (text && strlen(text) < size)
+        strcpy(id, text);
 }
 
 int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *attachment, int conflict)

@@ -9,7 +9,8 @@
 int ofd_count_attachments(fz_context *ctx, ofd_document *doc);
 // By its ID, or by position when that is below 0. New; null when there is none.
 kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int position, int id);
-int ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position); // 0 when there is none
+// Leaves the text as it is when there is none.
+void ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position, char *id, size_t size);
 // With ATTACHMENT_RENAME the attachment gets the name it was added under.
 int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *attachment, int conflict);
 int ofd_remove_attachment(fz_context *ctx, ofd_document *doc, int position);

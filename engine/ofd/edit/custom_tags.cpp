@@ -111,6 +111,21 @@ std::string textOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
     return text;
 }
 
+// References are the standard's own elements. Where the file has a prefix for these, other programs look for
+// no others.
+void setRefPrefix(fz_context *ctx, ofd_xml *ref)
+{
+    for (ofd_xml *node = ref; node; node = fz_xml_up(node)) {
+        for (ofd_xml_attr *each = kw_xml_first_attribute(node); each; each = kw_xml_next_attribute(each)) {
+            const char *name = kw_xml_attribute_name(each);
+            if (!strncmp(name, "xmlns:", 6) && !strcmp(kw_xml_attribute_value(each), OFD_NAMESPACE)) {
+                kw_xml_set_prefix(ctx, ref, name + 6);
+                return;
+            }
+        }
+    }
+}
+
 void removeRefs(fz_context *ctx, ofd_xml *element)
 {
     for (ofd_xml *ref = fz_xml_down(element); ref;) {
@@ -264,6 +279,7 @@ int ofd_set_customtag_ref(
     const std::string page = std::to_string(page_id), object = std::to_string(object_id);
     ofd_xml *ref = kw_xml_append_child(
         ctx, item->element, "ObjectRef", kw_xml_new_attribute(ctx, "PageRef", page.c_str()));
+    setRefPrefix(ctx, ref);
     const int failed = !ref || kw_xml_set_text(ctx, ref, object.c_str());
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);

@@ -34,9 +34,15 @@ ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, co
     return element;
 }
 
-ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
+// To a place on the page as it is shown. A rectangle that was shown there goes along as it is.
+void moveDest(fz_context *ctx, ofd_document *doc, ofd_dest *dest, int page_id, float left, float top)
 {
-    return kw_xml_find_child_by_attribute(fz_xml_find_down(root, "Bookmarks"), "Name", name.c_str());
+    const fz_point place = ofd_place_on_page(ctx, doc, page_id, { left, top });
+    dest->page_id = page_id;
+    dest->right += place.x - dest->left;
+    dest->bottom += place.y - dest->top;
+    dest->left = place.x;
+    dest->top = place.y;
 }
 
 } // namespace
@@ -146,9 +152,15 @@ int ofd_set_outline_dest(
         made.zoom = 1;
         dest = writeDest(ctx, doc, kw_xml_append_child(ctx, action, "Goto", nullptr), made);
     }
+    ofd_dest place = ofd_parse_dest(doc, dest);
+    moveDest(ctx, doc, &place, page_id, left, top);
     kw_xml_set_attribute(ctx, dest, "PageID", std::to_string(page_id).c_str());
-    kw_xml_set_attribute(ctx, dest, "Left", millimetres(doc, left).c_str());
-    kw_xml_set_attribute(ctx, dest, "Top", millimetres(doc, top).c_str());
+    kw_xml_set_attribute(ctx, dest, "Left", millimetres(doc, place.left).c_str());
+    kw_xml_set_attribute(ctx, dest, "Top", millimetres(doc, place.top).c_str());
+    if (place.type == "FitR") {
+        kw_xml_set_attribute(ctx, dest, "Right", millimetres(doc, place.right).c_str());
+        kw_xml_set_attribute(ctx, dest, "Bottom", millimetres(doc, place.bottom).c_str());
+    }
     ofd_drop_actions(ctx, item->actions);
     item->actions = ofd_parse_actions(ctx, doc, nullptr, fz_xml_find_down(item->element, "Actions"), "CLICK");
     item->dest = ofd_parse_dest(doc, dest);
@@ -165,9 +177,7 @@ int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left
         return OFD_ERROR_NO_PART;
     ofd_dest dest;
     dest.type = "XYZ";
-    dest.page_id = page_id;
-    dest.left = left;
-    dest.top = top;
+    moveDest(ctx, doc, &dest, page_id, left, top);
     ofd_xml *element = kw_xml_append_child(ctx, ofd_ensure_element(ctx, document.root(), "Bookmarks"),
         "Bookmark", kw_xml_new_attribute_list(ctx, 1, "Name", name));
     if (!element || !writeDest(ctx, doc, element, dest))
@@ -185,7 +195,7 @@ int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left
 int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_xml *element = findBookmark(document.root(), item->title);
+    ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
     kw_xml_remove(ctx, element);
@@ -197,7 +207,7 @@ int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
 int ofd_rename_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *name)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_xml *element = findBookmark(document.root(), item->title);
+    ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
     if (!kw_xml_set_attribute(ctx, element, "Name", name))
@@ -211,13 +221,11 @@ int ofd_set_bookmark_dest(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_xml *element = findBookmark(document.root(), item->title);
+    ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
     ofd_dest dest = item->dest;
-    dest.page_id = page_id;
-    dest.left = left;
-    dest.top = top;
+    moveDest(ctx, doc, &dest, page_id, left, top);
     ofd_xml *old = fz_xml_down(element);
     if (!writeDest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;

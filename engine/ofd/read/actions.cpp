@@ -96,6 +96,15 @@ void readRegion(fz_context *ctx, ofd_xml *region, const Space &space, ofd_action
 
 // ---- actions ----
 
+// With what it is relative to.
+std::string addressOf(ofd_xml *node)
+{
+    const std::string address = ofd_text(fz_xml_att(node, "URI")), base = ofd_text(fz_xml_att(node, "Base"));
+    if (base.empty() || address.find("://") != std::string::npos)
+        return address;
+    return base + (base.back() == '/' || address[0] == '/' ? "" : "/") + address;
+}
+
 // False for an action that leads nowhere.
 bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
 {
@@ -110,12 +119,11 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
         action->kind = KWPW_ACTION_GOTO;
     } else if (fz_xml_is_tag(node, "GotoA")) {
         const char *window = fz_xml_att(node, "NewWindow");
-        action->attach_id = ofd_int_attribute(node, "AttachID", 0);
+        action->attach_id = ofd_name_number(fz_xml_att(node, "AttachID"));
         action->new_window = !window || !strcasecmp(window, "true");
         action->kind = KWPW_ACTION_GOTOA;
     } else if (fz_xml_is_tag(node, "URI")) {
-        action->uri = ofd_text(fz_xml_att(node, "URI"));
-        action->base = ofd_text(fz_xml_att(node, "Base"));
+        action->uri = addressOf(node);
         action->kind = KWPW_ACTION_URI;
     } else if (fz_xml_is_tag(node, "Sound")) {
         action->volume = ofd_int_attribute(node, "Volume", 100);

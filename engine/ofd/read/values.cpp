@@ -69,6 +69,16 @@ int ofd_int_attribute(ofd_xml *element, const char *name, int fallback)
     return text ? fz_atoi(text) : fallback;
 }
 
+int ofd_name_number(const char *name)
+{
+    if (!name || !name[strspn(name, "0123456789")])
+        return name ? fz_atoi(name) : 0;
+    uint32_t number = 2166136261u;
+    for (; *name; ++name)
+        number = (number ^ uint8_t(*name)) * 16777619u;
+    return int(number >> 2 | 1u << 30); // beyond the numbers that documents count with
+}
+
 fz_matrix ofd_parse_ctm(const char *text)
 {
     float v[6] = { 1, 0, 0, 1, 0, 0 };

@@ -11,6 +11,8 @@ float ofd_parse_float(const char *text, const char **end);
 // An attribute as a number, or the fallback when it is missing.
 float ofd_float_attribute(ofd_xml *element, const char *name, float fallback);
 int ofd_int_attribute(ofd_xml *element, const char *name, int fallback);
+// Stands for an identifier that may be a word: the number that it is, else one that other words don't have.
+int ofd_name_number(const char *name);
 
 fz_matrix ofd_parse_ctm(const char *text);                    // missing numbers, or a null text: identity
 const char *ofd_parse_point(const char *text, fz_point *out); // answers what follows the point

@@ -9,6 +9,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 
@@ -213,10 +214,11 @@ bool leadsTo(ofd_xml *node, int page_id)
     return id && fz_atoi(id) == page_id;
 }
 
-void forgetEntries(fz_context *ctx, kwpw_outline **outline, int page_id, const ofd_document_part &document)
+void forgetEntries(fz_context *ctx, ofd_document *doc, kwpw_outline **outline, int page_id,
+    const ofd_document_part &document)
 {
-    const auto stateOf = [page_id](const kwpw_outline *item) {
-        if (item->dest.page_id == page_id)
+    const auto stateOf = [=](const kwpw_outline *item) {
+        if (ofd_place_of(ctx, doc, item->dest)->page_id == page_id) // a bookmark there goes, too
             return LEADS_THERE;
         return item->actions ? LEADS_ELSEWHERE : LEADS_NOWHERE;
     };
@@ -241,8 +243,7 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
 {
     if (!standsAlone(doc))
         return;
-    const std::string path = ofd_find_part(ctx, doc, fix->path),
-                      annots = ofd_page_get_annot_path(ctx, doc, fix);
+    const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
     doc->deleted_resources.insert(path); // so that there is something to look for
     ofd_note_deleted_content(ctx, doc, path);
     for (const std::string &file : ofd_page_resources(ctx, doc, path))
@@ -268,7 +269,7 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
     kwpw_outline **outline = ofd_load_outline(ctx, doc), **bookmarks = ofd_get_bookmarks(ctx, doc);
     const ofd_document_part document(ctx, doc);
     if (outline)
-        forgetEntries(ctx, outline, page_id, document);
+        forgetEntries(ctx, doc, outline, page_id, document);
     ofd_xml *list = fz_xml_find_down(document.root(), "Bookmarks");
     for (ofd_xml *mark = fz_xml_down(list), *next; mark; mark = next) {
         next = fz_xml_next(mark);
@@ -282,6 +283,14 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
         if (item->dest.page_id == page_id)
             ofd_remove_outline(ctx, bookmarks, item);
     }
+}
+
+void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const bool isOwn = doc->bodies.size() < 2 || path.rfind(doc->active->folder, 0) == 0;
+    if (isOwn && path != "/OFD.xml" && !ofd_has_other_versions(doc)
+        && !ofd_list_shown_parts(ctx, doc).count(ofd_part_name(doc, path)))
+        ofd_delete_entry(ctx, doc, path.c_str());
 }
 
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)

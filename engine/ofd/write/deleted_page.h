@@ -12,6 +12,9 @@ void ofd_note_deleted_medium(ofd_document *doc, const char *id);
 void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part);
 // Outline entries that lead to the page go, with their records. So do its bookmarks, whose records stay.
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id);
+// The file of something that is gone stays when anything else in the document names it, or another version
+// may.
+void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Before the package is written: deletes what they alone have used, and links to them. That takes a
 // look at every part, so it is done once for all of them.
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc);
