@@ -40,11 +40,7 @@ void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
 }
 
 // Clips lie in the object's own space, or in that of its boundary.
-bool hasFixedClips(ofd_xml *clips)
-{
-    const char *transformed = fz_xml_att(clips, "TransFlag");
-    return transformed && ofd_is_false(transformed);
-}
+bool hasFixedClips(ofd_xml *clips) { return ofd_is_false(fz_xml_att(clips, "TransFlag")); }
 
 void moveClips(fz_context *ctx, ofd_xml *clips, fz_matrix by)
 {
@@ -214,6 +210,8 @@ int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
 
 int ofd_set_color(fz_context *ctx, ofd_xml *object, bool stroke, const ofd_object_color &color)
 {
+    if (fz_xml_is_tag(object, "ImageObject") || fz_xml_is_tag(object, "CompositeObject"))
+        return OFD_ERROR_ARGUMENT; // it has colours of its own only
     kw_xml_set_attribute(ctx, object, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
     ofd_xml *element = ofd_ensure_element(ctx, object, stroke ? "StrokeColor" : "FillColor");
     if (!element)

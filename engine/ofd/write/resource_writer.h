@@ -32,7 +32,7 @@ struct ofd_resource_writer {
     std::string folder;   // of resource files in the package: "Doc_0/Res/"
     bool embed_installed; // fonts that the source took from this machine, too
     bool lossy_pixels;    // pictures without stored bytes come from a format with loss
-    int next_id;
+    int *next_id;         // the written document's
     std::vector<ofd_written_font *> fonts;
     std::unordered_map<const fz_font *, ofd_written_font *> known_fonts;
     std::map<std::string, int> images;              // digest, ID
@@ -40,7 +40,7 @@ struct ofd_resource_writer {
     std::vector<ofd_text_code> codes;               // kept for its room
 };
 
-inline int ofd_new_id(ofd_resource_writer *resources) { return resources->next_id++; }
+inline int ofd_new_id(ofd_resource_writer *resources) { return (*resources->next_id)++; }
 
 // All of these may raise. `mask` is a mask that the image does not name itself, or null; mask_id gets 0 when
 // the picture needs none.
