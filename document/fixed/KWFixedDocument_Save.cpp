@@ -316,6 +316,7 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
+    kwEngine()->document_hide_same_layers(d->handle(), copy);
     kwpw_document *source = copy ? copy : d->handle();
     const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
         QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
