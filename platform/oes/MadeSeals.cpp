@@ -45,9 +45,10 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
 {
     QByteArray reply;
     ComponentReply drawing;
-    if (runComponent("yHandwriting", "{}", &reply) != SoftOk)
-        return SoftNoWindow;
-    int code = readReply(&reply, &drawing);
+    int code = runComponent("yHandwriting", "{}", &reply);
+    if (code != SoftOk)
+        return code == SoftCancelled ? SoftCancelled : SoftNoWindow;
+    code = readReply(&reply, &drawing);
     if (code == SoftOk && !drawing.subjectId.isEmpty())
         code = core().unlock(drawing.subjectId, drawing.pin);
     wipeSecret(&drawing.pin);

@@ -1,5 +1,6 @@
 #include "platform/softseal/Component.h"
 
+#include <csignal>
 #include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -52,7 +53,10 @@ int runComponent(const QByteArray &name, const QByteArray &request, QByteArray *
         explicit_bzero(piece, sizeof piece);
     }
     close(ends[0]);
-    while (runner > 0 && waitpid(runner, nullptr, 0) < 0 && errno == EINTR) { }
+    int status = 0;
+    while (runner > 0 && waitpid(runner, &status, 0) < 0 && errno == EINTR) { }
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM) // whoever waits here has given up
+        return SoftCancelled;
     return reply->isEmpty() ? SoftWrongPin : SoftOk;
 }
 

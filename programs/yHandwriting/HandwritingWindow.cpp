@@ -3,9 +3,11 @@
 #include <QButtonGroup>
 #include <QComboBox>
 #include <QFontDatabase>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <QWindow>
 
 #include "base/CJsonObject.h"
 #include "base/KWPaths.h"
@@ -177,21 +179,27 @@ void HandwritingWindow::showMode(DrawMode mode)
 void HandwritingWindow::showStyle()
 {
     const DrawingStyle style = keptStyle();
+    const auto show = [](QComboBox *field, int index) { field->setCurrentIndex(index < 0 ? 1 : index); };
     m_color->SetColor(style.color);
-    m_penWidth->setCurrentIndex(qMax(m_penWidth->findData(style.penWidth), 0));
-    m_fontFamily->setCurrentIndex(qMax(m_fontFamily->findText(style.font.family()), 0));
-    m_fontSize->setCurrentIndex(qMax(m_fontSize->findData(style.font.pointSize()), 0));
+    show(m_penWidth, m_penWidth->findData(style.penWidth));
+    show(m_fontSize, m_fontSize->findData(style.font.pointSize()));
+    for (const QString &family :
+        { QFontInfo(style.font).family(), style.font.family() }) { // what replaces it
+        const int index = m_fontFamily->findText(family, Qt::MatchFixedString);
+        if (index >= 0)
+            m_fontFamily->setCurrentIndex(index);
+    }
     const bool styles[] = { style.font.bold(), style.font.italic(), style.font.underline(),
         style.font.strikeOut() };
     for (int i = 0; i < m_fontStyles.size(); ++i)
         m_fontStyles[i]->setChecked(styles[i]);
-    changeStyle();
+    useStyle();
     connect(m_color, &ColorCombox::sigColorChanged, this, &HandwritingWindow::changeStyle);
     for (QComboBox *field : { m_penWidth, m_fontFamily, m_fontSize })
         connect(field, qOverload<int>(&QComboBox::activated), this, &HandwritingWindow::changeStyle);
 }
 
-void HandwritingWindow::changeStyle()
+DrawingStyle HandwritingWindow::useStyle()
 {
     QFont font(m_fontFamily->currentText(), m_fontSize->currentData().toInt());
     font.setBold(m_fontStyles[0]->isChecked());
@@ -201,8 +209,10 @@ void HandwritingWindow::changeStyle()
     m_view->SetPenColor(m_color->GetColor());
     m_view->SetPenWidth(m_penWidth->currentData().toInt());
     m_view->SetTextFont(font);
-    keepStyle({ m_color->GetColor(), m_penWidth->currentData().toInt(), font });
+    return { m_color->GetColor(), m_penWidth->currentData().toInt(), font };
 }
+
+void HandwritingWindow::changeStyle() { keepStyle(useStyle()); }
 
 bool HandwritingWindow::tell(const char *text, bool question)
 {
@@ -225,8 +235,10 @@ void HandwritingWindow::chooseSeal()
     if (!bridge || !bridge->yRPCInvokeComponentV2)
         return void(tell("签章平台没有安装，无法选择印章。"));
     QByteArray reply;
+    windowHandle()->setFlag(Qt::WindowStaysOnTopHint, false); // a click here would hide the login window
     doLongWork(this, QStringLiteral("请在登录窗口中选择印章"),
         [&] { reply = bridge->yRPCInvokeComponentV2(request, 1, "bin\\yUserLogin.exe"); });
+    windowHandle()->setFlag(Qt::WindowStaysOnTopHint);
     neb::CJsonObject seal;
     const bool chosen = seal.Parse(reply.toStdString()) && seal("Operation") == "Determine";
     wipeSecret(&reply);
@@ -275,6 +287,15 @@ void HandwritingWindow::loadTemplate(const QString &name)
 }
 
 // ---- the reply ----
+
+// One key must not throw a signature away.
+void HandwritingWindow::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Escape && !m_view->GetModel()->GetShapes().empty())
+        m_view->SetDrawMode(DM_SELECT);
+    else
+        KWDialog::keyPressEvent(event);
+}
 
 void HandwritingWindow::accept()
 {

@@ -11,6 +11,7 @@ class QComboBox;
 class QHBoxLayout;
 class QToolButton;
 class TemplateList;
+struct DrawingStyle;
 
 class HandwritingWindow : public KWDialog {
     Q_OBJECT
@@ -26,12 +27,16 @@ public slots:
 signals:
     void written(const QByteArray &reply); // by every OK. It may hold a PIN.
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     QHBoxLayout *newTools();
     QHBoxLayout *newButtons();
     void makeStyleFields();
     void showMode(DrawMode mode);
     void showStyle();
+    DrawingStyle useStyle(); // that the fields show
     void changeStyle();
     void chooseSeal();
     void keepAsTemplate();

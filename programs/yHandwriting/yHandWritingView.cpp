@@ -59,7 +59,7 @@ void yHandWritingView::SetPenColor(const QColor &color)
     for (CODShape *shape : m_model.GetSelection())
         shape->SetColor(color);
     if (m_text)
-        m_field->setTextColor(color);
+        colorField();
     update();
 }
 
@@ -221,6 +221,9 @@ void yHandWritingView::mousePressEvent(QMouseEvent *event)
     update();
 }
 
+// What reaches over the edge is cut off: no seal may be.
+bool yHandWritingView::fits(const QRectF &seal) const { return QRectF(area()).contains(seal); }
+
 // Whole in the area, as far as it fits.
 void yHandWritingView::placeSeal(QPointF centre)
 {
@@ -243,8 +246,10 @@ void yHandWritingView::mouseMoveEvent(QMouseEvent *event)
         m_model.GetSelection().first()->MoveHandleTo(m_handle, point);
     else if (m_drag == Moving) {
         const QPointF whole = (point - m_last).toPoint(); // ink lies on whole pixels
-        for (CODShape *shape : m_model.GetSelection())
-            shape->MoveBy(whole);
+        for (CODShape *shape : m_model.GetSelection()) {
+            if (shape->GetType() != DM_SEAL || fits(shape->GetRect().translated(whole)))
+                shape->MoveBy(whole);
+        }
         m_last += whole;
         return update();
     } else if (m_drag == NoDrag)
@@ -267,16 +272,16 @@ void yHandWritingView::mouseReleaseEvent(QMouseEvent *event)
     update();
 }
 
-// Goes on with what lies there.
+// Goes on with what lies there; of a seal the next click sets down another.
 void yHandWritingView::mouseDoubleClickEvent(QMouseEvent *event)
 {
     CODShape *hit = m_model.ShapeAt(event->localPos());
-    if (m_mode != DM_SELECT || !hit || hit->GetType() == DM_SEAL)
+    if (m_mode != DM_SELECT || !hit)
         return mousePressEvent(event);
     SetDrawMode(hit->GetType());
     if (hit->GetType() == DM_TEXT)
         editText(static_cast<CODText *>(hit));
-    else
+    else if (hit->GetType() == DM_HANDWRITE)
         m_ink = static_cast<CODHandWriting *>(hit);
 }
 
@@ -297,15 +302,26 @@ void yHandWritingView::editText(CODText *text)
 {
     m_model.SelectShape(text);
     m_field->setFont(text->font());
-    m_field->setTextColor(text->color());
     m_field->setPlainText(text->text());
     m_text = text;
+    colorField();
     text->hide(true);
     const int frame = m_field->frameWidth();
     m_field->setGeometry(text->GetRect().toAlignedRect().adjusted(-frame, -frame, frame, frame));
     m_field->show();
     m_field->setFocus();
     m_field->moveCursor(QTextCursor::End);
+}
+
+// What stands there, too: the field would only colour what is typed from now on.
+void yHandWritingView::colorField()
+{
+    QTextCursor all(m_field->document());
+    all.select(QTextCursor::Document);
+    QTextCharFormat format;
+    format.setForeground(m_text->color());
+    all.mergeCharFormat(format);
+    m_field->setTextColor(m_text->color());
 }
 
 void yHandWritingView::endText()

@@ -44,8 +44,10 @@ private:
     enum Drag { NoDrag, Writing, Moving, Resizing, Selecting };
 
     void pressToSelect(QPointF point);
+    bool fits(const QRectF &seal) const;
     void placeSeal(QPointF centre);
     void editText(CODText *text);
+    void colorField();
     void endText();
     void endStep(); // whatever is being written or dragged
     void showCursor(QPointF point);

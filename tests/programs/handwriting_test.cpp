@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QComboBox>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QPushButton>
@@ -137,4 +138,63 @@ TEST(HandwritingProgram, GoesOnWithATextThatHasNoWordsYet)
     window.findChild<QPushButton *>("dlgOK")->setFocus();
     QTest::mouseClick(view, Qt::LeftButton, {}, { 302, 202 });
     EXPECT_EQ(view->GetModel()->GetShapes().size(), 1);
+}
+
+TEST(HandwritingProgram, EscapeLosesNoSignature)
+{
+    HandwritingWindow window;
+    window.show();
+    auto *view = window.findChild<yHandWritingView *>();
+    write(view, { 100, 100 }, { 200, 150 });
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(view, Qt::Key_Escape);
+    EXPECT_TRUE(window.isVisible());
+    view->ClearAll();
+    QTest::keyClick(view, Qt::Key_Escape);
+    EXPECT_FALSE(window.isVisible());
+}
+
+TEST(HandwritingProgram, KeepsTheStyleUntilTheUserChangesIt)
+{
+    const DrawingStyle kept = { Qt::blue, 7, QFont("没有安装", 15) };
+    keepStyle(kept);
+    HandwritingWindow window;
+    const DrawingStyle after = keptStyle();
+    EXPECT_EQ(after.penWidth, kept.penWidth);
+    EXPECT_EQ(after.font.family(), kept.font.family());
+    EXPECT_EQ(after.font.pointSize(), kept.font.pointSize());
+    QStringList shown;
+    for (const QComboBox *field : window.findChildren<QComboBox *>())
+        shown.append(field->currentText());
+    EXPECT_TRUE(shown.contains("2pt") && shown.contains("10pt")) << "for what no list offers";
+}
+
+TEST(HandwritingProgram, NoSealIsCutOffAtTheEdge)
+{
+    yHandWritingView view;
+    view.show();
+    QImage picture(40, 40, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    view.SetSeal(picture, { 20, 20 });
+    view.SetDrawMode(DM_SEAL);
+    const QPoint corner = view.area().topLeft();
+    QTest::mouseClick(&view, Qt::LeftButton, {}, corner + QPoint(5, 5));
+    const CODShape *seal = view.GetModel()->GetShapes().front().get();
+    for (const QPoint &to : { corner, QPoint(300, 200), view.area().bottomRight() }) {
+        const QPoint from = seal->GetRect().center().toPoint();
+        QTest::mousePress(&view, Qt::LeftButton, {}, from);
+        for (int i = 1; i <= 50; ++i) {
+            const QPoint at = from + (to - from) * i / 50;
+            QMouseEvent move(QEvent::MouseMove, at, Qt::NoButton, Qt::LeftButton, {});
+            QApplication::sendEvent(&view, &move);
+        }
+        QTest::mouseRelease(&view, Qt::LeftButton, {}, to);
+        EXPECT_TRUE(QRectF(view.area()).contains(seal->GetRect()));
+    }
+    EXPECT_GT(seal->GetRect().left(), 400) << "it was moved";
+
+    QTest::mouseDClick(&view, Qt::LeftButton, {}, seal->GetRect().center().toPoint());
+    QTest::mouseClick(&view, Qt::LeftButton, {}, { 200, 200 });
+    ASSERT_EQ(view.GetModel()->GetShapes().size(), 2) << "the same seal again";
+    EXPECT_EQ(view.GetModel()->GetShapes()[1]->GetRect().size(), seal->GetRect().size());
 }

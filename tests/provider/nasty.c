@@ -1,10 +1,12 @@
 /* The seal provider in $KW_REAL_PROVIDER, which does as told by the file $KW_NASTY: "OES_Sign hang" lets this
-   entry hang for as long as that stands there, "fail" lets it fail, "slow" answer after a second, and
-   "nonsense" answer lengths that cannot be. */
+   entry hang for as long as that stands there, "ask" start a program and wait for it, "fail" lets it fail,
+   "slow" answer after a second, and "nonsense" answer lengths that cannot be. */
 #include <dlfcn.h>
+#include <spawn.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "engine/table/oes_entries.h"
@@ -35,6 +37,13 @@ static int behave(const char *entry)
             usleep(20000);
         return FAIL;
     }
+    if (is_told(entry, "ask")) {
+        char *const program[] = { "sleep", "60", NULL }, *const nothing[] = { NULL };
+        pid_t child;
+        if (posix_spawnp(&child, program[0], NULL, NULL, program, nothing) == 0)
+            waitpid(child, NULL, 0);
+        return FAIL;
+    }
     return is_told(entry, "fail") ? FAIL : is_told(entry, "nonsense") ? NONSENSE : FINE;
 }
 
@@ -46,7 +55,7 @@ static void *real(const char *entry)
     return library ? dlsym(library, entry) : NULL;
 }
 
-#define IN(n)  n, n##_len
+#define IN(n) n, n##_len
 #define ENTRY(name, parameters, arguments, answer_length)                                                    \
     EXPORT int name parameters                                                                               \
     {                                                                                                        \

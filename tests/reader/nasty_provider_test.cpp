@@ -83,6 +83,19 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
     }
 }
 
+TEST_F(NastyProvider, AsksNoMoreWhenTheUserGivesUp)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    givesUp = true;
+    behave("OES_Sign ask");
+    EXPECT_EQ(sign(frame), -1);
+    EXPECT_GT(givenUp, 0);
+    givesUp = false;
+    behave("");
+    EXPECT_EQ(sign(frame), 0) << "it no longer waits for its window";
+}
+
 // Nor do the questions of hosts and of the pointer, while the user is asked for his PIN.
 TEST_F(NastyProvider, HoldsUpNoQuestion)
 {
@@ -116,6 +129,7 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
         QTimer::singleShot(600, &host, [&host] { host.start(100); });
         EXPECT_EQ(sign(frame), -1) << name;
         host.stop();
+        givesUp = false; // on a busy machine signing takes long, too
         EXPECT_GE(asked, 5) << name;
         EXPECT_LT(longest, 500) << name;
         behave("");

@@ -2,6 +2,8 @@
 #include "tests/document/page_texts.h"
 #include "tests/ui/view.h"
 
+#include <atomic>
+
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -16,6 +18,7 @@
 #include "ui/jobs/KWConvertDlg.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
+#include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -267,4 +270,35 @@ TEST_F(Jobs, workOnADocumentShowsHowFarItIsAndCanBeStopped)
     };
     doLongWork(&window, "", work, &progress);
     EXPECT_TRUE(ended);
+}
+
+// Else an impatient click would close or change the window as soon as the work is done.
+TEST_F(Jobs, clicksOnABusyWindowAreNotKeptForLater)
+{
+    QPushButton window("close");
+    QLineEdit edit(&window);
+    edit.move(0, -100); // out of the way
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    int clicks = 0;
+    QObject::connect(&window, &QPushButton::clicked, [&] { ++clicks; });
+    std::atomic_bool clicked = false;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        if (clicked || !window.findChild<KWBusyMark *>())
+            return;
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, window.rect().center());
+        QTest::keyClicks(&edit, "ab");
+        clicked = true;
+    });
+    user.start(20);
+    doLongWork(&window, "busy", [&] {
+        while (!clicked)
+            QThread::msleep(5);
+    });
+    QApplication::processEvents();
+    EXPECT_EQ(clicks, 0);
+    EXPECT_EQ(edit.text(), "ab") << "what was typed is not lost";
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, window.rect().center());
+    EXPECT_EQ(clicks, 1);
 }

@@ -10,6 +10,8 @@
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <QWindow>
+#include <QtTest>
 
 #include "ui/widgets/AccessibleNames.h"
 #include "ui/widgets/Attendance.h"
@@ -23,6 +25,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
+#include "ui/widgets/PageChoice.h"
 
 namespace {
 
@@ -278,4 +281,29 @@ TEST(SignaturePad, KeepsWhatWasWrittenWithItsPlace)
     pad.clearStrokes();
     EXPECT_TRUE(pad.drawnRect().isEmpty());
     EXPECT_EQ(pad.picture().toImage().pixelColor(70, 50).alpha(), 0);
+}
+
+TEST(Dialog, KnowsItsPlaceWhenTheWindowManagerNamesTheCornerFirst)
+{
+    KWDialog dialog;
+    dialog.resize(300, 200);
+    dialog.show();
+    const QPoint place = dialog.pos();
+    ASSERT_NE(place, QPoint());
+    dialog.windowHandle()->setPosition(0, 0);
+    QTest::qWait(20);
+    EXPECT_EQ(dialog.pos(), place);
+    dialog.windowHandle()->setPosition(9, 9); // the user
+    QTest::qWait(20);
+    EXPECT_EQ(dialog.pos(), QPoint(9, 9));
+}
+
+TEST(Widgets, WhoChoosesSomePagesTypesThemAtOnce)
+{
+    PageChoice choice(9, 1);
+    choice.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&choice));
+    QTest::mouseClick(choice.findChild<QWidget *>("partPage"), Qt::LeftButton, {}, { 5, 5 });
+    QTest::keyClicks(QApplication::focusWidget(), "2-4");
+    EXPECT_EQ(choice.pages(), "2-4");
 }

@@ -47,9 +47,8 @@ PagePlace::PagePlace(int page, int pageCount, bool withSide)
             connect(end, &QRadioButton::toggled, this, &PagePlace::chooseSide);
     }
 
-    connect(assign, &QRadioButton::toggled, m_page, &QLineEdit::setEnabled);
     (page > 0 ? assign : m_tail)->setChecked(true);
-    m_page->setEnabled(page > 0);
+    openFieldBy(assign, m_page);
     if (page > 0)
         m_page->setText(QString::number(page));
 }

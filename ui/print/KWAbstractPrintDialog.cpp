@@ -241,6 +241,7 @@ void KWAbstractPrintDialog::addRangeRows(QGridLayout *grid)
     m_allPages->setChecked(true);
     m_range = named(new QLineEdit, "assignpage");
     m_range->setPlaceholderText(QStringLiteral("如:1,3,5-12"));
+    openFieldBy(m_somePages, m_range);
     m_scope = named(new QComboBox, "scope");
     m_scope->addItems({ QStringLiteral("所有页面"), QStringLiteral("仅奇数页"), QStringLiteral("仅偶数页") });
     m_reverse = named(new QCheckBox(QStringLiteral("逆序打印")), "reverseprint");
@@ -413,7 +414,6 @@ void KWAbstractPrintDialog::onChanged()
     m_properties->setEnabled(!toFile && m_printer->count() > 0);
     m_copies->setEnabled(m_copiesEditable && !toFile);
     m_double->setEnabled(m_doubleEditable && !toFile);
-    m_range->setEnabled(m_somePages->isChecked());
     m_turns->setEnabled(pageOnSheet);
     m_centred->setEnabled(pageOnSheet);
     m_scale->setEnabled(m_byScale->isChecked());

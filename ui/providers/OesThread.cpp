@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <csignal>
 #include <deque>
 #include <mutex>
 #include <thread>
+#include <unistd.h>
 
 #include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QFile>
 #include <QThread>
 
 #include "base/KWProgress.h"
@@ -18,14 +22,37 @@ using namespace std::chrono_literals;
 
 static const auto unnoticed = 300ms, interruptionCheck = 50ms;
 
+// That this thread of ours has started and nobody has waited for.
+static QByteArrayList programsOf(pid_t thread)
+{
+    QFile file(QStringLiteral("/proc/self/task/%1/children").arg(thread));
+    return file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QByteArrayList();
+}
+
 struct OesThread::State {
     std::mutex mutex; // for all below
     std::condition_variable asked, answered;
     std::deque<std::shared_ptr<OesCall>> waiting;
     std::deque<std::shared_ptr<OesCall>> late; // asked briefly; their answers are kept for the next time
     std::shared_ptr<OesCall> running;
+    pid_t thread = 0;
+    QByteArrayList programs;      // started by earlier calls
+    QElapsedTimer programsEnding; // those of the running one
     bool hangs = false, ended = false;
 
+    // The windows in which a provider asks the user belong to programs that it has started. Without them it
+    // answers by itself, and soon.
+    bool endPrograms()
+    {
+        const int soonMs = 1000;
+        if (programsEnding.isValid())
+            return programsEnding.elapsed() < soonMs;
+        for (const QByteArray &program : running ? programsOf(thread) : QByteArrayList()) {
+            if (program.toInt() > 0 && !programs.contains(program) && kill(program.toInt(), SIGTERM) == 0)
+                programsEnding.start();
+        }
+        return programsEnding.isValid();
+    }
     bool isLate() const
     {
         return std::any_of(late.begin(), late.end(), [](const auto &call) { return !call->done; });
@@ -51,12 +78,15 @@ OesThread::~OesThread()
 void OesThread::serve(const std::shared_ptr<State> &state)
 {
     std::unique_lock<std::mutex> lock(state->mutex);
+    state->thread = gettid();
     for (;;) {
         state->asked.wait(lock, [&] { return state->ended || !state->waiting.empty(); });
         if (state->ended)
             return;
         const std::shared_ptr<OesCall> call = state->running = state->waiting.front();
         state->waiting.pop_front();
+        state->programs = programsOf(state->thread);
+        state->programsEnding.invalidate();
         lock.unlock();
         call->run();
         lock.lock();
@@ -70,6 +100,8 @@ void OesThread::serve(const std::shared_ptr<State> &state)
 void OesThread::giveUp()
 {
     const std::lock_guard<std::mutex> lock(m_state->mutex);
+    if (m_state->endPrograms())
+        return;
     for (const auto &call : m_state->waiting)
         call->givenUp = true;
     m_state->waiting.clear();

@@ -24,7 +24,9 @@ public:
 
     // The call with its answer, or an earlier one with the same question. Null: there is none.
     std::shared_ptr<OesCall> ask(std::shared_ptr<OesCall> call);
-    void giveUp(); // all who wait get no answer, nor does who asks before the provider is back
+    // Closes the window in which the provider asks the user. Without one all who wait get no answer, nor does
+    // who asks before the provider is back.
+    void giveUp();
 
     // For operations that hold a document while they ask. An answer that takes long ends the operation; on a
     // worker it begins again when the answer has come, unless the worker shall end.

@@ -52,7 +52,7 @@ KWEncryptDlg::KWEncryptDlg(QWidget *parent, IKWDocument *document)
     m_again->setPlaceholderText(QStringLiteral("请再次输入"));
     const QString machine = KWComputerInfo::instance()->rawMachineId();
     m_byMachine->setEnabled(!machine.isEmpty());
-    connect(m_pages, &QRadioButton::toggled, m_range, &QWidget::setEnabled);
+    openFieldBy(m_pages, m_range);
 
     auto *content = new QWidget;
     const auto heading = [](const char *text) {
@@ -113,7 +113,6 @@ void KWEncryptDlg::showPresent()
     (area == SomePages ? m_pages : m_whole)->setChecked(true);
     const bool bound = area != NotProtected && protection->isbindMachine(user);
     (bound ? m_byMachine : m_byPassword)->setChecked(true);
-    m_range->setEnabled(m_pages->isChecked());
     for (QLineEdit *edit : { m_password, m_again })
         edit->setEnabled(!bound);
 }

@@ -59,7 +59,7 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
         m_modes[mode] = new QRadioButton(QString::fromUtf8(names[mode]));
         modes->addWidget(m_modes[mode], mode / 2, mode % 2 * 2);
     }
-    connect(m_modes[OnPages], &QRadioButton::toggled, m_range, &QWidget::setEnabled);
+    openFieldBy(m_modes[OnPages], m_range);
     modes->addWidget(m_range, 1, 1);
     auto *settings = new QLabel(QStringLiteral("<a href=\"#\" style=\"color:#3B86F5\">设置</a>"));
     connect(settings, &QLabel::linkActivated, this, [this] {
@@ -148,7 +148,6 @@ void KWPlatformSignatureDlg::restoreChoice()
 {
     const SealSettings settings(settingsName);
     m_modes[qBound(int(Once), settings.value(keptMode).toInt(), int(AcrossPages))]->setChecked(true);
-    m_range->setEnabled(m_modes[OnPages]->isChecked());
     m_seals->setCurrent(settings.seal(keptSeal, m_provider));
 }
 

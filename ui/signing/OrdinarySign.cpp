@@ -39,8 +39,7 @@ OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
     const int chosen = settings.value(kept).toInt();
     (chosen == KeptPages ? m_pages : chosen == KeptAgain ? m_again : m_once)->setChecked(true);
     m_range->setText(settings.value(keptRange).toString());
-    m_range->setEnabled(m_pages->isChecked());
-    connect(m_pages, &QRadioButton::toggled, m_range, &QWidget::setEnabled);
+    openFieldBy(m_pages, m_range);
     ready();
 }
 

@@ -30,6 +30,14 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     connect(m_cancel, &QPushButton::clicked, this, &KWBusyMark::cancelBtnClicked);
 }
 
+KWBusyMark::~KWBusyMark()
+{
+    for (auto &typed : m_typed) {
+        if (typed.first)
+            QCoreApplication::postEvent(typed.first, typed.second.release());
+    }
+}
+
 void KWBusyMark::setText(const QString &text) { m_text->setText(text); }
 void KWBusyMark::setCancelVisible(bool visible) { m_cancel->setVisible(visible); }
 
@@ -75,10 +83,25 @@ bool KWBusyMark::eventFilter(QObject *watched, QEvent *event)
     return (m_holdsInput && refuses(watched, event)) || QWidget::eventFilter(watched, event);
 }
 
-void KWBusyMark::holdInput()
+void KWBusyMark::holdInput(bool typingWaits)
 {
+    m_typingWaits = typingWaits;
     m_holdsInput = true;
     qApp->installEventFilter(this);
+}
+
+bool KWBusyMark::keep(QObject *watched, QEvent *event)
+{
+    std::unique_ptr<QEvent> copy;
+    if (event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease)
+        copy = std::make_unique<QKeyEvent>(*static_cast<QKeyEvent *>(event));
+    else if (event->type() == QEvent::InputMethod)
+        copy = std::make_unique<QInputMethodEvent>(*static_cast<QInputMethodEvent *>(event));
+    else
+        return false;
+    event->accept(); // or it would come again for the parent
+    m_typed.emplace_back(watched, std::move(copy));
+    return true;
 }
 
 bool KWBusyMark::refuses(QObject *watched, QEvent *event)
@@ -91,6 +114,7 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     case QEvent::Wheel:
     case QEvent::KeyPress:
     case QEvent::KeyRelease:
+    case QEvent::InputMethod:
     case QEvent::Shortcut:
     case QEvent::ContextMenu:
     case QEvent::DragEnter:
@@ -109,6 +133,8 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     }
     if (widget == this || (widget && isAncestorOf(widget)))
         return false;
+    if (m_typingWaits && keep(watched, event))
+        return true;
     m_missedRelease |= event->type() == QEvent::MouseButtonRelease;
     event->ignore();
     return true;

@@ -2,7 +2,11 @@
 #ifndef UI_WIDGETS_KWBUSYMARK_H
 #define UI_WIDGETS_KWBUSYMARK_H
 
+#include <memory>
+#include <vector>
+
 #include <QBasicTimer>
+#include <QPointer>
 #include <QWidget>
 
 #include "base/KWExport.h"
@@ -15,11 +19,13 @@ class KW_EXPORT KWBusyMark : public QWidget {
 public:
     // The owner sets its geometry; a mark that covers its parent goes on to do so.
     KWBusyMark(const QString &text, QWidget *parent);
+    ~KWBusyMark() override;
 
     void setText(const QString &text);
     void setCancelVisible(bool visible);
-    // As long as it lives, the user can only stop what runs: by the button or by Escape.
-    void holdInput();
+    // As long as it lives, the user can only stop what runs: by the button or by Escape. What he types may
+    // wait for its end; clicks never do, or they would hit what he does not see.
+    void holdInput(bool typingWaits = false);
     bool missedRelease() const { return m_missedRelease; } // of the mouse, elsewhere since then
 
 signals:
@@ -36,12 +42,14 @@ protected:
 private:
     QRect ringRect() const;
     bool refuses(QObject *watched, QEvent *event);
+    bool keep(QObject *watched, QEvent *event);
 
     QLabel *m_text;
     QPushButton *m_cancel;
     QBasicTimer m_timer;
     int m_angle = 0;
-    bool m_holdsInput = false, m_missedRelease = false;
+    bool m_holdsInput = false, m_typingWaits = false, m_missedRelease = false;
+    std::vector<std::pair<QPointer<QObject>, std::unique_ptr<QEvent>>> m_typed;
 };
 
 #endif

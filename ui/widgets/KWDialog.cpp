@@ -10,6 +10,7 @@
 #include <QScrollBar>
 #include <QSet>
 #include <QShowEvent>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <QX11Info>
 #include <QGuiApplication>
@@ -304,6 +305,12 @@ void KWDialog::showEvent(QShowEvent *event)
         move(keptWithin(place, room).topLeft());
         m_centred = true;
     }
+    if (!event->spontaneous()) {
+        const int appearsWithinMs = 1000;
+        m_place = pos();
+        m_appearing = true;
+        QTimer::singleShot(appearsWithinMs, this, [this] { m_appearing = false; });
+    }
     // With a style sheet Qt writes hints as dark as text that was typed.
     for (QLineEdit *edit : findChildren<QLineEdit *>()) {
         QPalette palette = edit->palette();
@@ -311,6 +318,17 @@ void KWDialog::showEvent(QShowEvent *event)
         edit->setPalette(palette);
     }
     QDialog::showEvent(event);
+}
+
+// A window manager may show a window in the corner, put it where it wants to be, and tell only of the corner.
+// Lists would open there, and the dialog jump there when it is moved.
+void KWDialog::moveEvent(QMoveEvent *event)
+{
+    if (!event->spontaneous())
+        m_place = pos();
+    else if (std::exchange(m_appearing, false) && pos() != m_place)
+        QTimer::singleShot(0, this, [this, place = m_place] { move(place); });
+    QDialog::moveEvent(event);
 }
 
 void KWDialog::resizeEvent(QResizeEvent *event)

@@ -48,6 +48,7 @@ protected:
     void leaveEvent(QEvent *event) override;
     void changeEvent(QEvent *event) override;
     void showEvent(QShowEvent *event) override;
+    void moveEvent(QMoveEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private:
@@ -66,7 +67,9 @@ private:
     bool m_closeHovered = false;
     bool m_closePressed = false;
     bool m_dragging = false;
-    bool m_centred = false; // the last place was not chosen by anybody
+    bool m_centred = false;   // the last place was not chosen by anybody
+    bool m_appearing = false; // the window manager has not said yet where it is
+    QPoint m_place;           // wanted
     QPoint m_dragOffset;
 };
 

@@ -56,7 +56,7 @@ private:
 void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
-    const bool canGiveUp = progress && progress->giveUp;
+    const bool canGiveUp = progress && progress->giveUp, inDialog = progress && !canGiveUp;
     QEventLoop loop;
     QPointer<WorkDialog> dialog;
     bool ended = false;
@@ -75,21 +75,21 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
     QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
         if (!window || isUnattended(window))
             return;
-        if (progress && !canGiveUp)
-            return loop.quit(); // for the dialog
+        if (inDialog)
+            return loop.quit();
         mark = new KWBusyMark(text, window);
         mark->setCancelVisible(canGiveUp);
         mark->setGeometry(window->rect());
         mark->show();
-        if (!canGiveUp)
-            return;
-        mark->holdInput();
-        mark->setFocus();
-        QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
-        loop.quit(); // and on, with the user
+        mark->holdInput(!canGiveUp);
+        if (canGiveUp) {
+            mark->setFocus();
+            QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
+        }
+        loop.quit(); // and on, with the user: a click on the mark must not reach the window afterwards
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
-    while (!ended && canGiveUp)
+    while (!ended && !inDialog)
         loop.exec();
     if (!ended) {
         WorkDialog shown(text, progress, window);

@@ -1,5 +1,6 @@
 #include "ui/widgets/KWTools.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDir>
 #include <QFile>
@@ -167,6 +168,13 @@ QMenu *newMenu(QWidget *owner)
     menu->setAttribute(Qt::WA_DeleteOnClose);
     loadStyleSheet(menu, QStringLiteral("qss/qtmenu.qss"));
     return menu;
+}
+
+void openFieldBy(QAbstractButton *button, QWidget *field)
+{
+    field->setEnabled(button->isChecked());
+    QObject::connect(button, &QAbstractButton::toggled, field, &QWidget::setEnabled);
+    QObject::connect(button, &QAbstractButton::clicked, field, qOverload<>(&QWidget::setFocus));
 }
 
 void showStatusTip(const QString &text, QWidget *widget)

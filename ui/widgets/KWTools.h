@@ -9,6 +9,7 @@
 
 #include "base/KWExport.h"
 
+class QAbstractButton;
 class IKWGlobalManager;
 class QMenu;
 class QWidget;
@@ -48,6 +49,9 @@ KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString
 // A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
 // that a shortcut or a host may have closed meanwhile.
 KW_EXPORT QMenu *newMenu(QWidget *owner);
+
+// Only who has chosen the button can use the field, and then types at once.
+KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);
 
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);

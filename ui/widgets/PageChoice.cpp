@@ -19,7 +19,6 @@ PageChoice::PageChoice(int pageCount, int currentPage)
     m_range->setObjectName(QStringLiteral("pageDesc"));
     m_range->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
     m_range->setMinimumWidth(dpiScaled(176)); // for the hint
-    m_range->setEnabled(false);
 
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
@@ -42,7 +41,7 @@ PageChoice::PageChoice(int pageCount, int currentPage)
     column->addLayout(part);
 
     setFocusProxy(m_all);
-    connect(m_part, &QRadioButton::toggled, m_range, &QLineEdit::setEnabled);
+    openFieldBy(m_part, m_range);
     connect(m_part, &QRadioButton::toggled, this, &PageChoice::changed);
     connect(m_range, &QLineEdit::textChanged, this, &PageChoice::changed);
 }
