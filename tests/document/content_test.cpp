@@ -1,6 +1,7 @@
 // What a document says of itself, and what it asks for when it opens or is clicked.
 #include <QDir>
 #include <QFile>
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <gtest/gtest.h>
@@ -439,8 +440,9 @@ TEST(Content, HidesLayersOnEveryRoad)
     };
     const auto textIn = [](const QString &file) {
         IKWDocument *made = docManager()->open(file, nullptr);
-        const std::string text = pageTexts(made);
+        std::string text = pageTexts(made);
         docManager()->close(made);
+        text.erase(std::remove(text.begin(), text.end(), ' '), text.end()); // the letters stand wide
         return text.substr(0, text.rfind("two"));
     };
     const auto exported = [&](bool byThread) {
@@ -478,7 +480,7 @@ TEST(Content, HidesLayersOnEveryRoad)
             EXPECT_TRUE(document->setTemplateVisible(0, head, true));
             for (const auto &road : roads) {
                 const std::string shown = road.shown();
-                EXPECT_EQ(shown.find("one") != std::string::npos, body) << road.name;
+                EXPECT_EQ(shown.find("one") != std::string::npos, body) << road.name << ": " << shown;
                 EXPECT_EQ(shown.find("head") != std::string::npos, head) << road.name;
             }
         }
