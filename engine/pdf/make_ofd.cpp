@@ -9,7 +9,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/stored_jpx.h"
 #include "engine/ofd/edit/attachments.h"
-#include "engine/ofd/edit/outline_edit.h"
+#include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/custom_data.h"
@@ -482,8 +482,11 @@ int ofd_make_pages(
     int lost = 0;
     fz_var(lost);
     kw_keep_jpx_bytes(true);
-    if (package)
+    ofd_tagged_objects(writer).clear();
+    if (package) {
         package->run_flags |= ofPackages;
+        ofd_customtag_hash(ctx, package); // so that a run tells what the tags refer to
+    }
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i)
@@ -506,11 +509,15 @@ int ofd_make_pages(
         }
         addOutline(ctx, *making);
         addBookmarks(ctx, *making);
+        if (package)
+            ofd_copy_customtags(ctx, ofd_written_document(writer), package, ofd_tagged_objects(writer));
     }
     fz_always(ctx)
     {
-        if (package)
+        if (package) {
             package->run_flags &= ~ofPackages;
+            package->tag_index.clear();
+        }
         kw_keep_jpx_bytes(false);
         delete making;
     }

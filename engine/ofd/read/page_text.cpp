@@ -165,3 +165,19 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
     ofd_finish_text(reader.text);
     return reader.text;
 }
+
+kwpw_text *ofd_read_text_of_page(fz_context *ctx, ofd_document *doc, int number)
+{
+    ofd_page *page = nullptr;
+    kwpw_text *text = nullptr;
+    fz_var(page);
+    fz_var(text);
+    fz_try(ctx)
+    {
+        page = ofd_load_page(ctx, doc, number - 1);
+        text = page ? ofd_page_read_text(ctx, page) : nullptr;
+    }
+    fz_always(ctx) fz_drop_page(ctx, page ? &page->super : nullptr);
+    fz_catch(ctx) fz_warn(ctx, "cannot read the text of page %d: %s", number, fz_caught_message(ctx));
+    return text;
+}
