@@ -16,6 +16,12 @@
 static const uint32_t MaxMessage = 64u << 20;
 static const char Received = 1;
 
+QString displayName()
+{
+    const QString display = qEnvironmentVariable("DISPLAY", qEnvironmentVariable("WAYLAND_DISPLAY"));
+    return display.left(display.indexOf(QLatin1Char('.'), display.lastIndexOf(QLatin1Char(':')))); // ":0.0"
+}
+
 KWSingleInstance::KWSingleInstance(const QString &identity, QObject *parent)
     : QObject(parent)
 {

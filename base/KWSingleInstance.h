@@ -7,6 +7,9 @@
 
 #include "base/KWExport.h"
 
+// Part of the identity of programs with windows: who starts one on another display wants to see it there.
+KW_EXPORT QString displayName();
+
 // The first object of an identity becomes the instance and stays it while it lives.
 class KW_EXPORT KWSingleInstance : public QObject {
     Q_OBJECT

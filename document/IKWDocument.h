@@ -74,6 +74,7 @@ public:
     virtual void changeDocStatus(bool modified) = 0;
     virtual bool isCloudFile() = 0;
     virtual bool isDownloadCloudFileFinished() = 0; // it can be shown; true for local files
+    virtual bool isArriving() = 0;                  // it shows, but not all of its pages are here
 
     // Pages.
     virtual int pageCount() = 0;
@@ -180,6 +181,7 @@ public slots:
 
 signals:
     void openCloudFileFinished(); // enough bytes arrived to open
+    void moreArrived();           // of a document that shows already
     void downloadCloudFileFinished();
     void scaleChanged(float zoom);
     void rotateChanged(int degrees);

@@ -22,6 +22,7 @@
 #include "document/model/KWHttpFile.h"
 
 static const QString saving = QStringLiteral("正在保存，请稍候");
+static const QString hasNoFile = QStringLiteral("文档保存失败：它不是从文件打开的，请另存为");
 
 // The system's reason for a file that cannot be written, as users know it; empty for any other.
 static QString systemReason(const QString &cause)
@@ -104,7 +105,9 @@ bool KWFixedDocument::saveBy(const std::function<kwpw_result()> &operation)
             changeDocStatus(false);
         return true;
     }
-    m_lastError = saysWhy ? QStringLiteral("文档保存失败：") + reason : writeFailure(reason);
+    m_lastError = result == KWPW_NOT_PROVIDED ? hasNoFile // a package that lies unpacked in a folder
+        : saysWhy                             ? withReason(QStringLiteral("文档保存失败"), reason)
+                                              : writeFailure(reason);
     return false;
 }
 
@@ -145,7 +148,7 @@ bool KWFixedDocument::save()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
     if (isCloudFile()) { // its name may be that of a file all the same
-        m_lastError = QStringLiteral("文档保存失败：它不是从文件打开的，请另存为");
+        m_lastError = hasNoFile;
         return false;
     }
     emit documentSaveBefore();
@@ -180,6 +183,10 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
             .arg(withoutLogin(filePath())));
     if (isTaken(path, this))
         return false;
+    if (isArriving()) {
+        m_lastError = QStringLiteral("文档保存失败：文档尚未下载完，请稍后再试");
+        return false;
+    }
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     const QPointer<QObject> alive(this);

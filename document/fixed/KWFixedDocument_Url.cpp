@@ -24,8 +24,12 @@ bool KWFixedDocument::urlAppendData(const QByteArray &data)
     }
     if (engine->document_url_append(d->handle(), data.constData(), data.size()) != KWPW_OK)
         return false;
+    if (m_showsWhileLoading) {
+        emit moreArrived();
+        return true;
+    }
     // Only a package written in reading order shows anything before its end.
-    if (m_showsWhileLoading || engine->document_url_is_linear(d->handle()) != KWPW_OK
+    if (engine->document_url_is_linear(d->handle()) != KWPW_OK
         || engine->document_url_open(d->handle(), filePath().toUtf8().constData()) != KWPW_OK
         || engine->document_url_load(d->handle()) != KWPW_OK || d->readPageCount() == 0)
         return true;

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QEventLoop>
+#include <QFile>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QPointer>
@@ -171,9 +172,23 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
     return result;
 }
 
+// Many a document bears the suffix of another kind: then its content counts.
+static int kindOf(const QString &fileName, const QByteArray &head)
+{
+    const int named = docKindOfName(fileName);
+    const QString suffix = named == UnknownDocument ? QString() : docSuffixOfBytes(head);
+    return suffix.isEmpty() ? named : docKindOfName(QLatin1Char('.') + suffix);
+}
+
+static QByteArray headOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.read(16) : QByteArray();
+}
+
 int KWDocManager::openExisting(const QString &name, const QString &path, KWDocument **document)
 {
-    if (isPictureKind(docKindOfName(path))) {
+    if (isPictureKind(kindOf(path, headOf(path)))) {
         *document = new KWDocument_Img(this);
         return (*document)->openLocalFile(name) ? Opened : CannotLoad;
     }
@@ -201,9 +216,9 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
     return Encrypted;
 }
 
-KWDocument *KWDocManager::newForBytes(const QString &fileName)
+KWDocument *KWDocManager::newForBytes(const QString &fileName, const QByteArray &head)
 {
-    const int kind = docKindOfName(fileName);
+    const int kind = kindOf(fileName, head);
     if (isPictureKind(kind))
         return new KWDocument_Img(this);
     if (kind == PdfDocument)
@@ -244,7 +259,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
             const QString fileName = nameOfDownload(transfer->fileName(), address, piece);
             if (fileName.isEmpty())
                 return stop(NoFileName);
-            *document = newForBytes(fileName);
+            *document = newForBytes(fileName, piece);
             if (!*document)
                 return stop(UnknownFormat);
             (*document)->openCloudFile(name, fileName);
@@ -300,7 +315,7 @@ IKWDocument *KWDocManager::openByStream(const QString &given, const QByteArray &
     const QString name = streamName(given);
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
-    KWDocument *document = newForBytes(fileName);
+    KWDocument *document = newForBytes(fileName, data);
     int code = UnknownFormat;
     if (document) {
         document->openCloudFile(name, fileName);

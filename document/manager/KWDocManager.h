@@ -51,7 +51,7 @@ private:
     int openFile(const QString &name, KWDocument **document);
     int openExisting(const QString &name, const QString &path, KWDocument **document);
     int openUrl(const QString &name, KWDocument **document);
-    KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
+    KWDocument *newForBytes(const QString &fileName, const QByteArray &head); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);
     IKWDocument *finishOpening(
         const char *operation, const QString &name, KWDocument *document, int code, int *result);

@@ -67,6 +67,7 @@ public:
     void changeDocStatus(bool modified) override;
     bool isCloudFile() override { return m_cloudFile; }
     bool isDownloadCloudFileFinished() override { return !m_cloudFile || m_downloadFinished; }
+    bool isArriving() override { return false; }
 
     // Pages.
     int pageCount() override { return m_pageCount; }

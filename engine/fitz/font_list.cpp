@@ -148,13 +148,18 @@ const kw_font_face *faceOfKind(const kw_font_kind *kind, int weight, bool italic
     return nullptr;
 }
 
+// Behind a hyphen a letter is enough, behind a blank it belongs to the family: "OCR B".
+int weightInName(const std::string &name)
+{
+    const size_t mark = name.find_last_of("-, ");
+    const bool tells = mark != std::string::npos && (name[mark] != ' ' || name.size() - mark > 3);
+    return tells ? ofd_font_weight_from_name(name.c_str() + mark) : 0;
+}
+
 // A name that tells the weight means that face; only a bolder one can be asked for besides.
 int weightOf(const kw_font_request &request, const std::string &name, bool bold)
 {
-    const size_t mark = name.find_last_of("-,");
-    const int named = bold          ? 700
-        : mark == std::string::npos ? 0
-                                    : ofd_font_weight_from_name(name.c_str() + mark);
+    const int named = bold ? 700 : weightInName(name);
     if (!named)
         return request.weight ? request.weight : 400;
     return request.weight >= 600 ? std::max(named, request.weight) : named;

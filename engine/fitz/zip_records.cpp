@@ -5,6 +5,15 @@
 #include <algorithm>
 #include <libdeflate.h>
 
+// From the package's root, as parts are asked for and written.
+static std::string fromRoot(const std::string &name)
+{
+    size_t start = 0;
+    while (name[start] == '/' || (name[start] == '.' && name[start + 1] == '/'))
+        ++start;
+    return name.substr(start);
+}
+
 // Names are UTF-8 or, by many Chinese programs, GBK without any mark. Two-byte sequences alone can be both:
 // such an entry is found under either reading.
 static void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
@@ -19,11 +28,11 @@ static void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
     std::string converted;
     if (!sure && kw_to_utf8("GB18030", name.data(), name.size(), &converted)) {
         if (utf8)
-            entry->stored_name = name.substr(std::min(name.find_first_not_of('/'), name.size()));
+            entry->stored_name = fromRoot(name);
         name = std::move(converted);
     }
     std::replace(name.begin(), name.end(), '\\', '/');
-    entry->name = name.substr(std::min(name.find_first_not_of('/'), name.size()));
+    entry->name = fromRoot(name);
 }
 
 kw_zip_field kw_find_zip_field(const unsigned char *extra, size_t length, uint32_t type)

@@ -39,6 +39,17 @@ inline pdf_obj *kw_pdf_stored_object(fz_context *ctx, pdf_document *pdf, int num
 
 inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected
 
+// MuPDF appends nothing to a file with tables of both forms. Word processors write such, for the readers of
+// old.
+inline bool kw_pdf_can_append(fz_context *ctx, pdf_document *pdf)
+{
+    const int packed = pdf->has_xref_streams;
+    pdf->has_xref_streams = packed && !pdf->has_old_style_xrefs;
+    const bool can = pdf_can_be_saved_incrementally(ctx, pdf);
+    pdf->has_xref_streams = packed;
+    return can;
+}
+
 // That its file is as it should be: nothing had to be guessed, and all its tables have one form.
 inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
 {
@@ -63,6 +74,16 @@ template <class Steps> void kw_pdf_run_unrepaired(fz_context *ctx, pdf_document 
     pdf->repair_attempted = attempted ? attempted : 1;
     fz_try(ctx) steps();
     fz_always(ctx) pdf->repair_attempted = attempted;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Writes the whole document. What MuPDF knows of the old file's tables stays true, for that is read on.
+inline void kw_pdf_write_anew(
+    fz_context *ctx, pdf_document *pdf, fz_output *out, const pdf_write_options *options)
+{
+    const int packed = pdf->has_xref_streams;
+    fz_try(ctx) pdf_write_document(ctx, pdf, out, options);
+    fz_always(ctx) pdf->has_xref_streams = packed;
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

@@ -8,6 +8,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/own_contents.h"
 #include "engine/pdf/pages.h"
 
 #include <algorithm>
@@ -195,35 +196,6 @@ bool canBeCut(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 // ---- cutting ----
 
-// Other pages may show the same content. MuPDF takes the place of a text for that of the next one when the
-// first vanishes, unless each begins with a matrix.
-void takeOwnContents(fz_context *ctx, pdf_page *page)
-{
-    fz_buffer *bytes = fz_new_buffer(ctx, 1 << 14);
-    pdf_processor *writer = nullptr;
-    fz_var(writer);
-    fz_try(ctx)
-    {
-        writer = pdf_new_buffer_processor(ctx, bytes, 0);
-        static const auto writeBegin = writer->op_BT;
-        writer->op_BT = [](fz_context *c, pdf_processor *own) {
-            writeBegin(c, own);
-            own->op_Tm(c, own, 1, 0, 0, 1, 0, 0);
-        };
-        pdf_process_contents(ctx, writer, page->doc, pdf_page_resources(ctx, page),
-            pdf_dict_get(ctx, page->obj, PDF_NAME(Contents)), nullptr);
-        pdf_close_processor(ctx, writer);
-        pdf_dict_put_drop(
-            ctx, page->obj, PDF_NAME(Contents), pdf_add_stream(ctx, page->doc, bytes, nullptr, 0));
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_processor(ctx, writer);
-        fz_drop_buffer(ctx, bytes);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // The middle of a letter: one that is covered there cannot be read. The box that MuPDF knows is that of all
 // letters of the font, which may reach over several lines.
 int isCovered(fz_context *, void *masks, int *, int, fz_matrix trm, fz_matrix ctm, fz_rect box)
@@ -300,7 +272,7 @@ fz_image *cutPicture(fz_context *ctx, void *user, fz_matrix ctm, const char *, f
 // `masks`: in the document's units.
 void cutContents(fz_context *ctx, pdf_page *page, Masks *masks)
 {
-    takeOwnContents(ctx, page);
+    kw_pdf_take_own_contents(ctx, page, masks);
     pdf_filter_options options = {};
     options.opaque = masks;
     options.text_filter = isCovered;

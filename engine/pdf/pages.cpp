@@ -374,7 +374,11 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     pdf_graft_mapped_page(ctx, map, to, source, from);
     makeRoom(pdf, to);
     copyLayers(ctx, pdf, map, source);
-    pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Annots));
+    pdf_obj *page = pdf_lookup_page_obj(ctx, source, from),
+            *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    if (pdf_obj *group = pdf_dict_get(ctx, page, PDF_NAME(Group))) // in which its colours are mixed
+        pdf_dict_put_drop(ctx, pdf_lookup_page_obj(ctx, pdf, to), PDF_NAME(Group),
+            pdf_graft_mapped_object(ctx, map, group));
     if (!annots)
         return;
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);

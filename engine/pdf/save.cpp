@@ -96,7 +96,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         kw_pdf_delete_for_good(ctx, pdf);
     if (kw_pdf_is_redacted(pdf)) // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
-    if (pdf->file && pdf_can_be_saved_incrementally(ctx, pdf)) {
+    if (pdf->file && kw_pdf_can_append(ctx, pdf)) {
         copyOriginal(ctx, pdf, out);
         return kw_pdf_append_used(ctx, pdf, out);
     }
@@ -112,7 +112,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = 1; // objects keep their numbers, for the document goes on being used
     options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
-    pdf_write_document(ctx, pdf, out, &options);
+    kw_pdf_write_anew(ctx, pdf, out, &options);
 }
 
 void checkSteady(fz_context *ctx, const pdf_document *pdf)

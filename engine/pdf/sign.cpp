@@ -5,6 +5,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/fitz/errors.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/save.h"
@@ -58,7 +59,7 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
     fz_try(ctx)
     {
         copy = kw_pdf_open_bytes(ctx, bytes, job->password);
-        if (!pdf_can_be_saved_incrementally(ctx, copy)) {
+        if (!kw_pdf_can_append(ctx, copy)) {
             job->refusal = "请先保存文档！";
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
         }

@@ -12,6 +12,7 @@
 #include "base/KWSecret.h"
 #include "base/PlatformBridge.h"
 #include "programs/yPlatformTools/ToolSettings.h"
+#include "ui/widgets/KWLongWork.h"
 
 static const int noAnswer = 1; // none that can be read, or not the one that was asked for
 
@@ -166,7 +167,7 @@ bool isPlatformPortTaken()
 }
 
 // A new service waits for the ports of one that is still ending.
-bool restartPlatformService()
+static bool restart()
 {
     const int slot = 1;
     const PlatformBridgeApi *bridge = GetPlatformBridgeApi();
@@ -178,4 +179,12 @@ bool restartPlatformService()
     }
     const QString service = getProgramPath(QStringLiteral("yPlatform"));
     return !service.isEmpty() && QProcess::startDetached(service, {});
+}
+
+// One that hangs answers late or never.
+bool restartPlatformService(QWidget *window)
+{
+    bool isStarted = false;
+    doLongWork(window, QStringLiteral("正在重启服务……"), [&] { isStarted = restart(); });
+    return isStarted;
 }

@@ -7,6 +7,8 @@
 #include <QString>
 #include <QVector>
 
+class QWidget;
+
 using PlatformRecord = QMap<QString, QString>; // the values of an answer by their names; pictures are Base64
 using PlatformRecords = QVector<PlatformRecord>;
 
@@ -28,7 +30,7 @@ QString GetErrorString(int code);
 
 // The local service of the platform.
 bool isPlatformServiceRunning();
-bool isPlatformPortTaken();    // by another user of this machine: only one service has it at a time
-bool restartPlatformService(); // starts it in any case; false when it cannot be started
+bool isPlatformPortTaken(); // by another user of this machine: only one service has it at a time
+bool restartPlatformService(QWidget *window); // starts it in any case; false when it cannot be started
 
 #endif

@@ -1,7 +1,6 @@
 #include "programs/yPlatformTools/RecentDocuments.h"
 
 #include <QDateTime>
-#include <QDir>
 #include <QFileInfo>
 #include <QXmlStreamReader>
 
@@ -13,7 +12,13 @@ static const int limit = 20;
 RecentDocuments::RecentDocuments(const QString &file)
     : m_file(file)
 {
-    QFile stored(file);
+    read();
+}
+
+void RecentDocuments::read()
+{
+    m_entries.clear();
+    QFile stored(m_file);
     if (!stored.open(QIODevice::ReadOnly))
         return;
     QXmlStreamReader xml(&stored);
@@ -38,26 +43,35 @@ void RecentDocuments::append(const RecentDocument &document)
         m_entries.append(document);
 }
 
+// On another display a tool of its own may have changed the list.
+void RecentDocuments::change(const std::function<void()> &operation)
+{
+    const KWFolderLock lock(QFileInfo(m_file).path());
+    read();
+    operation();
+    save();
+}
+
 void RecentDocuments::add(const QString &path)
 {
-    const QVector<RecentDocument> older = m_entries;
-    m_entries = { { QFileInfo(path).absoluteFilePath(), timeToText(QDateTime::currentDateTime()) } };
-    for (const RecentDocument &document : older)
-        append(document);
-    save();
+    change([&] {
+        const QVector<RecentDocument> older = m_entries;
+        m_entries = { { QFileInfo(path).absoluteFilePath(), timeToText(QDateTime::currentDateTime()) } };
+        for (const RecentDocument &document : older)
+            append(document);
+    });
 }
 
 void RecentDocuments::remove(const QString &path)
 {
     const auto isIt = [&path](const RecentDocument &document) { return document.path == path; };
-    m_entries.erase(std::remove_if(m_entries.begin(), m_entries.end(), isIt), m_entries.end());
-    save();
+    change(
+        [&] { m_entries.erase(std::remove_if(m_entries.begin(), m_entries.end(), isIt), m_entries.end()); });
 }
 
 void RecentDocuments::clear()
 {
-    m_entries.clear();
-    save();
+    change([this] { m_entries.clear(); });
 }
 
 void RecentDocuments::save() const
@@ -75,6 +89,5 @@ void RecentDocuments::save() const
         xml.writeAttribute(QStringLiteral("file"), QFileInfo(document.path).fileName());
     }
     xml.writeEndDocument();
-    QDir().mkpath(QFileInfo(m_file).path());
     replaceFile(m_file, content);
 }

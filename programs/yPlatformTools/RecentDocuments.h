@@ -2,6 +2,8 @@
 #ifndef PROGRAMS_YPLATFORMTOOLS_RECENTDOCUMENTS_H
 #define PROGRAMS_YPLATFORMTOOLS_RECENTDOCUMENTS_H
 
+#include <functional>
+
 #include <QString>
 #include <QVector>
 
@@ -19,6 +21,8 @@ public:
     void clear();
 
 private:
+    void read();
+    void change(const std::function<void()> &operation);
     void append(const RecentDocument &document);
     void save() const;
 

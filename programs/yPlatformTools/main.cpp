@@ -1,4 +1,6 @@
-// yPlatformTools [page]: seals, certificates, PINs and settings of the seal platform. One instance a user.
+// yPlatformTools [page]: seals, certificates, PINs and settings of the seal platform. One instance a display.
+#include <memory>
+
 #include <QApplication>
 
 #include "base/KWPaths.h"
@@ -19,26 +21,32 @@ static QString pageOf(const QStringList &words)
     return words.isEmpty() ? QString() : words.last().trimmed();
 }
 
+static int fail(const QString &text)
+{
+    KWMessageBox::showMessage(nullptr, QStringLiteral("错误"), text, KWMessageBox::Ok, KWMessageBox::Error);
+    return 1;
+}
+
 int main(int argc, char **argv)
 {
     QApplication app(argc, argv);
     prepareProgram();
-    KWSingleInstance instance(QStringLiteral("yPlatformTools   master application"));
-    if (instance.isRunning()) {
-        instance.sendMessage(QStringLiteral("raise_window_noop"), 4000);
-        return 0;
+    const QString identity = QStringLiteral("yPlatformTools   master application ") + displayName();
+    auto instance = std::make_unique<KWSingleInstance>(identity);
+    if (instance->isRunning()) {
+        if (instance->sendMessage(QStringLiteral("raise_window_noop"), 4000))
+            return 0;
+        instance = std::make_unique<KWSingleInstance>(identity); // the other one may just have ended
+        if (instance->isRunning())
+            return fail(QStringLiteral("已经打开的签章管理中心没有响应，请稍后再试。"));
     }
-    if (!LoadPlatformBridge(getInstallPath() + QStringLiteral("/bin/yPlatformBridge"))) {
-        KWMessageBox::showMessage(nullptr, QStringLiteral("错误"),
-            QStringLiteral("加载yPlatformBridge失败,请与管理员联系。"), KWMessageBox::Ok,
-            KWMessageBox::Error);
-        return 1;
-    }
+    if (!LoadPlatformBridge(getInstallPath() + QStringLiteral("/bin/yPlatformBridge")))
+        return fail(QStringLiteral("加载yPlatformBridge失败,请与管理员联系。"));
     setPageArgument(pageOf(app.arguments().mid(1)));
     int result = 0;
     {
         MainWindow window;
-        QObject::connect(&instance, &KWSingleInstance::messageReceived, &window, [&window] {
+        QObject::connect(instance.get(), &KWSingleInstance::messageReceived, &window, [&window] {
             window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
             window.show();
             window.raise();
@@ -46,6 +54,7 @@ int main(int argc, char **argv)
         });
         window.show();
         result = QApplication::exec();
+        instance.reset(); // who starts now gets a window of his own, not one that is on its way out
     }
     GetPlatformBridgeApi()->yUninit();
     FreePlatformBridgeLib();

@@ -32,19 +32,21 @@ yMarkCAChildFrame::yMarkCAChildFrame(const QString &label, const QString &name, 
 
     auto *page = new QWidget;
     auto *rows = new QVBoxLayout(page);
-    rows->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(20), dpiScaled(10));
+    rows->setContentsMargins(0, 0, 0, 0);
     rows->setSpacing(dpiScaled(18));
     rows->addWidget(newKeyRow());
     rows->addWidget(newBanner());
     rows->addWidget(m_certificate);
     rows->addStretch(1);
-    if (QWidget *contacts = newContacts({ "公司网址：", "联系电话：", "服务邮箱：" }))
-        rows->addWidget(contacts);
     m_pages->addWidget(wanted);
     m_pages->addWidget(page);
     auto *whole = new QVBoxLayout(this);
-    whole->setContentsMargins(0, 0, 0, 0);
-    whole->addWidget(m_pages);
+    whole->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(20), dpiScaled(10));
+    whole->setSpacing(dpiScaled(18));
+    whole->addWidget(m_pages, 1);
+    // Also for who cannot get his key to work.
+    if (QWidget *contacts = newContacts({ "公司网址：", "联系电话：", "服务邮箱：" }))
+        whole->addWidget(contacts);
     reloadKeys();
 }
 

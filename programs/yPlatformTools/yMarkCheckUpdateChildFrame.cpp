@@ -83,7 +83,7 @@ void yMarkCheckUpdateChildFrame::chooseCertificate()
     const QString key = getOpenFileName(
         this, QStringLiteral("导入key文件"), QString(), QStringLiteral("key(*.key)\nALL(*)"));
     if (!key.isEmpty() && importCertificate(certificate, key))
-        restartPlatformService();
+        restartPlatformService(this);
 }
 
 bool yMarkCheckUpdateChildFrame::importCertificate(const QString &certificateFile, const QString &keyFile)

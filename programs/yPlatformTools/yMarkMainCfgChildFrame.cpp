@@ -190,8 +190,6 @@ void yMarkMainCfgChildFrame::showState(const char *state)
 
 void yMarkMainCfgChildFrame::restartService()
 {
-    bool isStarted = false;
-    doLongWork(this, QStringLiteral("正在重启服务……"), [&] { isStarted = restartPlatformService(); });
-    showState(isStarted ? "正在重启" : "已停止");
+    showState(restartPlatformService(this) ? "正在重启" : "已停止");
     m_poll.start(); // the new one gets a whole period to come up
 }

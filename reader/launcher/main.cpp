@@ -33,13 +33,6 @@ static bool handOver(KWSingleInstance *instance, QStringList *messages)
     return messages->isEmpty();
 }
 
-// Who starts it on another display wants to see it there.
-static QString displayName()
-{
-    const QString display = qEnvironmentVariable("DISPLAY", qEnvironmentVariable("WAYLAND_DISPLAY"));
-    return display.left(display.indexOf(QLatin1Char('.'), display.lastIndexOf(QLatin1Char(':')))); // ":0.0"
-}
-
 static int fail(const QString &text)
 {
     installFontSubstitutes();

@@ -35,7 +35,7 @@ static QString failure(int status, const QString &name)
 {
     static const QHash<int, const char *> reasons = {
         { IKWDocManager::UnknownFormat, "文件打开失败：不支持这种格式，或文件已损坏" },
-        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应，或没有这个文件" },
+        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应、没有这个文件或不允许访问" },
         { IKWDocManager::TooLarge, "文件下载失败：文件过大，无法打开" },
         { IKWDocManager::NoFileName, "文件下载失败：服务器没有说明这是什么文件" },
         { IKWDocManager::CannotLoad, "文件打开失败：文件已损坏，或尺寸过大" },
@@ -43,8 +43,11 @@ static QString failure(int status, const QString &name)
     };
     const QFileInfo file(name);
     const bool locked = !isWebUrl(name) && file.exists() && !file.isReadable();
+    // Most often a page on which to log in.
+    const bool isOther = isWebUrl(name) && status == IKWDocManager::CannotLoad;
     const QString text = locked ? QStringLiteral("文件打开失败：没有读取权限")
-                                : QString::fromUtf8(reasons.value(status, "文件打开失败"));
+        : isOther ? QStringLiteral("文件打开失败：服务器发来的不是完好的文档，可能需要先登录")
+                  : QString::fromUtf8(reasons.value(status, "文件打开失败"));
     return text + QLatin1Char('\n') + withoutLogin(name);
 }
 

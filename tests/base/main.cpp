@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include <QCoreApplication>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 #include "base/SubProcess.h"
@@ -28,6 +29,8 @@ int main(int argc, char **argv)
 {
     if (argc == 4 && strcmp(argv[1], "-child") == 0)
         return echoMessages(argv[2], argv[3]);
+    const QTemporaryDir data; // other runs have theirs
+    qputenv("XDG_DATA_HOME", data.path().toUtf8());
     testing::InitGoogleTest(&argc, argv);
     QCoreApplication app(argc, argv);
     return RUN_ALL_TESTS();

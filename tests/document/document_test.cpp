@@ -6,6 +6,7 @@
 
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
+#include "document/KWPng.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -181,6 +182,28 @@ TEST(DocumentManager, OpensAStreamUnderItsName)
     EXPECT_EQ(document->cloudFileName(), "letter.pdf");
     EXPECT_EQ(docManager()->findDocument("letter.pdf"), document);
     docManager()->close(document);
+}
+
+TEST(DocumentManager, BelievesTheContentMoreThanTheName)
+{
+    const QByteArray png = kwPng(QImage(4, 3, QImage::Format_RGB32));
+    const struct {
+        const char *name;
+        QByteArray content;
+        int kind;
+    } files[] = { { "scan.jpg", pdfOf({ "one" }), PdfDocument },
+        { "letter.ofd", pdfOf({ "one" }), PdfDocument }, { "letter.pdf", ofdOf({ "one" }), OfdDocument },
+        { "picture.pdf", png, PngPicture } };
+    for (const auto &file : files) {
+        const QString path = writeTestFile(file.name, file.content);
+        IKWDocument *const documents[] = { docManager()->open(path, nullptr),
+            docManager()->openByStream(file.name, file.content, nullptr) };
+        for (IKWDocument *document : documents) {
+            ASSERT_TRUE(document) << file.name;
+            EXPECT_EQ(document->docType(), file.kind) << file.name;
+            docManager()->close(document);
+        }
+    }
 }
 
 class PagedDocument : public testing::TestWithParam<const char *> {

@@ -4,10 +4,12 @@
 #include <sys/resource.h>
 #include <thread>
 
+#include <QDir>
 #include <QFileInfo>
 #include <gtest/gtest.h>
 
 #include "base/KWFile.h"
+#include "document/IKWDocComplianceCheck_Ofd.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -165,4 +167,24 @@ TEST_P(Saving, StaysWhereItIsWhenTheFolderCannotBeWritten)
     expectNothingChanged();
     EXPECT_FALSE(document->saveAs(path + QStringLiteral("/new.") + GetParam(), false, false));
     expectNothingChanged();
+}
+
+TEST(UnpackedPackage, IsSavedToAFileButNotInPlace)
+{
+    const std::unique_ptr<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    ASSERT_TRUE(package->openPackage(writeTestFile("packed.ofd", ofdOf({ "one" }))));
+    const QDir folder(testFile("unpacked"));
+    ASSERT_TRUE(folder.mkpath("Doc_0/Pages/Page_0"));
+    for (const char *part :
+        { "OFD.xml", "Doc_0/Document.xml", "Doc_0/PublicRes.xml", "Doc_0/Pages/Page_0/Content.xml" })
+        writeTestFile(QStringLiteral("unpacked/") + part, package->readEntry(part));
+
+    IKWDocument *document = docManager()->open(folder.filePath("OFD.xml"), nullptr);
+    ASSERT_TRUE(document && document->insertPage(1, QSizeF(50, 50)));
+    EXPECT_FALSE(document->save());
+    EXPECT_TRUE(document->lastError().contains("另存为")) << "there is a way out";
+    const QString file = testFile("packed.ofd");
+    EXPECT_TRUE(document->saveAs(file, false, true) && document->deletePage(1) && document->save());
+    EXPECT_EQ(pagesIn(file), 1);
+    docManager()->close(document);
 }

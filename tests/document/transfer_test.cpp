@@ -37,11 +37,17 @@ TEST(Transfer, ShowsTheFirstPageBeforeTheLastByteArrives)
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
     EXPECT_TRUE(document->getPageImage(5, QRectF()).isNull());
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool());
+    EXPECT_TRUE(document->isArriving());
+    EXPECT_FALSE(document->saveAs(testFile("half.ofd"), false, false));
+    EXPECT_TRUE(document->lastError().contains("下载")) << document->lastError().toStdString();
 
-    int finished = 0;
+    int finished = 0, more = 0;
+    QObject::connect(document, &IKWDocument::moreArrived, [&] { ++more; });
     QObject::connect(document, &IKWDocument::downloadCloudFileFinished, [&] { ++finished; });
     server.goOn();
     EXPECT_TRUE(waitFor([&] { return finished == 1; }));
+    EXPECT_GT(more, 0) << "views try again what they could not show";
+    EXPECT_FALSE(document->isArriving());
     EXPECT_EQ(document->getPageImage(5, QRectF()).pixel(10, 10), pageColor(5));
     EXPECT_TRUE(document->getDocProperty("PermsEdit").toBool());
     EXPECT_TRUE(waitFor([&] { return document->findChildren<IKWHttpFile *>().isEmpty(); }));
@@ -69,16 +75,18 @@ TEST(Transfer, TellsWhenItBreaksOffWhileTheUserReads)
     EXPECT_TRUE(waitFor([alive = QPointer<IKWDocument>(document)] { return !alive; }));
 }
 
-// Servers that make documents often name them "show.php", or not at all.
+// Servers that make documents often name them "show.php", or not at all, or by another suffix.
 TEST(Transfer, TellsTheKindByTheContent)
 {
-    for (const char *name : { "", "show.php" }) {
+    const char *const names[][2] = { { "", ".pdf" }, { "show.php", ".pdf" }, { "letter.ofd", "letter.ofd" } };
+    for (const auto &[name, ending] : names) {
         TestServer server(pdfOf({ "one", "two" }), name);
         int result = -1;
         IKWDocument *document = docManager()->open(server.address(), &result);
         ASSERT_TRUE(document) << result;
         EXPECT_EQ(document->pageCount(), 2);
-        EXPECT_TRUE(document->cloudFileName().endsWith(".pdf")) << document->cloudFileName().toStdString();
+        EXPECT_EQ(document->docType(), PdfDocument) << name;
+        EXPECT_TRUE(document->cloudFileName().endsWith(ending)) << document->cloudFileName().toStdString();
         docManager()->close(document);
     }
 }

@@ -25,8 +25,7 @@ protected:
 TEST_F(Download, ShowsThePagesOfAPackageBeforeItsEnd)
 {
     PackageBuilder package;
-    package.page("");
-    package.part("Doc_0/Res/late.bin", std::string(5000, 'x'));
+    package.page("").part("Doc_0/Res/late.bin", std::string(5000, 'x')).page("");
     const std::string bytes = package.bytes();
 
     size_t sent = 0, loaded = 0;
@@ -36,18 +35,51 @@ TEST_F(Download, ShowsThePagesOfAPackageBeforeItsEnd)
         if (result == KWPW_OK && !loaded)
             result = ops->document_url_load(doc);
         ASSERT_TRUE(result == KWPW_OK || result == KWPW_TRY_LATER) << result;
-        if (result == KWPW_OK && !loaded && ops->count_pages(doc) == 1) {
+        if (result == KWPW_OK && !loaded && ops->count_pages(doc) == 2) {
             if (kwpw_page *page = ops->load_page(doc, 1)) {
                 loaded = sent;
                 ops->drop_page(page);
+                EXPECT_EQ(ops->load_page(doc, 2), nullptr);
             }
         }
     }
+    kwpw_page *last = ops->load_page(doc, 2); // its bytes have come
+    EXPECT_NE(last, nullptr);
+    ops->drop_page(last);
     EXPECT_GT(loaded, 0u);
     EXPECT_LT(loaded + 64, bytes.size());
     EXPECT_EQ(ops->document_url_download_finished(doc), KWPW_OK);
-    EXPECT_EQ(ops->count_pages(doc), 1);
+    EXPECT_EQ(ops->count_pages(doc), 2);
     EXPECT_EQ(append("more"), KWPW_BAD_ARGUMENT);
+}
+
+TEST_F(Download, ShowsNoOlderVersionMeanwhile)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    const std::string whole = package.parts()[1].second, last = "<ofd:Page ID=\"200\"";
+    std::string older = whole;
+    older.erase(older.find(last), whole.find("</ofd:Pages>") - whole.find(last));
+    package.part("Doc_0/Document.xml", older).part("Doc_0/New.xml", whole);
+    package.part("Doc_0/V.xml",
+        PackageBuilder::root("DocVersion") + "<ofd:DocRoot>/Doc_0/New.xml</ofd:DocRoot></ofd:DocVersion>");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" Current=\"true\" "
+                       "BaseLoc=\"Doc_0/V.xml\"/></ofd:Versions>";
+    const std::string sorted = testFolder() + "/sorted-versions.ofd";
+    ASSERT_EQ(ops->document_export_sorted_ofd(package.file("versions.ofd").c_str(), sorted.c_str()), KWPW_OK);
+
+    const std::string bytes = readFile(sorted);
+    size_t shown = 0;
+    for (size_t sent = 0; sent < bytes.size(); sent += 64) {
+        ASSERT_EQ(append(bytes.substr(sent, 64)), KWPW_OK);
+        if (ops->document_url_open(doc, "a.ofd") == KWPW_OK && ops->document_url_load(doc) == KWPW_OK
+            && ops->count_pages(doc) > 0) {
+            EXPECT_EQ(ops->count_pages(doc), 2);
+            shown = shown ? shown : sent;
+        }
+    }
+    EXPECT_GT(shown, 0u);
+    EXPECT_LT(shown + 500, bytes.size()) << "what tells the version comes early";
 }
 
 TEST_F(Download, OpensAPdfWhenItIsCompleteAndHandsOutItsEdits)

@@ -161,6 +161,33 @@ TEST(Encryption, ProtectsChosenPagesWhereverTheyMove)
 }
 
 // A scanned page is its picture. What open pages show as well stays readable.
+TEST(Encryption, TakesPackagesThatNameTheirPartsCarelessly)
+{
+    PackageParts parts = PackageBuilder()
+                             .page("<ofd:ImageObject ID=\"9\" Boundary=\"0 0 9 9\" ResourceID=\"8\"/>")
+                             .part("Doc_0/Res.xml",
+                                 PackageBuilder::root("Res")
+                                     + "<ofd:MultiMedias><ofd:MultiMedia ID=\"8\" Type=\"Image\">"
+                                       "<ofd:MediaFile>missing.png</ofd:MediaFile></ofd:MultiMedia>"
+                                       "</ofd:MultiMedias></ofd:Res>")
+                             .parts();
+    std::string &document = parts[1].second;
+    document.replace(document.find("Pages/Page_0"), 12, "pages/page_0");
+    document.insert(document.find("</ofd:CommonData>"), "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>");
+    for (const bool whole : { true, false }) {
+        OpenPackage plain(zipOf(parts));
+        const int first = 1;
+        ASSERT_EQ(whole ? ofd_document_pwd_encrypt(plain.ctx, plain, "admin", "secret")
+                        : ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "secret", &first, 1),
+            0);
+        OpenPackage doc(saved(plain));
+        ASSERT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "secret"), 0);
+        ASSERT_EQ(ofd_count_pages(doc.ctx, doc), 1);
+        EXPECT_NE(doc.text(ofd_find_page(doc, 1)->path.c_str()).find("ImageObject"), std::string::npos)
+            << whole;
+    }
+}
+
 TEST(Encryption, OfPagesTakesThePicturesAlong)
 {
     const auto picture = [](const char *id) {
@@ -187,11 +214,16 @@ TEST(Encryption, OfPagesTakesThePicturesAlong)
                 + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
     for (const char *name : { "1", "2", "3", "4" })
         package.part(std::string("Doc_0/Res/") + name + ".png", std::string("picture ") + name);
-    OpenPackage plain(package);
+    PackageParts parts = package.parts();
+    for (auto &part : parts) // as some programs store them
+        part.first.insert(0, "./");
+    OpenPackage plain(zipOf(parts));
     const int first = 1;
     ASSERT_EQ(ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "secret", &first, 1), 0);
 
-    OpenPackage doc(saved(plain));
+    const std::string file = saved(plain);
+    EXPECT_EQ(file.find("Doc_0/Res/1.png"), std::string::npos) << "the readable one stays nowhere";
+    OpenPackage doc(file);
     const auto readable = [](const OpenPackage &package) {
         std::string all;
         for (const char *name : { "1", "2", "3", "4" })

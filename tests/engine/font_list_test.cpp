@@ -54,6 +54,10 @@ TEST(FontList, NameOfABoldFaceOutweighsTheWeightAskedFor)
     request.weight = 400;
     kw_font_match match = FONT_NONE;
     EXPECT_EQ(kw_lookup_font(request, &match)->weight, 700);
+    request.name = "思源宋体 CN Heavy"; // Windows names families so
+    EXPECT_GE(kw_lookup_font(request, &match)->weight, 700);
+    request.name = "OCR B";
+    EXPECT_EQ(kw_lookup_font(request, &match)->weight, 400);
     request.name = "SimSun";
     request.weight = 700;
     EXPECT_EQ(kw_lookup_font(request, &match)->weight, 700);

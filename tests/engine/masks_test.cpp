@@ -249,11 +249,13 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
             + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
         "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
         stream("",
-            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td /Span<</ActualText(secret)>>BDC (secret) Tj EMC "
-            "0 -80 Td (public) Tj ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
+            "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td "
+            "/Span<</ActualText(secret public)/Alt(secret)>>BDC (secret) Tj 0 -80 Td (public) Tj EMC "
+            "/Span<</ActualText(joined)>>BDC (j) Tj EMC ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
                 + more),
-        stream("/Type/XObject/Subtype/Form/BBox[0 0 142 142]/Resources<<" + font + ">>",
-            "BT /F 10 Tf 9 110 Td (secret) Tj ET"),
+        stream(
+            "/Type/XObject/Subtype/Form/BBox[0 0 142 142]/PieceInfo<</A(secret)>>/Resources<<" + font + ">>",
+            "BT /F 10 Tf 9 110 Td (secret) Tj 0 -60 Td (drawn) Tj ET"),
         stream("/Type/XObject/Subtype/Image/Width 20/Height 30/BitsPerComponent 8/ColorSpace/DeviceGray",
             pixels),
         "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(secret)/F 4/Popup 13 0 R>>",
@@ -351,18 +353,13 @@ TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
                            600);
                 EXPECT_EQ(content.find(picture), std::string::npos);
                 const std::string seen = textOfFile(target, road.page);
-                {
-                    static int n = 0;
-                    std::filesystem::copy_file(target,
-                        "/tmp/hd/out" + std::to_string(n++) + road.name + "." + kind,
-                        std::filesystem::copy_options::overwrite_existing);
-                }
                 EXPECT_FALSE(has(seen, "secret")) << seen;
                 EXPECT_TRUE(has(seen, "public")) << seen;
                 EXPECT_FALSE(has(seen, "second")) << seen;
                 EXPECT_TRUE(has(textOfFile(target, road.page + 1), "second"));
-                EXPECT_EQ(content.find("(public)") != std::string::npos, kind == "pdf" && source == plain)
-                    << "text stays text";
+                for (const char *text : { "(public)", "(drawn)", "(joined)" })
+                    EXPECT_EQ(content.find(text) != std::string::npos, kind == "pdf" && source == plain)
+                        << text << " stays text";
                 EXPECT_FALSE(showsInk(target, 5, 14, road.page));
                 EXPECT_TRUE(showsInk(target, 25, 36, road.page));
             }

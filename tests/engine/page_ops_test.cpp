@@ -149,6 +149,25 @@ TEST(PageOps, DeleteNoContentThatAnotherPageShows)
     EXPECT_EQ(widths(doc.ctx, doc), "1");
 }
 
+// Also one that nobody has looked at.
+TEST(PageOps, ReachAPageHoweverItsFileIsNamed)
+{
+    for (const char *folder : { "Doc_0/Pages", "/Doc_0/Pages", "pages", "Pages" }) {
+        PackageParts parts = PackageBuilder().page("").page("").page("").parts();
+        std::string &document = parts[1].second;
+        for (size_t at = 0; (at = document.find("\"Pages/", at)) != std::string::npos; ++at)
+            document.replace(at + 1, 5, folder);
+        OpenPackage doc(zipOf(parts));
+        EXPECT_EQ(ofd_delete_page(doc.ctx, doc, 2), 0) << folder;
+        EXPECT_EQ(ofd_copy_page_to(doc.ctx, doc, 2, 1), 0) << folder;
+        EXPECT_EQ(ofd_set_page_rotation(doc.ctx, doc, 3, 90), 0) << folder;
+        OpenPackage saved(textOf(doc.ctx, ofd_write_document_to_buffer(doc.ctx, doc)));
+        EXPECT_EQ(ofd_count_pages(saved.ctx, saved), 3) << folder;
+        EXPECT_EQ(saved.text("/Doc_0/Pages/Page_1/Content.xml"), "") << folder << ": it was deleted";
+        EXPECT_EQ(ofd_get_page_rotation(saved.ctx, saved, 3), 90) << folder;
+    }
+}
+
 TEST(PageOps, DeleteWhatOnlyTheDeletedPageHadAndWhereItWasNamed)
 {
     const auto image = [](int id) {

@@ -115,7 +115,6 @@ TEST(PdfPages, BringTheirFieldsAlong)
     EXPECT_EQ(pdf_array_len(ctx, fields), 1);
 }
 
-// The user has given up the insertion: what he saves next is what he had.
 TEST(PdfPages, KeepAnswersWithWhatTheyAnswer)
 {
     const TestContext ctx;
@@ -136,6 +135,18 @@ TEST(PdfPages, KeepAnswersWithWhatTheyAnswer)
     }
 }
 
+TEST(PdfPages, MixTheirColoursAsBefore)
+{
+    const TestContext ctx;
+    const Pdf source(ctx, 1, ""), target(ctx, 1, "");
+    pdf_obj *page = pdf_lookup_page_obj(ctx, source, 0);
+    pdf_dict_put(ctx, pdf_dict_put_dict(ctx, page, PDF_NAME(Group), 1), PDF_NAME(CS), PDF_NAME(DeviceCMYK));
+    kw_pdf_import_pages(ctx, target, 0, source, { 1 });
+    pdf_obj *space = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, target, 0), "Group/CS");
+    EXPECT_STREQ(pdf_to_name(ctx, space), "DeviceCMYK");
+}
+
+// The user has given up the insertion: what he saves next is what he had.
 TEST(PdfPages, LeaveNothingBehindWhenTheirInsertionIsStopped)
 {
     const char *const secret = "0.123 0.456 0.789 rg";

@@ -1,6 +1,7 @@
 #include "engine/mupdf/document_state.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
 
 #include <gtest/gtest.h>
 
@@ -87,8 +88,9 @@ std::string protect(const std::string &name, int permissions = ~0, const char *p
     return path;
 }
 
-// Three pages, described in one stream of objects, as are their notes.
-std::string packedPdf()
+// Three pages, described in one stream of objects, as are their notes. `plain`: behind the table that tells
+// where, there is one for readers of old.
+std::string packedPdf(bool plain = false)
 {
     std::string heads, bodies, text = "%PDF-1.7\n", table = "0000000000FFFF";
     std::string kinds[14];
@@ -103,13 +105,16 @@ std::string packedPdf()
         bodies += body + "\n";
         kinds[number] = "02" + hex(12, 8) + hex(size_t(index++), 4);
     };
-    const auto stream = [&](int number, const std::string &head, const std::string &body) {
+    const auto object = [&](int number, const std::string &body) {
         kinds[number] = "01" + hex(text.size(), 8) + "0000";
-        text += std::to_string(number) + " 0 obj\n<<" + head + "/Length " + std::to_string(body.size())
-            + ">>stream\n" + body + "\nendstream\nendobj\n";
+        text += std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
     };
-    member(1, "<</Type/Catalog/Pages 2 0 R>>");
-    member(2, "<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 283 283]>>");
+    const auto stream = [&](int number, const std::string &head, const std::string &body) {
+        object(number,
+            "<<" + head + "/Length " + std::to_string(body.size()) + ">>stream\n" + body + "\nendstream");
+    };
+    object(1, "<</Type/Catalog/Pages 2 0 R>>");
+    object(2, "<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 283 283]>>");
     const char *const colours[] = { "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" };
     for (int page = 0; page < 3; ++page) {
         const std::string content = std::to_string(6 + page), note = std::to_string(9 + page);
@@ -125,7 +130,10 @@ std::string packedPdf()
     for (int number = 1; number < 14; ++number)
         table += kinds[number];
     stream(13, "/Type/XRef/Size 14/W[1 4 2]/Root 1 0 R/Filter/ASCIIHexDecode", table + ">");
-    return text + "startxref\n" + start + "\n%%EOF\n";
+    if (!plain)
+        return text + "startxref\n" + start + "\n%%EOF\n";
+    return text + "xref\n0 1\n0000000000 65535 f \ntrailer<</Size 14/Root 1 0 R/XRefStm " + start
+        + ">>\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n";
 }
 
 } // namespace
@@ -598,6 +606,49 @@ TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
         EXPECT_EQ(colour(doc, 1, 5, 5), "0000ff");
         ops->close_document(doc);
     }
+}
+
+// What it was written to before says nothing about the file that it was opened from.
+TEST_F(SavePdf, KeepsAllPagesAfterItWasWrittenAnew)
+{
+    const std::string name = writeFile("anew.pdf", packedPdf());
+    const PdfFile large({ std::string(2 << 20, ' ') + "1 1 0 rg" }, 100, 100);
+    kwpw_document *doc = open(name);
+    for (int i = 0; i < 2; ++i)
+        ASSERT_EQ(ops->insert_page_from_file(doc, large.name.c_str(), nullptr, 1), KWPW_OK);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+        ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    }
+    ops->close_document(doc);
+    doc = open(name);
+    EXPECT_EQ(ops->count_pages(doc), 3);
+    EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 3, 5, 5), "ff00000000ff");
+    ops->close_document(doc);
+}
+
+// As word processors write them.
+TEST_F(SavePdf, FilesWithTablesForOldAndNewReadersTakeChangesAndSeals)
+{
+    const std::string file = packedPdf(true), name = writeFile("both.pdf", file);
+    for (const int page : { 1, 2, 3 }) {
+        kwpw_document *doc = open(name);
+        EXPECT_EQ(ops->document_set_page_rotation(doc, page, 90), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+    }
+    EXPECT_EQ(readFile(name).compare(0, file.size(), file), 0);
+    kwpw_document *doc = open(name);
+    for (const int page : { 1, 2, 3 }) {
+        int degrees = 0;
+        EXPECT_EQ(ops->document_get_page_rotation(doc, page, &degrees), KWPW_OK);
+        EXPECT_EQ(degrees, 90) << page;
+    }
+    ops->close_document(doc);
+
+    TestProvider provider;
+    Signed unchanged(writeFile("both.pdf", file));
+    EXPECT_EQ(unchanged.sign(provider), KWPW_OK);
 }
 
 // Then the library reads the file anew, and would forget the change, also one that was saved before.

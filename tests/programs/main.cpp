@@ -12,7 +12,8 @@
 int main(int argc, char **argv)
 {
     const QTemporaryDir home;
-    qputenv("XDG_DATA_HOME", home.path().toUtf8());
+    for (const char *folder : { "XDG_DATA_HOME", "XDG_RUNTIME_DIR" }) // other runs have theirs
+        qputenv(folder, home.path().toUtf8());
     qputenv("SOFTSEAL_STORE", home.filePath(QStringLiteral("store")).toUtf8());
     testing::InitGoogleTest(&argc, argv);
     QApplication app(argc, argv);

@@ -158,9 +158,9 @@ TEST(RecentDocuments, keepsTheLastTwentyOnce)
     const QTemporaryDir folder;
     const QString file = folder.filePath("cfgs/list");
     {
-        RecentDocuments documents(file);
+        RecentDocuments documents(file), onAnotherDisplay(file);
         for (int i = 0; i <= 20; ++i)
-            documents.add(QString("/a/<%1> & \"b\".ofd").arg(i));
+            (i % 2 ? documents : onAnotherDisplay).add(QString("/a/<%1> & \"b\".ofd").arg(i));
         documents.add("/a/<5> & \"b\".ofd");
         documents.remove("/a/<7> & \"b\".ofd");
     }

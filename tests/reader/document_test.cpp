@@ -464,14 +464,36 @@ TEST_F(DocumentWindow, noWindowClosesUnderItsSaving)
     EXPECT_FALSE(frame->getDoc()->isModified());
 }
 
+// Answers its address, or nothing.
+static QString startServer(QProcess *server, const QString &folder)
+{
+    server->start("python3", { qEnvironmentVariable("KW_SOURCE") + "/tests/reader/http_server.py", folder });
+    while (!server->canReadLine())
+        if (!server->waitForReadyRead(20000))
+            return {};
+    return "http://127.0.0.1:" + server->readLine().trimmed().split(' ').first();
+}
+
+TEST_F(DocumentWindow, whatShowsBeforeItsEndCanBeChangedWhenItIsComplete)
+{
+    QProcess server;
+    const QString host = startServer(&server, folder.path());
+    ASSERT_FALSE(host.isEmpty());
+    write("streamed.ofd", forStreaming(ofdOf({ "one", "two", "three", "four" })));
+    IKWFixedChildFrame *frame = open(host + "/streamed.ofd");
+    EXPECT_TRUE(frame->getDoc()->isArriving());
+    EXPECT_FALSE(enabled(frame, "ribb_btn_annot_range"));
+    write("go", "");
+    EXPECT_TRUE(QTest::qWaitFor([=] { return enabled(frame, "ribb_btn_annot_range"); }));
+    server.closeWriteChannel();
+    server.waitForFinished();
+}
+
 TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
 {
     QProcess server;
-    server.start(
-        "python3", { qEnvironmentVariable("KW_SOURCE") + "/tests/reader/http_server.py", folder.path() });
-    while (!server.canReadLine())
-        ASSERT_TRUE(server.waitForReadyRead(20000)) << server.readAllStandardError().constData();
-    const QString host = "http://127.0.0.1:" + server.readLine().trimmed().split(' ').first();
+    const QString host = startServer(&server, folder.path());
+    ASSERT_FALSE(host.isEmpty());
 
     ASSERT_TRUE(window->openFileByStream(host + "/a.ofd?fileID=7&docIndex=0", ofdOf({ "one", "two" }), 1));
     auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());

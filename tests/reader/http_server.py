@@ -38,6 +38,15 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.send_header("Content-Length", "100000")
             self.end_headers()
             self.wfile.write(b"x" * 5000)
+        elif self.path == "/streamed.ofd":  # its second half waits for a file "go"
+            content = open(folder + "/streamed.ofd", "rb").read()
+            self.send_response(200)
+            self.send_header("Content-Length", str(len(content)))
+            self.end_headers()
+            self.wfile.write(content[:len(content) // 2])
+            while not os.path.exists(folder + "/go"):
+                time.sleep(0.01)
+            self.wfile.write(content[len(content) // 2:])
         elif self.path == "/missing":
             self.answer(404, b"no such page")
         elif self.path == "/headers":

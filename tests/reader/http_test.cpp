@@ -57,6 +57,8 @@ TEST_F(HttpClient, downloadsAndTellsTheFileName)
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd");
     EXPECT_EQ(get(http + "/moved").size(), 8000);
     EXPECT_STREQ(client->downloadFileName(), "file.pdf");
+    EXPECT_EQ(get(http + "/年度 报告.pdf?of=Li Lei").size(), 8000) << "addresses come as people write them";
+    EXPECT_STREQ(client->downloadFileName(), "年度 报告.pdf");
     EXPECT_EQ(client->state(), 3);
 
     client->addHeader("X-One", "1");

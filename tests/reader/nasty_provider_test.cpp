@@ -5,7 +5,9 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
+#include "engine/table/oes_entries.h"
 #include "tests/reader/host_seals.h"
+#include "tests/ui/longest_event.h"
 #include "ui/widgets/KWBusyMark.h"
 
 class NastyProvider : public HostSeals {
@@ -17,9 +19,6 @@ protected:
         qputenv("KW_NASTY", folder.filePath("nasty").toUtf8());
         // A user who gives up does so as soon as he can.
         QObject::connect(&impatience, &QTimer::timeout, [this] {
-            const qint64 late = sinceLast.isValid() ? sinceLast.restart() : 0;
-            longestPause = qMax(longestPause, late);
-            sinceLast.start();
             for (QWidget *each : QApplication::allWidgets()) {
                 auto *mark = qobject_cast<KWBusyMark *>(each);
                 auto *cancel = mark && mark->isVisible() ? mark->findChild<QPushButton *>() : nullptr;
@@ -33,8 +32,7 @@ protected:
     }
     ~NastyProvider() override
     {
-        behave("");
-        QTest::qWait(100); // for the call that hangs
+        recover();
         qunsetenv("KW_NASTY");
     }
 
@@ -43,14 +41,19 @@ protected:
         QFile file(folder.filePath("nasty"));
         EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(how) == how.size());
     }
+    void recover()
+    {
+        behave("");
+        const ofd_sign_interface *entries = kwGlobal()->oesManager()->currentProvider()->oesEntries;
+        int length = 0; // nobody is asked before the call that hung has come back
+        EXPECT_TRUE(QTest::qWaitFor([&] { return entries->OES_GetSignMethod(nullptr, &length) == 0; }));
+    }
     static int sign(IKWFixedChildFrame *frame)
     {
         return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
     }
 
     QTimer impatience;
-    QElapsedTimer sinceLast;
-    qint64 longestPause = 0;
     bool givesUp = false;
     int givenUp = 0;
 };
@@ -61,6 +64,7 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
         IKWFixedChildFrame *frame = open(
             name, QByteArray(name).endsWith("pdf") ? pdfOf({ "one" }) : ofdOf({ "one" }));
         ASSERT_TRUE(frame);
+        LongestEvent pause;
         for (const char *how : { "OES_Login hang", "OES_GetSealList hang", "OES_GetSealList nonsense",
                  "OES_GetSeal fail", "OES_Sign hang", "OES_Sign fail", "OES_Sign nonsense" }) {
             behave(how);
@@ -71,10 +75,9 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
             EXPECT_EQ(givenUp > before, givesUp) << how;
             EXPECT_EQ(frame->invoke("GetDocSignsCount", {}).toInt(), 0) << how;
             EXPECT_FALSE(frame->getDoc()->isModified()) << how;
-            behave("");
-            QTest::qWait(100);
+            recover();
         }
-        EXPECT_LT(longestPause, 1500);
+        EXPECT_LT(pause.milliseconds(), 1500);
         behave("OES_Sign slow");
         givesUp = false;
         EXPECT_EQ(sign(frame), 0) << "slow is no fault";
@@ -113,8 +116,7 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
         qint64 longest = 0;
         QTimer host;
         QObject::connect(&host, &QTimer::timeout, [&] {
-            QElapsedTimer time;
-            time.start();
+            LongestEvent questions;
             EXPECT_EQ(frame->invoke("GetPageSize", { 1, 0 }), width) << name;
             EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1) << name;
             EXPECT_EQ(frame->invoke("DeleteSignature", { "", "" }), false) << name;
@@ -123,8 +125,8 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
             frame->getDoc()->getDocProperty("Title");
             frame->invoke("SignatureItem", { 0 });
             EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
-            longest = qMax(longest, time.elapsed());
-            givesUp = ++asked == 5;
+            longest = qMax(longest, questions.milliseconds());
+            givesUp = ++asked >= 5;
         });
         QTimer::singleShot(600, &host, [&host] { host.start(100); });
         EXPECT_EQ(sign(frame), -1) << name;
@@ -132,8 +134,7 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
         givesUp = false; // on a busy machine signing takes long, too
         EXPECT_GE(asked, 5) << name;
         EXPECT_LT(longest, 500) << name;
-        behave("");
-        QTest::qWait(100);
+        recover();
         EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
         EXPECT_EQ(sign(frame), 0) << "and all is as before: " << name;
     }
@@ -158,14 +159,14 @@ TEST_F(NastyProvider, HoldsUpNoCheck)
     QObject::connect(signatures, &IKWDocSignatureManager::batchVerifyEnded, [&] { ended = true; });
     behave("OES_Verify hang");
     frame->invoke("autoVerifySign", {});
-    longestPause = 0;
+    LongestEvent pause;
     for (int i = 0; i < 40; ++i) { // the document can be used meanwhile
         frame->getDoc()->getDocProperty("Title");
         signatures->getSignCount();
         QTest::qWait(20);
     }
     EXPECT_FALSE(ended);
-    EXPECT_LT(longestPause, 450);
+    EXPECT_LT(pause.milliseconds(), 450);
     signatures->stopBatchVerify();
     EXPECT_TRUE(QTest::qWaitFor([&] { return ended; }));
     EXPECT_NE(signatures->recordAt(0).status, 0) << "nobody has found it wrong";

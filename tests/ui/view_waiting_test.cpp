@@ -1,15 +1,13 @@
 // The window goes on while its document is busy.
 #include "tests/ui/view.h"
 
-#include <unistd.h>
-
 #include <QClipboard>
-#include <QDir>
 #include <QElapsedTimer>
 #include <QPushButton>
 #include <QTimer>
 
 #include "document/IKWDocAnnotManager.h"
+#include "tests/ui/longest_event.h"
 #include "ui/widgets/KWBusyMark.h"
 
 namespace {
@@ -26,57 +24,6 @@ QByteArray pdfWithSlowPage()
                       .arg(i * 13 % 595);
     return pdfOf(QStringList(curves + "BT (") + pages(2));
 }
-
-// For how long the threads of this process were ready to run and had no processor (nanoseconds).
-QHash<QString, qint64> timeInQueue()
-{
-    QHash<QString, qint64> times;
-    const QDir threads("/proc/self/task");
-    for (const QString &thread : threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        QFile schedule(threads.filePath(thread + "/schedstat"));
-        if (schedule.open(QIODevice::ReadOnly))
-            times[thread] = schedule.readAll().split(' ').value(1).toLongLong();
-    }
-    return times;
-}
-
-// Events wait for each other: the longest time in which nothing else could happen. What a busy machine takes
-// from this thread, and from the one that it may wait for, does not count.
-class LongestEvent {
-public:
-    LongestEvent()
-        : m_queues(timeInQueue())
-    {
-        QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] { look(); });
-        m_timer.start(1);
-        m_since.start();
-    }
-    qint64 milliseconds()
-    {
-        look();
-        return m_longest;
-    }
-
-private:
-    void look()
-    {
-        const qint64 passed = m_since.nsecsElapsed();
-        const QHash<QString, qint64> now = timeInQueue();
-        const QString window = QString::number(getpid()); // its thread has the number of the process
-        qint64 others = 0;
-        for (auto thread = now.cbegin(); thread != now.cend(); ++thread)
-            if (thread.key() != window)
-                others = qMax(others, *thread - m_queues.value(thread.key()));
-        m_longest = qMax(m_longest, (passed - others - (now[window] - m_queues[window])) / 1000000);
-        m_queues = now;
-        m_since.start();
-    }
-
-    QTimer m_timer;
-    QElapsedTimer m_since;
-    QHash<QString, qint64> m_queues;
-    qint64 m_longest = 0;
-};
 
 const int unnoticed = 100; // 50 in a release build; waiting would take seconds
 

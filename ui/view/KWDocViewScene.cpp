@@ -23,6 +23,9 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     delayRenderTimer.setSingleShot(true);
     QObject::connect(&delayScrollTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayScrollTimeOut);
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
+    arrivalTimer.setInterval(300);
+    arrivalTimer.setSingleShot(true);
+    QObject::connect(&arrivalTimer, &QTimer::timeout, view, [this] { tryAgain(); });
     QObject::connect(view->m_text, &KWDocViewText::reading, &delayRenderTimer, [this](bool now) {
         if (now)
             renderer->pause();
@@ -93,6 +96,10 @@ void KWDocViewScene::setDocument(IKWDocument *document)
     connect(document, &QObject::destroyed, this, [this] { setDocument(nullptr); });
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWDocViewScene::onOpenCloudFileFinished);
     connect(document, &IKWDocument::downloadCloudFileFinished, this, [this] { reloadPageSizes(); });
+    connect(document, &IKWDocument::moreArrived, this, [this] {
+        if (!d->arrivalTimer.isActive())
+            d->arrivalTimer.start();
+    });
     for (ViewLayer *layer : m_layers)
         layer->documentShown();
     updateCursor();

@@ -145,6 +145,16 @@ void KWDocViewScenePrivate::showPictures()
         wantPictures();
 }
 
+void KWDocViewScenePrivate::tryAgain()
+{
+    for (const int page : qAsConst(unreadablePages)) {
+        pageCache.outdate(page);
+        facts.remove(page);
+    }
+    if (!unreadablePages.isEmpty())
+        wantPictures();
+}
+
 void KWDocViewScenePrivate::takeFacts(const PageResult &result)
 {
     const int pagesKept = 50; // sounds and films are in them
@@ -287,6 +297,8 @@ void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRe
     if (isLocked(position))
         paintNotice(painter, position, QStringLiteral("appmenu/encrypt.png"),
             QStringLiteral("当前页已加密,点击此处解密"));
+    else if (unreadablePages.contains(position) && document->isArriving())
+        paintNotice(painter, position, QString(), QStringLiteral("此页尚未下载"));
     else if (unreadablePages.contains(position))
         paintNotice(painter, position, QStringLiteral("sign_warning.svg"),
             QStringLiteral("此页无法读取，内容没有显示"));

@@ -75,6 +75,8 @@ public:
     int version = 0;
     bool renderSuspended = true;
     QSet<int> lockedPages, unreadablePages;
+    void tryAgain(); // the pages that could not be read while the document was arriving
+    QTimer arrivalTimer;
     QMap<int, PageFacts> facts; // of the pages shown
 
     // _Mouse

@@ -118,8 +118,13 @@ bool KWFixedChildFrame::isComplete() const
 
 void KWFixedChildFrame::onDocLoadFinished()
 {
-    if (!isComplete() || m_view->document())
+    if (!isComplete())
         return;
+    if (m_view->document()) { // it showed before its end came, and only now may be changed
+        updateRibbons(Controls::All);
+        m_panel->refreshPanel();
+        return;
+    }
     delete m_busyMark;
     if (!checkValidPeriod())
         return;

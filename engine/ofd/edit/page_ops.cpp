@@ -267,8 +267,8 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         ofd_remove_form(ctx, doc, fix->id);
     }
     if (!shared && !older)
-        ofd_delete_entry(ctx, doc, ofd_find_part(ctx, doc, fix->path).c_str());
-    ofd_update_version_files(ctx, doc, shared ? "" : ofd_find_part(ctx, doc, fix->path));
+        ofd_delete_entry(ctx, doc, fix->path.c_str());
+    ofd_update_version_files(ctx, doc, shared ? "" : fix->path);
     if (fix->loaded)
         fix->loaded->super.number = -1;
     ofd_drop_fixpage(fix);

@@ -46,6 +46,15 @@ bool ofd_is_protected_part(ofd_document *doc, const char *path)
     return doc->encryption && doc->encryption->map.count(ofd_absolute_path(path));
 }
 
+std::string ofd_find_protected_part(const ofd_document *doc, const std::string &path)
+{
+    if (doc->encryption)
+        for (const auto &[part, place] : doc->encryption->map)
+            if (!strcasecmp(part.c_str(), path.c_str()))
+                return part;
+    return {};
+}
+
 static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encryption)
 {
     sm4_bytes plain;
@@ -146,6 +155,7 @@ static int loadPackage(fz_context *ctx, ofd_document *doc)
 static void showUnlockedPages(fz_context *ctx, ofd_document *doc)
 {
     for (fixpage *fix : doc->pages) {
+        ofd_locate_page(ctx, doc, fix);
         if (!ofd_is_protected_part(doc, fix->path.c_str()))
             continue;
         ofd_refresh_page(ctx, doc, fix);

@@ -10,6 +10,8 @@
 fz_buffer *ofd_read_protected(
     fz_context *ctx, ofd_document *doc, const char *path, std::string *encrypted_path);
 bool ofd_is_protected_part(ofd_document *doc, const char *path);
+// Whatever its letter case; empty when there is none.
+std::string ofd_find_protected_part(const ofd_document *doc, const std::string &path);
 // For names of the archive: a stored encrypted form becomes the part that it holds.
 void ofd_name_protected_parts(const ofd_document *doc, std::vector<std::string> *names);
 // Another saving has written the archive that the document has now: learns where its parts are stored. False

@@ -125,7 +125,7 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
             const fixpage *fix = ofd_find_page(doc, number);
             const std::string annots = fix ? ofd_page_get_annot_path(ctx, doc, fix) : std::string();
             if (fix)
-                contents.insert(ofd_find_part(ctx, doc, fix->path));
+                contents.insert(fix->path);
             if (!annots.empty())
                 contents.insert(annots);
         }
@@ -133,7 +133,8 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
         shown = ofd_files_of_pages(ctx, doc, contents);
         for (const auto *files : { &contents, &shown.own })
             for (const std::string &path : *files)
-                add(path);
+                if (ofd_has_part(ctx, doc, path)) // pages name pictures that nobody packed
+                    add(path);
     }
     for (const auto &[path, place] : encryption->map) {
         if ((!encryption->dropped || encryption->protect_all) && !shown.shared.count(path))

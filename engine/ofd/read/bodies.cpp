@@ -83,7 +83,8 @@ void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root)
 static void readVersionRoot(fz_context *ctx, ofd_document *doc, ofd_version *version)
 {
     const std::string path = ofd_part_path(ctx, doc, "/", version->base_loc.c_str());
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    // It stays in the cache: a copy in reading order begins with what is there.
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
     ofd_xml *root = entry ? fz_xml_find_down(entry->xml, "DocRoot") : nullptr;
     const char *location = kw_xml_get_text(root);
     // It is said from the package's root, but some programs mean the folder of the version file.
@@ -108,6 +109,8 @@ static void chooseRoot(fz_context *ctx, ofd_document *doc, pagewell *body)
     ofd_version *version = &body->versions[size_t(body->current_version)];
     if (version->doc_root.empty())
         readVersionRoot(ctx, doc, version);
+    if (version->doc_root.empty() && doc->progressive) // an older one must not stand in for it
+        ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the current version is not ready");
     body->doc_root = version->doc_root.empty() ? body->named_root : version->doc_root;
     body->folder = ofd_path_folder(body->doc_root);
 }

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
 #include <cstdlib>
@@ -60,7 +61,7 @@ static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, 
     }
 }
 
-static void readPages(ofd_document *doc, ofd_xml *pages, const pagewell *body)
+static void readPages(fz_context *ctx, ofd_document *doc, ofd_xml *pages, const pagewell *body)
 {
     for (ofd_xml *node = fz_xml_find_down(pages, "Page"); node; node = fz_xml_find_next(node, "Page")) {
         const char *id = fz_xml_att(node, "ID"), *location = fz_xml_att(node, "BaseLoc");
@@ -69,6 +70,8 @@ static void readPages(ofd_document *doc, ofd_xml *pages, const pagewell *body)
         fixpage *fix = new fixpage;
         fix->path = ofd_resolve_path(body->folder, location);
         fix->folder = ofd_path_folder(fix->path);
+        if (!doc->progressive) // else it may still be on the way
+            ofd_locate_page(ctx, doc, fix);
         fix->id = fz_atoi(id);
         fix->number = int(doc->pages.size()) + 1;
         doc->pages.push_back(fix);
@@ -97,7 +100,7 @@ void ofd_parse_document_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root, p
     ofd_xml *pages = fz_xml_find_down(root, "Pages");
     if (!pages)
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "Document.xml missing required node ofd:Pages");
-    readPages(doc, pages, body);
+    readPages(ctx, doc, pages, body);
     readParts(ctx, doc, root, body);
 }
 

@@ -117,9 +117,15 @@ void ofd_load_package(fz_context *ctx, ofd_document *doc)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void ofd_take_arrived(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->progressive)
+        try_ensure_zip_entries(ctx, doc->archive);
+}
+
 void ofd_url_load_document(fz_context *ctx, ofd_document *doc)
 {
-    try_ensure_zip_entries(ctx, doc->archive);
+    ofd_take_arrived(ctx, doc);
     if (!doc->pages.empty())
         return; // the list of pages is complete; each page is read when it is loaded
     if (!ofd_has_part(ctx, doc, "/OFD.xml"))

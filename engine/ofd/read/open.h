@@ -20,6 +20,8 @@ void ofd_load_package(fz_context *ctx, ofd_document *doc);
 // For a package that is still arriving: reads it as far as it is there. Raises OFD_ERROR_TRY_LATER when that
 // is too little.
 void ofd_url_load_document(fz_context *ctx, ofd_document *doc);
+// Lists the parts of it that have come in since.
+void ofd_take_arrived(fz_context *ctx, ofd_document *doc);
 
 // Null for documents of other kinds.
 ofd_document *ofd_document_from_fz_document(fz_document *doc);

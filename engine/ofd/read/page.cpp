@@ -4,6 +4,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/resources.h"
 
@@ -292,6 +293,7 @@ ofd_page *ofd_load_page(fz_context *ctx, ofd_document *doc, int index)
     fixpage *fix = ofd_find_page(doc, index + 1);
     if (!fix)
         return nullptr;
+    ofd_take_arrived(ctx, doc);
     if (fix->loaded) {
         fz_keep_page(ctx, &fix->loaded->super);
         return fix->loaded;

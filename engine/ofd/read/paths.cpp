@@ -86,9 +86,7 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
     if (path.empty() || ofd_has_part(ctx, doc, path))
         return path;
     const ofd_zip_entry *entry = ofd_find_archive_entry_folded(doc->archive, path.c_str());
-    if (!entry)
-        return path;
-    const std::string actual = "/" + entry->name;
+    const std::string actual = entry ? "/" + entry->name : ofd_find_protected_part(doc, path);
     return ofd_has_part(ctx, doc, actual) ? actual : path;
 }
 

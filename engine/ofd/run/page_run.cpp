@@ -3,6 +3,7 @@
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/resources.h"
@@ -24,6 +25,7 @@ static void runContent(fz_context *ctx, ofd_page *page, ofd_run_context *run, in
 {
     if (ofd_is_body_hidden(page))
         parts &= ~PART_LAYERS;
+    ofd_take_arrived(ctx, page->doc);
     ofd_entry *entry = ofd_read_page_content(ctx, page);
     if (!entry && page->doc->progressive)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the page's content has not arrived");

@@ -65,10 +65,8 @@ public:
         , body(doc->active)
     {
         add(body->doc_root, PART_CONTENT);
-        for (fixpage *fix : doc->pages) {
-            ofd_locate_page(ctx, doc, fix);
+        for (const fixpage *fix : doc->pages)
             addPage(fix->path, PART_PAGE);
-        }
         for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
             for (const ofd_template_page &page : *templates)
                 addPage(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()), PART_CONTENT);

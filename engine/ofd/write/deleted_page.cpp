@@ -243,8 +243,7 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
 {
     if (!standsAlone(doc))
         return;
-    const std::string path = ofd_find_part(ctx, doc, fix->path),
-                      annots = ofd_page_get_annot_path(ctx, doc, fix);
+    const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
     doc->deleted_resources.insert(path); // so that there is something to look for
     ofd_note_deleted_content(ctx, doc, path);
     for (const std::string &file : ofd_page_resources(ctx, doc, path))
