@@ -187,6 +187,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
         m_lastError = QStringLiteral("文档保存失败：文档尚未下载完，请稍后再试");
         return false;
     }
+    embedFonts = embedFonts && can(KWDocAbility::EmbedFonts); // others have theirs anyway
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     const QPointer<QObject> alive(this);
@@ -266,7 +267,7 @@ kwpw_document *KWFixedDocument::openCopy()
 // The bytes of the document file as saving would write it now.
 QByteArray KWFixedDocument::savedState(bool embedFonts)
 {
-    if (!embedFonts || docType() == PdfDocument)
+    if (!embedFonts)
         return urlContent();
     // The engine embeds fonts as it saves to a file, and stays with that file.
     QTemporaryDir folder;

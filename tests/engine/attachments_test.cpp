@@ -116,8 +116,45 @@ TEST_F(Attachments, GetTheirEndingOnceInAPdf)
               "</ofd:Attachment></ofd:Attachments>");
     open(package.file("attachments.ofd"));
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
+    add("合同.DOCX", 1, "two"); // users see the same name
+    EXPECT_EQ(list(), "合同.DOCX:two ");
     open(copy);
     EXPECT_EQ(list(), "合同.DOCX:one ");
+}
+
+// The standard's IDs of attachments are words; a link must not open another file.
+TEST_F(Attachments, AreFoundByWordsToo)
+{
+    PackageBuilder package;
+    package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+    package.page("<ofd:PathObject ID=\"10\" Boundary=\"0 0 9 9\"><ofd:Actions><ofd:Action Event=\"CLICK\">"
+                 "<ofd:GotoA AttachID=\"att2\"/></ofd:Action></ofd:Actions>"
+                 "<ofd:AbbreviatedData>M 0 0 L 9 9</ofd:AbbreviatedData></ofd:PathObject>");
+    package.part("Doc_0/a", "one").part("Doc_0/b", "two");
+    package.part("Doc_0/Attachments.xml",
+        PackageBuilder::root("Attachments")
+            + "<ofd:Attachment ID=\"att1\" Name=\"a\"><ofd:FileLoc>a</ofd:FileLoc></ofd:Attachment>"
+              "<ofd:Attachment ID=\"att2\" Name=\"b\"><ofd:FileLoc>b</ofd:FileLoc></ofd:Attachment>"
+              "</ofd:Attachments>");
+    open(package.file("words.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_annot *link = ops->page_create_annot(page, KWPW_ANNOT_LINK);
+    ASSERT_EQ(ops->annot_set_rect(link, 200, 200, 300, 300), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_link_action(link, KWPW_ACTION_GOTOA, KWPW_EVENT_CLICK, "1"), KWPW_OK);
+    std::string names;
+    kwpw_actions *actions = ops->page_get_click_actions(page);
+    for (kwpw_actions *action = actions; action; action = ops->actions_next(actions)) {
+        int id = 0;
+        EXPECT_EQ(ops->action_get_gotoa(action, &id, nullptr), KWPW_OK);
+        kwpw_attachment *one = ops->document_get_attachment_by_id(doc, id);
+        char *name = one ? ops->attachment_get_name(doc, one) : nullptr;
+        names += name ? name : "-";
+        ops->free(name);
+        ops->attachment_release(doc, one);
+    }
+    ops->document_release_actions(actions);
+    ops->drop_page(page);
+    EXPECT_EQ(names, "ba");
 }
 
 TEST_F(Attachments, OfAPdfComeAndGo)

@@ -232,6 +232,9 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
         EXPECT_EQ(std::string(ops->get_creation_date(doc)).substr(0, 10), "2020-03-04") << file;
         EXPECT_EQ(ops->document_count_attachments(doc), file.find("joined") == std::string::npos ? 1 : 2)
             << file;
+        for (int number = 1; number <= ops->count_pages(doc); ++number) // IDs are given once
+            EXPECT_FALSE(ops->document_get_attachment_by_id(doc, ops->document_get_page_id(doc, number)))
+                << file;
         kwpw_outline *heading = ops->outline_first(doc), *address = ops->outline_next(heading);
         ASSERT_TRUE(address) << file;
         int page = 0;

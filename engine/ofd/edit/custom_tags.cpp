@@ -168,7 +168,7 @@ bool handOn(
             continue;
         }
         const char *id = kw_xml_get_text(child);
-        if (!id || atoi(id) != object_id || ofd_int_attribute(child, "PageRef", 0) != page_id)
+        if (!id || (object_id && atoi(id) != object_id) || ofd_int_attribute(child, "PageRef", 0) != page_id)
             continue;
         for (int i = 0; i < count; ++i) {
             ofd_xml *ref = kw_xml_insert_before(ctx, child, "ObjectRef",

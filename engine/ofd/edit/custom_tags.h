@@ -25,7 +25,7 @@ int ofd_del_customtag(fz_context *ctx, ofd_document *doc, kwpw_outline *item);
 // Adds a reference, or puts it in place of those that are there.
 int ofd_set_customtag_ref(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, int object_id, bool add);
-// What tags refer to as the first object is now the others, on the same page.
+// What tags refer to as the first object is now the others, on the same page. 0 stands for all of the page.
 void ofd_hand_on_customtags(
     fz_context *ctx, ofd_document *doc, int page_id, int object_id, const int *heirs, int count);
 int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml, size_t length);

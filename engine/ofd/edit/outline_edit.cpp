@@ -90,7 +90,7 @@ int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
         return OFD_ERROR_NO_PART;
     if (!item->element)
         return OFD_ERROR_GENERIC;
-    kw_xml_remove(ctx, item->element);
+    ofd_remove_entry(ctx, item->element);
     ofd_remove_outline(ctx, first, item);
     document.changed();
     return 0;
@@ -197,7 +197,7 @@ int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
     ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
-    kw_xml_remove(ctx, element);
+    ofd_remove_entry(ctx, element);
     ofd_remove_outline(ctx, ofd_get_bookmarks(ctx, doc), item);
     document.changed();
     return 0;

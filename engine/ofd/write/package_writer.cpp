@@ -15,7 +15,6 @@
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
 
-#include <algorithm>
 #include <cstring>
 #include <ctime>
 
@@ -198,7 +197,8 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
         resources->zip = writer->zip;
         resources->folder = "Doc_0/Res/";
         resources->embed_installed = embed_installed;
-        resources->next_id = 1;
+        writer->document->max_unit_id = 1;
+        resources->next_id = &writer->document->max_unit_id;
     }
     fz_catch(ctx)
     {
@@ -395,12 +395,7 @@ void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count)
     }
 }
 
-ofd_document *ofd_written_document(ofd_package_writer *writer)
-{
-    ofd_document *doc = writer->document;
-    doc->max_unit_id = std::max(doc->max_unit_id, writer->resources->next_id);
-    return doc;
-}
+ofd_document *ofd_written_document(ofd_package_writer *writer) { return writer->document; }
 
 void ofd_close_package_writer(fz_context *ctx, ofd_package_writer *writer)
 {

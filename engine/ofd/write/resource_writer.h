@@ -38,7 +38,7 @@ struct ofd_resource_writer {
     std::string folder;   // of resource files in the package: "Doc_0/Res/"
     bool embed_installed; // fonts that the source took from this machine, too
     bool lossy_pixels;    // pictures without stored bytes come from a format with loss
-    int next_id;
+    int *next_id;         // the written document's
     std::vector<ofd_written_font *> fonts;
     std::unordered_map<const fz_font *, ofd_written_font *> known_fonts;
     std::map<std::string, int> images;              // digest, ID
@@ -48,7 +48,7 @@ struct ofd_resource_writer {
     std::vector<ofd_tagged_object> tagged;          // of one source
 };
 
-inline int ofd_new_id(ofd_resource_writer *resources) { return resources->next_id++; }
+inline int ofd_new_id(ofd_resource_writer *resources) { return (*resources->next_id)++; }
 // For an object of the page. Who runs a package says by the context's user value which tag refers to that.
 inline int ofd_new_object_id(fz_context *ctx, ofd_resource_writer *resources)
 {
