@@ -95,8 +95,8 @@ TEST_F(NastyProvider, AsksNoMoreWhenTheUserGivesUp)
     EXPECT_EQ(sign(frame), -1);
     EXPECT_GT(givenUp, 0);
     givesUp = false;
-    behave("");
-    EXPECT_EQ(sign(frame), 0) << "it no longer waits for its window";
+    recover(); // long before its window would end by itself
+    EXPECT_EQ(sign(frame), 0);
 }
 
 // Nor do the questions of hosts and of the pointer, while the user is asked for his PIN.
