@@ -95,15 +95,16 @@ bool KWMainFrame::openFile(const QString &path)
 
 void KWMainFrame::openFiles(const QStringList &paths)
 {
-    const bool running = !m_toOpen.isEmpty();
     m_toOpen += paths;
-    while (!running && !m_toOpen.isEmpty()) {
-        const QString path = m_toOpen.first(); // stays in the list: calls that come meanwhile only add to it
-        const bool opened = openFile(path);
-        m_toOpen.removeFirst();
-        if (!opened && isFull())
+    // The document behind a dialog stays the one that it is about: others wait for its end.
+    if (m_opensFiles || QApplication::activeModalWidget())
+        return;
+    m_opensFiles = true; // calls that come meanwhile only add to the list
+    while (!m_toOpen.isEmpty()) {
+        if (!openFile(m_toOpen.takeFirst()) && isFull())
             m_toOpen.clear(); // the user has been told once
     }
+    m_opensFiles = false;
 }
 
 bool KWMainFrame::isFull() const { return m_pages->count() > MaxPages; }
