@@ -233,8 +233,13 @@ void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
     box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
     if (document->isModified()) // Enter loses nothing
         box.setDefaultButton(KWMessageBox::No);
-    if (box.exec() == KWMessageBox::Yes && frame && document)
+    const bool reloads = box.exec() == KWMessageBox::Yes;
+    if (!frame || !document)
+        return;
+    if (reloads)
         reload(frame, document);
+    else if (qobject_cast<IKWFixedChildFrame *>(changed))
+        document->changeDocStatus(true); // what is kept stands in no file any more: it can be saved
 }
 
 // How a view shows its document, to show another one in the same way.
