@@ -319,11 +319,13 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     // is protected: who has opened a document gets a copy without the protection.
     const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
     kwpw_document *copy = QThread::currentThread() == thread() && !isProtected ? nullptr : openCopy();
-    if (copy)
-        use.unlock();
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
+    if (copy) {
+        kwEngine()->document_hide_same_layers(d->handle(), copy);
+        use.unlock();
+    }
     kwpw_document *source = copy ? copy : d->handle();
     const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
         QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);

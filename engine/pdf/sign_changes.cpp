@@ -478,8 +478,8 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
             *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
     // Layers decide what is seen, output intents in which colours, and some programs show another form or an
     // attachment in place of the pages. An attachment may be the original.
-    for (const char *path :
-        { "OCProperties", "OutputIntents", "AcroForm/XFA", "Collection", "Names/EmbeddedFiles", "AF" })
+    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Collection",
+             "Names/EmbeddedFiles", "Names/KWHiddenFiles", "AF" })
         if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), true))
             return false;
     if (!same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),

@@ -9,6 +9,7 @@
 struct kwpw_attachment {
     std::string name, format; // the file's name up to its first point, and what follows it
     std::string created, modified, usage;
+    int id = 0;   // by which links name it; 0: none does
     int size = 0; // kilobytes
     bool visible = true;
     // Films are attached, too: what a document holds is read when it is asked for, from its part or file.

@@ -419,6 +419,19 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
 }
 
+TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
+{
+    for (const bool sealed : { false, true }) {
+        std::string bytes = readFile(pdfFile(
+            { "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(agreed)/DA(/F 12 Tf 0 g)/Rect[10 10 190 40]>>]"));
+        bytes.replace(bytes.find("/Catalog"), 8,
+            std::string("/Catalog/AcroForm<</Fields[30 0 R<</FT/Sig/T(s)") + (sealed ? "/V<<>>" : "")
+                + ">>]>>");
+        EXPECT_EQ(text(convert(writeFile("form.pdf", bytes))).substr(0, 6), "agreed");
+        EXPECT_EQ(ops->document_get_type(doc), sealed ? KWPW_TYPE_OFD : KWPW_TYPE_OFD_TEMPLATE);
+    }
+}
+
 TEST_F(MakeOfd, KeepsTheLookOfFormFields)
 {
     const std::string fields

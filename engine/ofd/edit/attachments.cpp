@@ -128,6 +128,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     if (!element)
         return nullptr;
     kwpw_attachment *attachment = new kwpw_attachment;
+    attachment->id = ofd_name_number(fz_xml_att(element, "ID"));
     attachment->name = ofd_text(fz_xml_att(element, "Name"));
     attachment->format = ofd_text(fz_xml_att(element, "Format"));
     attachment->created = ofd_text(fz_xml_att(element, "CreationDate"));

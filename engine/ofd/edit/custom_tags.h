@@ -4,6 +4,7 @@
 #define ENGINE_OFD_EDIT_CUSTOM_TAGS_H
 
 #include "engine/ofd/edit/outline_edit.h"
+#include "engine/ofd/write/resource_writer.h"
 
 // An object that a tag refers to. Lengths are millimetres of the page as shown.
 struct kwpw_highlight {
@@ -28,6 +29,12 @@ int ofd_set_customtag_ref(
 void ofd_hand_on_customtags(
     fz_context *ctx, ofd_document *doc, int page_id, int object_id, const int *heirs, int count);
 int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml, size_t length);
+
+// Adds the tags below that root, which belongs to another tree, behind the document's own.
+void ofd_append_customtags(fz_context *ctx, ofd_document *doc, ofd_xml *root);
+// The same with those of another package that refer to what became these objects.
+void ofd_copy_customtags(
+    fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<ofd_tagged_object> &objects);
 
 // The texts that the tag refers to, joined.
 std::string ofd_get_customtag_text(fz_context *ctx, ofd_document *doc, const kwpw_outline *item);

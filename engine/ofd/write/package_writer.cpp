@@ -230,6 +230,11 @@ void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected)
     writer->resources->lossy_pixels = expected;
 }
 
+std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer)
+{
+    return writer->resources->tagged;
+}
+
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
 
 fz_device *ofd_begin_page(
@@ -241,6 +246,10 @@ fz_device *ofd_begin_page(
     writer->width = width;
     writer->height = height;
     writer->id = id;
+    writer->resources->page = id;
+    std::vector<ofd_tagged_object> &tagged = writer->resources->tagged; // it may have been begun before
+    while (!tagged.empty() && tagged.back().page == id)
+        tagged.pop_back();
     fz_buffer *out = writer->content;
     fz_clear_buffer(ctx, out);
     fz_clear_buffer(ctx, writer->units);
