@@ -328,6 +328,9 @@ bool KWMainFrame::event(QEvent *event)
 {
     if (event->type() == QEvent::WindowActivate)
         QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
+    if (event->type() == QEvent::WindowUnblocked) // a dialog has ended
+        QMetaObject::invokeMethod(
+            this, [this] { openFiles({}); }, Qt::QueuedConnection);
     if (event->type() == QEvent::WindowStateChange && !m_embedded) {
         const int outline = isMaximized() || isFullScreen() ? 0 : 1;
         layout()->setContentsMargins(outline, outline, outline, outline);

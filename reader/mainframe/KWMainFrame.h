@@ -129,7 +129,8 @@ private:
     const bool m_embedded;
     bool m_alertBlocking = false;
     QString m_userName;
-    QStringList m_toOpen;                      // while openFiles() runs
+    QStringList m_toOpen; // waits for a dialog, or for the file before
+    bool m_opensFiles = false;
     QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has its answer
     QSet<IKWChildFrame *> m_settled;           // tabs that need no question more before the window closes
 };

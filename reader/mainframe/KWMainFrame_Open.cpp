@@ -95,15 +95,16 @@ bool KWMainFrame::openFile(const QString &path)
 
 void KWMainFrame::openFiles(const QStringList &paths)
 {
-    const bool running = !m_toOpen.isEmpty();
     m_toOpen += paths;
-    while (!running && !m_toOpen.isEmpty()) {
-        const QString path = m_toOpen.first(); // stays in the list: calls that come meanwhile only add to it
-        const bool opened = openFile(path);
-        m_toOpen.removeFirst();
-        if (!opened && isFull())
+    // The document behind a dialog stays the one that it is about: others wait for its end.
+    if (m_opensFiles || QApplication::activeModalWidget())
+        return;
+    m_opensFiles = true; // calls that come meanwhile only add to the list
+    while (!m_toOpen.isEmpty()) {
+        if (!openFile(m_toOpen.takeFirst()) && isFull())
             m_toOpen.clear(); // the user has been told once
     }
+    m_opensFiles = false;
 }
 
 bool KWMainFrame::isFull() const { return m_pages->count() > MaxPages; }
@@ -232,8 +233,13 @@ void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
     box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
     if (document->isModified()) // Enter loses nothing
         box.setDefaultButton(KWMessageBox::No);
-    if (box.exec() == KWMessageBox::Yes && frame && document)
+    const bool reloads = box.exec() == KWMessageBox::Yes;
+    if (!frame || !document)
+        return;
+    if (reloads)
         reload(frame, document);
+    else if (qobject_cast<IKWFixedChildFrame *>(changed))
+        document->changeDocStatus(true); // what is kept stands in no file any more: it can be saved
 }
 
 // How a view shows its document, to show another one in the same way.

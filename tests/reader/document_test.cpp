@@ -429,6 +429,14 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
     EXPECT_EQ(frame->getPageCount(), 4) << "the user had it read again";
     EXPECT_TRUE(QTest::qWaitFor([=] { return frame->getCurPageNo() == 2; })) << "where he was";
     EXPECT_NEAR(double(frame->getDoc()->scale()), 1.3, 0.01);
+
+    QFile::remove(path);
+    write("a.ofd", ofdOf({ "another" }));
+    answerNext("NoBtn");
+    QCoreApplication::sendEvent(window.get(), &activate);
+    EXPECT_TRUE(answersCame(6));
+    EXPECT_EQ(frame->getPageCount(), 4);
+    EXPECT_TRUE(QTest::qWaitFor([=] { return frame->getDoc()->isModified(); })) << "no file has it any more";
 }
 
 TEST_F(DocumentWindow, aChangedDocumentIsSavedBeforeItIsConverted)

@@ -61,3 +61,17 @@ TEST_F(TypingInWindow, ClosingTheTabAsksAndForgets)
     EXPECT_EQ(answered, 1);
     EXPECT_EQ(text(open(path)), "page 1");
 }
+
+TEST_F(TypingInWindow, TheGridOfPagesShowsWhatWasTyped)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    QGraphicsView *editor = openText(frame);
+    ASSERT_TRUE(editor);
+    QTest::keyClick(editor, Qt::Key_Home);
+    QTest::keyClicks(editor, "new ");
+    frame->invoke("selectRibbinPage", { "tab_page" });
+    EXPECT_FALSE(this->editor(frame)) << "it hides the text below it";
+    EXPECT_FALSE(frame->getView()->isVisible());
+    EXPECT_EQ(text(frame), "new page 1");
+    frame->getDoc()->changeDocStatus(false);
+}

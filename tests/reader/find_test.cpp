@@ -63,4 +63,6 @@ TEST(FindDialog, AsksTheCurrentDocumentOnceAClickAndSaysWhatBecameOfIt)
     EXPECT_EQ(message(), "已到文档末尾，再次查找将从头开始");
     dialog.findChild<QPushButton *>("previousBtn")->click();
     EXPECT_EQ(message(), "已到文档开头，再次查找将从末尾开始");
+    new Searched(window.get());
+    EXPECT_EQ(message(), "") << "another document shows";
 }

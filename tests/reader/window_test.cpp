@@ -205,6 +205,23 @@ TEST_F(MainWindow, aFullWindowAnswersOnceForAllFilesThatAreLeft)
     EXPECT_EQ(window->currentChildFrame()->infoText(0), "5");
 }
 
+TEST_F(MainWindow, filesThatComeBehindADialogWaitForItsEnd)
+{
+    new Page(window.get(), "late.ofd");
+    auto *page = new Page(window.get(), "a.ofd");
+    window->show();
+    QDialog dialog(window.get());
+    QTimer::singleShot(0, &dialog, [&] {
+        window->openFiles({ "late.ofd" });
+        settle();
+        EXPECT_EQ(window->currentChildFrame(), page) << "the dialog is about this document";
+        dialog.accept();
+    });
+    dialog.exec();
+    settle();
+    EXPECT_EQ(window->currentChildFrame()->infoText(0), "late.ofd");
+}
+
 TEST_F(MainWindow, droppedFilesStayWhereTheyAre)
 {
     auto *page = new Page(window.get(), "a.ofd");

@@ -150,6 +150,23 @@ TEST(ScreenReader, HearsWhatPicturesStandFor)
     EXPECT_TRUE(tab->state().selected);
 }
 
+TEST(TabStrip, NoTitleShowsThroughTheButtonForAllTabs)
+{
+    KWNavigationBar bar;
+    for (int i = 0; i < 9; ++i)
+        bar.addItem(nullptr, QString(30, 'W'), "");
+    bar.resize(300, 36);
+    bar.setCurrentItem(bar.itemAt(0));
+    bar.show();
+    auto *button = bar.findChild<QToolButton *>();
+    ASSERT_FALSE(button->isHidden());
+    const QRect place = button->geometry();
+    button->hide();
+    const QImage below = bar.grab(place).toImage();
+    for (int x = 0; x < below.width(); ++x)
+        ASSERT_EQ(below.pixel(x, below.height() / 2), below.pixel(0, 0)) << x;
+}
+
 TEST(TabStrip, ATabStaysWhenTheAnswerIsNo)
 {
     KWNavigationBar bar;

@@ -120,6 +120,8 @@ void KWPageEditFeature::showTab(int index)
     const bool edits = document() && tab && tab->objectName() == QLatin1String("ribbon_tab_page");
     if (!edits && (!m_scene || m_scene->isHidden()))
         return;
+    if (edits)
+        view()->finishAnnotDrawing(); // a page shows what is being typed only when it is done
     view()->setVisible(!edits);
     scene()->setVisible(edits);
     const int page = view()->currentPage();

@@ -12,6 +12,8 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTools.h"
 
 KWFindDialog::KWFindDialog(IKWMainWindow *window)
@@ -48,6 +50,8 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
         auto *again = new QShortcut(backward ? Qt::SHIFT + Qt::Key_F3 : int(Qt::Key_F3), this);
         connect(again, &QShortcut::activated, this, [this, backward] { find(backward); });
     }
+    // It was said of another document.
+    connect(window->titleBar()->navigationBar(), &KWNavigationBar::currentChanged, m_message, &QLabel::clear);
     // Later: the tab is still there while its document closes.
     connect(
         window, &IKWMainWindow::OnClose, this,

@@ -138,6 +138,7 @@ void KWNavigationBar::arrange(bool showCurrent)
     }
     m_offset = qBound(0, m_offset, qMax(0, x - room));
     m_strip->setGeometry(-m_offset, 0, x, height());
+    m_strip->setMask(QRect(m_offset, 0, room, height())); // no title shows through the button
     m_more->raise();
 }
 
