@@ -125,29 +125,38 @@ certificate_list signed_message_certificates(const signed_message &message)
     return all;
 }
 
-// The first value of an attribute, the whole element.
-static der_bytes attributeOf(der_bytes attributes, const char *oid)
+// All values of an attribute.
+static std::vector<der_element> valuesOf(der_bytes attributes, const char *oid)
 {
+    std::vector<der_element> all;
     der_reader list(attributes);
-    for (der_element one, name, values, value; list.next(DER_SEQUENCE, &one);) {
+    for (der_element one, name, values; list.next(DER_SEQUENCE, &one);) {
         der_reader parts(one.content);
-        if (parts.next(DER_OID, &name) && der_oid_text(name.content) == oid && parts.next(DER_SET, &values)
-            && der_reader(values.content).next(&value))
-            return value.whole;
+        if (parts.next(DER_OID, &name) && der_oid_text(name.content) == oid && parts.next(DER_SET, &values))
+            for (const der_element &value : der_list(values.content))
+                all.push_back(value);
     }
-    return {};
+    return all;
 }
 
-// The signed attributes as they are signed, and the digest that they state.
+static der_bytes attributeOf(der_bytes attributes, const char *oid)
+{
+    const std::vector<der_element> values = valuesOf(attributes, oid);
+    return values.empty() ? der_bytes() : values.front().whole;
+}
+
+// The signed attributes as they are signed, and the digest that they state. Of several ones each program
+// would take another.
 static bool readAttributes(const message_signer &signer, std::string *signed_bytes, der_bytes *digest)
 {
-    der_element attributes, stated;
-    if (!der_reader(signer.attributes).next(&attributes)
-        || !der_reader(attributeOf(attributes.content, "1.2.840.113549.1.9.4"))
-                .next(DER_OCTET_STRING, &stated))
+    der_element attributes;
+    if (!der_reader(signer.attributes).next(&attributes))
+        return false;
+    const std::vector<der_element> stated = valuesOf(attributes.content, "1.2.840.113549.1.9.4");
+    if (stated.size() != 1 || stated.front().tag != DER_OCTET_STRING)
         return false;
     *signed_bytes = der_wrap(DER_SET, attributes.content.text());
-    *digest = stated.content;
+    *digest = stated.front().content;
     return digest->size != 0;
 }
 

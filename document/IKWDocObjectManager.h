@@ -12,6 +12,8 @@ struct kwpw_object; // one of a page, as the engine knows it
 struct stPageObject {
     int index = -1, type = 3; // as objectType()
     QRectF rect;
+    QVector<QRectF> hidden; // below pictures and shapes that let nothing through
+    bool slanted = false;   // its edges are not those of the page
 };
 
 // Of objectProperty() and setObjectProperty().

@@ -99,12 +99,34 @@ QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
 {
     const kwpw_ops *engine = kwEngine();
     QVector<stPageObject> objects;
+    QVector<kwpw_object *> handles;
     int index = 0;
     for (kwpw_block *block = this->block(page, 0); block; block = engine->object_next(block), ++index) {
         kwpw_object *first = engine->object_first_child(block);
         float edges[4] = {};
-        if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK)
-            objects.append({ index, objectProperty(first, Type).toInt(), rectOf(edges) });
+        if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK) {
+            const double beside = std::remainder(double(engine->object_get_rotation(first)), 90);
+            objects.append(
+                { index, objectProperty(first, Type).toInt(), rectOf(edges), {}, std::abs(beside) > 0.1 });
+            handles.append(first);
+        }
+    }
+    const int picture = 1, shape = 2;
+    QVector<int> covers, others; // thousands of lines may make a drawing
+    for (int i = 0; i < objects.size(); ++i) {
+        if (objects.at(i).type == picture || objects.at(i).type == shape)
+            covers.append(i);
+        if (objects.at(i).type <= picture)
+            others.append(i);
+    }
+    for (int below : qAsConst(others)) {
+        stPageObject &object = objects[below];
+        for (int above : qAsConst(covers)) {
+            float edges[4] = {};
+            if (above != below && object.rect.intersects(objects.at(above).rect)
+                && engine->object_hides(handles[above], handles[below], edges) == KWPW_OK)
+                object.hidden.append(rectOf(edges));
+        }
     }
     return objects;
 }

@@ -187,6 +187,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
         m_lastError = QStringLiteral("文档保存失败：文档尚未下载完，请稍后再试");
         return false;
     }
+    embedFonts = embedFonts && can(KWDocAbility::EmbedFonts); // others have theirs anyway
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     const QPointer<QObject> alive(this);
@@ -266,7 +267,7 @@ kwpw_document *KWFixedDocument::openCopy()
 // The bytes of the document file as saving would write it now.
 QByteArray KWFixedDocument::savedState(bool embedFonts)
 {
-    if (!embedFonts || docType() == PdfDocument)
+    if (!embedFonts)
         return urlContent();
     // The engine embeds fonts as it saves to a file, and stays with that file.
     QTemporaryDir folder;
@@ -318,11 +319,13 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     // is protected: who has opened a document gets a copy without the protection.
     const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
     kwpw_document *copy = QThread::currentThread() == thread() && !isProtected ? nullptr : openCopy();
-    if (copy)
-        use.unlock();
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
+    if (copy) {
+        kwEngine()->document_hide_same_layers(d->handle(), copy);
+        use.unlock();
+    }
     kwpw_document *source = copy ? copy : d->handle();
     const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
         QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);

@@ -55,8 +55,9 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
     {
         maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
+        kw_pdf_add_bookmarks(ctx, maker, work.source.doc, work.pages);
         kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc);
-        kw_copy_attachments(ctx, work.source, maker->pdf);
+        kw_copy_attachments(ctx, work.source, maker);
         kw_pdf_subset_fonts(ctx, maker);
         result = kw_pdf_write_to_buffer(ctx, maker->pdf);
     }
@@ -77,6 +78,7 @@ void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_d
     fz_var(bytes);
     fz_try(ctx)
     {
+        kw_copy_restrictions(ctx, work.source, made);
         kw_copy_attachments(ctx, work.source, made);
         bytes = ofd_write_document_to_buffer(ctx, made);
         if (!bytes)
@@ -95,13 +97,14 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
 {
     const kw_conversion &work = *static_cast<const kw_conversion *>(user);
     pdf_document *pdf = pdf_document_from_fz_document(ctx, work.source.doc);
-    if (pdf && kw_pdf_has_fields(ctx, pdf))
+    if (pdf && kw_pdf_is_form(ctx, pdf))
         return writeForm(ctx, out, work, pdf);
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work.embed);
     fz_try(ctx)
     {
         ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
         ofd_copy_information(ctx, writer, work.source.doc);
+        kw_copy_restrictions(ctx, work.source, ofd_written_document(writer));
         kw_copy_attachments(ctx, work.source, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
     }

@@ -60,6 +60,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
             [&](const kw_source &source) {
                 if (!work->joined)
                     ofd_copy_information(ctx, writer, source.doc);
+                kw_copy_restrictions(ctx, source, ofd_written_document(writer));
                 kw_copy_attachments(ctx, source, ofd_written_document(writer));
             });
         checkJoined(ctx, work);
@@ -86,11 +87,12 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
             ctx, work,
             [&](fz_document *source, const std::vector<int> &pages) {
                 kw_pdf_make_pages(ctx, maker, source, pages);
+                kw_pdf_add_bookmarks(ctx, maker, source, pages);
             },
             [&](const kw_source &source) {
                 if (!work->joined)
                     kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc);
-                kw_copy_attachments(ctx, source, maker->pdf);
+                kw_copy_attachments(ctx, source, maker);
             });
         checkJoined(ctx, work);
         kw_pdf_subset_fonts(ctx, maker);

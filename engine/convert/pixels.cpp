@@ -1,24 +1,13 @@
 #include "engine/convert/pixels.h"
 
-#include <algorithm>
+#include "engine/fitz/util.h"
 
-static bool isOpaque(const fz_pixmap *pixmap)
-{
-    for (int y = 0; y < pixmap->h; ++y) {
-        const unsigned char *row = pixmap->samples + y * pixmap->stride;
-        unsigned char all = 0xff;
-        for (int x = 0; x < pixmap->w; ++x)
-            all &= row[4 * x + 3];
-        if (all != 0xff)
-            return false;
-    }
-    return true;
-}
+#include <algorithm>
 
 fz_pixmap *kw_to_rgb(fz_context *ctx, fz_pixmap *pixmap)
 {
     fz_colorspace *rgb = fz_device_rgb(ctx);
-    if (pixmap->n != 4 || !pixmap->alpha || !isOpaque(pixmap))
+    if (pixmap->n != 4 || !pixmap->alpha || !kw_is_opaque(pixmap))
         return fz_convert_pixmap(ctx, pixmap, rgb, nullptr, nullptr, fz_default_color_params, 1);
     fz_pixmap *result = fz_new_pixmap(ctx, rgb, pixmap->w, pixmap->h, nullptr, 0);
     const int red = pixmap->colorspace == fz_device_bgr(ctx) ? 2 : 0;

@@ -3,6 +3,7 @@
 #define ENGINE_CONVERT_SOURCE_H
 
 #include "engine/ofd/package.h"
+#include "engine/pdf/make_pdf.h"
 #include "engine/records/attachment.h"
 
 struct kw_source {
@@ -11,12 +12,16 @@ struct kw_source {
     // Attachments count from 0; null behind the last. Both functions are null where there are none.
     kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position);
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
+    // What whoever has opened it may not do: he must not get a copy that lets him.
+    bool forbids_editing, forbids_notes, forbids_printing;
 };
+
+void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document *to);
 
 // These may raise. The first reads the content of an attachment, unless the document has lost that; the
 // others copy all attachments, under new names where theirs are taken.
 void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachment *attachment);
-void kw_copy_attachments(fz_context *ctx, const kw_source &source, pdf_document *to);
+void kw_copy_attachments(fz_context *ctx, const kw_source &source, kw_pdf_maker *to); // with links to them
 void kw_copy_attachments(fz_context *ctx, const kw_source &source, ofd_document *to);
 
 #endif

@@ -1,5 +1,7 @@
 #include "engine/fitz/packed_image.h"
 
+#include "engine/fitz/util.h"
+
 #include <algorithm>
 #include <libdeflate.h>
 
@@ -13,17 +15,6 @@ struct Rows {
 };
 
 const unsigned char likeTheRowAbove = 2;
-
-bool isOpaque(const fz_pixmap *pixmap)
-{
-    for (int y = 0; y < pixmap->h; ++y) {
-        const unsigned char *at = pixmap->samples + y * pixmap->stride + pixmap->n - 1;
-        for (int x = 0; x < pixmap->w; ++x, at += pixmap->n)
-            if (*at != 255)
-                return false;
-    }
-    return true;
-}
 
 void copyOpacity(const fz_pixmap *pixmap, const Rows &rows)
 {
@@ -131,7 +122,7 @@ fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t le
 
 fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap)
 {
-    fz_image *mask = isOpaque(pixmap) ? nullptr : pack(ctx, pixmap, true, nullptr), *image = nullptr;
+    fz_image *mask = kw_is_opaque(pixmap) ? nullptr : pack(ctx, pixmap, true, nullptr), *image = nullptr;
     fz_try(ctx) image = pack(ctx, pixmap, false, mask);
     fz_always(ctx) fz_drop_image(ctx, mask);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -77,6 +77,19 @@ fz_irect kw_picture_box(fz_context *ctx, fz_rect area)
     return pixels;
 }
 
+bool kw_is_opaque(const fz_pixmap *pixmap)
+{
+    for (int y = 0; pixmap->alpha && y < pixmap->h; ++y) {
+        const unsigned char *at = pixmap->samples + y * pixmap->stride + pixmap->n - 1;
+        unsigned char all = 0xff;
+        for (int x = 0; x < pixmap->w; ++x, at += pixmap->n)
+            all &= *at;
+        if (all != 0xff)
+            return false;
+    }
+    return true;
+}
+
 fz_image *kw_gray_image(fz_context *ctx, fz_image *image)
 {
     fz_pixmap *pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr),

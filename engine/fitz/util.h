@@ -23,6 +23,7 @@ inline fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
 // The whole pixels of a picture of that area. Raises when it has none, or more than anybody can look at.
 fz_irect kw_picture_box(fz_context *ctx, fz_rect area);
 fz_image *kw_gray_image(fz_context *ctx, fz_image *image); // new
+bool kw_is_opaque(const fz_pixmap *pixmap);                // whether or not it has an alpha channel
 
 // Plain C++: these never raise.
 std::string kw_ascii_lower(std::string text);

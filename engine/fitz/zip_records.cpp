@@ -6,8 +6,9 @@
 #include <libdeflate.h>
 
 // From the package's root, as parts are asked for and written.
-static std::string fromRoot(const std::string &name)
+static std::string fromRoot(std::string name)
 {
+    std::replace(name.begin(), name.end(), '\\', '/');
     size_t start = 0;
     while (name[start] == '/' || (name[start] == '.' && name[start + 1] == '/'))
         ++start;
@@ -31,8 +32,7 @@ static void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
             entry->stored_name = fromRoot(name);
         name = std::move(converted);
     }
-    std::replace(name.begin(), name.end(), '\\', '/');
-    entry->name = fromRoot(name);
+    entry->name = fromRoot(std::move(name));
 }
 
 kw_zip_field kw_find_zip_field(const unsigned char *extra, size_t length, uint32_t type)

@@ -95,6 +95,7 @@ struct fixpage {
     int id = 0;
     int number = 0; // from 1: its place in ofd_document::pages + 1; 0 once the page was deleted
     bool completed = false;
+    bool body_hidden = false; // of its content only templates and annotations are shown
     ofd_box boxes[4];
     bool has_rotation = false;
     bool has_actions = false; // known once the page was loaded
@@ -109,7 +110,6 @@ struct ofd_page {
     ofd_document *doc;                  // kept by super
     fixpage *fix;                       // never null, also after the page was deleted
     bool encrypted;                     // loaded while its content could not be read
-    bool body_hidden;                   // draws templates and annotations only
     bool content_stale;                 // the recorded drawing no longer fits
     std::vector<std::string> resources; // PageRes files, its own before those of its templates
     std::string annotation_path;
@@ -132,6 +132,7 @@ enum ofd_run_flags {
     RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
     RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
     RUN_MILLIMETRES = 64,  // the device's unit, which is no pixel, for it writes a page anew
+    RUN_HIDDEN = 128,      // also the templates and page bodies that the user hides
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.

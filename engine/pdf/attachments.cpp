@@ -14,6 +14,9 @@ namespace {
 
 const int deepest = 64;
 
+// PDF knows no hidden attachments. They have a tree of names that no other program lists.
+const char hidden_files_key[] = "KWHiddenFiles", hidden_file_key[] = "KWHidden";
+
 // Adds what a node of a name tree holds. Nodes that are named more than once, which no sound tree has, are
 // read once: MuPDF's own reader would go all ways through them.
 void readNames(fz_context *ctx, pdf_obj *node, std::unordered_set<int> *seen, pdf_obj *names, int depth)
@@ -30,17 +33,41 @@ void readNames(fz_context *ctx, pdf_obj *node, std::unordered_set<int> *seen, pd
     }
 }
 
-// The embedded files by name, in the order of their names.
+bool isHidden(fz_context *ctx, pdf_obj *file)
+{
+    return pdf_to_bool(ctx, pdf_dict_gets(ctx, file, hidden_file_key));
+}
+
+void putFile(fz_context *ctx, pdf_obj *files, const char *name, pdf_obj *file)
+{
+    char key[600];
+    snprintf(key, sizeof key, "%s", name);
+    for (int number = 1; pdf_dict_gets(ctx, files, key); ++number)
+        snprintf(key, sizeof key, "%s_%d", name, number);
+    pdf_dict_puts(ctx, files, key, file);
+}
+
+// The embedded files by name, in the order of their names, and the hidden ones behind them.
 pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *files = pdf_new_dict(ctx, pdf, 8);
+    pdf_obj *files = pdf_new_dict(ctx, pdf, 8), *hidden = nullptr;
     const auto seen = new std::unordered_set<int>;
+    fz_var(hidden);
     fz_try(ctx)
     {
-        pdf_obj *tree = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Names/EmbeddedFiles");
-        readNames(ctx, tree, seen, files, 0);
+        pdf_obj *names = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Names");
+        readNames(ctx, pdf_dict_get(ctx, names, PDF_NAME(EmbeddedFiles)), seen, files, 0);
+        hidden = pdf_new_dict(ctx, pdf, 1);
+        readNames(ctx, pdf_dict_gets(ctx, names, hidden_files_key), seen, hidden, 0);
+        for (int i = 0; i < pdf_dict_len(ctx, hidden); ++i)
+            putFile(ctx, files, pdf_to_name(ctx, pdf_dict_get_key(ctx, hidden, i)),
+                pdf_dict_get_val(ctx, hidden, i));
     }
-    fz_always(ctx) delete seen;
+    fz_always(ctx)
+    {
+        delete seen;
+        pdf_drop_obj(ctx, hidden);
+    }
     fz_catch(ctx)
     {
         pdf_drop_obj(ctx, files);
@@ -49,22 +76,31 @@ pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
     return files;
 }
 
-// Writes them back as a tree of one node, which names them in order.
+// Writes them back as trees of one node, which name them in order.
 void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *names = kw_pdf_ensure_dict(ctx, root, PDF_NAME(Names));
-    pdf_obj *tree = pdf_dict_put_dict(ctx, names, PDF_NAME(EmbeddedFiles), 1);
-    pdf_obj *list = pdf_dict_put_array(ctx, tree, PDF_NAME(Names), 2 * pdf_dict_len(ctx, files));
+    pdf_dict_dels(ctx, names, hidden_files_key);
+    pdf_obj *list = pdf_dict_put_array(
+        ctx, pdf_dict_put_dict(ctx, names, PDF_NAME(EmbeddedFiles), 1), PDF_NAME(Names), 8);
+    pdf_obj *hidden = nullptr;
     pdf_sort_dict(ctx, files);
     // By their bytes: names in other scripts are stored as UTF-16, which stands behind ASCII.
     for (const bool plain : { true, false })
         for (int i = 0; i < pdf_dict_len(ctx, files); ++i) {
+            pdf_obj *const file = pdf_dict_get_val(ctx, files, i);
             const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, files, i));
             if (kw_is_ascii(name) != plain)
                 continue;
-            pdf_array_push_drop(ctx, list, pdf_new_text_string(ctx, name));
-            pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));
+            if (isHidden(ctx, file) && !hidden) {
+                pdf_obj *tree = pdf_new_dict(ctx, pdf, 1);
+                pdf_dict_puts_drop(ctx, names, hidden_files_key, tree);
+                hidden = pdf_dict_put_array(ctx, tree, PDF_NAME(Names), 2);
+            }
+            pdf_obj *const to = isHidden(ctx, file) ? hidden : list;
+            pdf_array_push_drop(ctx, to, pdf_new_text_string(ctx, name));
+            pdf_array_push(ctx, to, file);
         }
 }
 
@@ -80,15 +116,6 @@ int findFile(fz_context *ctx, pdf_obj *files, const char *name)
             return i;
     }
     return -1;
-}
-
-void putFile(fz_context *ctx, pdf_obj *files, const char *name, pdf_obj *file)
-{
-    char key[600];
-    snprintf(key, sizeof key, "%s", name);
-    for (int number = 1; pdf_dict_gets(ctx, files, key); ++number)
-        snprintf(key, sizeof key, "%s_%d", name, number);
-    pdf_dict_puts(ctx, files, key, file);
 }
 
 // As the document says; else as much as it takes there.
@@ -130,7 +157,9 @@ kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
         name = name ? name : pdf_is_dict(ctx, file) ? pdf_dict_get(ctx, file, PDF_NAME(F)) : file;
         attachment = ofd_new_attachment(ctx, pdf_to_text_string(ctx, name), nullptr);
     }
+    attachment->id = pdf_to_num(ctx, file);
     attachment->usage = "none";
+    attachment->visible = !isHidden(ctx, file);
     return attachment;
 }
 
@@ -146,6 +175,29 @@ kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int p
     fz_always(ctx) pdf_drop_obj(ctx, files);
     fz_catch(ctx) fz_rethrow(ctx);
     return attachment;
+}
+
+kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int id)
+{
+    if (id < 1 || id >= pdf_xref_len(ctx, pdf))
+        return nullptr;
+    pdf_obj *file = pdf_new_indirect(ctx, pdf, id, 0);
+    kwpw_attachment *attachment = nullptr;
+    fz_try(ctx) attachment = pdf_is_embedded_file(ctx, file) ? kw_pdf_new_attachment(ctx, file) : nullptr;
+    fz_always(ctx) pdf_drop_obj(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return attachment;
+}
+
+bool kw_pdf_lists_file(fz_context *ctx, pdf_document *pdf, pdf_obj *file)
+{
+    pdf_obj *files = loadFiles(ctx, pdf);
+    bool listed = false;
+    for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
+        listed |= pdf_resolve_indirect(ctx, pdf_dict_get_val(ctx, files, i))
+            == pdf_resolve_indirect(ctx, file);
+    pdf_drop_obj(ctx, files);
+    return listed;
 }
 
 void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
@@ -168,12 +220,16 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
         if (known < 0 || conflict != ATTACHMENT_KEEP_OLD) {
             const int64_t created = dateOf(attachment->created), modified = dateOf(attachment->modified);
             file = pdf_add_embedded_file(ctx, pdf, name, nullptr, attachment->content, created, modified, 1);
+            if (!attachment->visible)
+                pdf_dict_puts(ctx, file, hidden_file_key, PDF_TRUE);
             if (known >= 0 && conflict != ATTACHMENT_RENAME) {
                 pdf_dict_del(ctx, files, pdf_dict_get_key(ctx, files, known));
                 kw_pdf_delete_for_good(ctx, pdf);
             }
             putFile(ctx, files, name, file);
             storeFiles(ctx, pdf, files);
+            pdf_drop_obj(ctx, attachment->file);
+            attachment->file = pdf_keep_obj(ctx, file);
         }
     }
     fz_always(ctx)

@@ -7,6 +7,10 @@
 int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
 kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null
 kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file); // of a file specification
+kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int id); // as links name it
+// Whether it is one of those, and not only pinned to a page.
+bool kw_pdf_lists_file(fz_context *ctx, pdf_document *pdf, pdf_obj *file);
+// The attachment then has the file that it was stored as.
 void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict);
 int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position);
 

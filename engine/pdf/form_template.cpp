@@ -290,16 +290,22 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 
 } // namespace
 
-bool kw_pdf_has_fields(fz_context *ctx, pdf_document *pdf)
+bool kw_pdf_is_form(fz_context *ctx, pdf_document *pdf)
 {
-    int count = 0;
+    struct Found {
+        bool fields, seal;
+    } found = { false, false };
     pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
     pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-    const auto add = [](fz_context *ctx, pdf_obj *, void *count, pdf_obj **type) {
-        *static_cast<int *>(count) += !type[0] || !pdf_name_eq(ctx, type[0], PDF_NAME(Sig));
+    const auto look = [](fz_context *ctx, pdf_obj *field, void *user, pdf_obj **type) {
+        Found *const found = static_cast<Found *>(user);
+        if (!type[0] || !pdf_name_eq(ctx, type[0], PDF_NAME(Sig)))
+            found->fields = true;
+        else if (pdf_dict_get_inheritable(ctx, field, PDF_NAME(V)))
+            found->seal = true;
     };
-    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), add, nullptr, &count, names, type);
-    return count > 0;
+    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), look, nullptr, &found, names, type);
+    return found.fields && !found.seal;
 }
 
 ofd_document *kw_pdf_new_form_template(

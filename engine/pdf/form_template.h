@@ -4,7 +4,8 @@
 
 #include "engine/ofd/package.h"
 
-bool kw_pdf_has_fields(fz_context *ctx, pdf_document *pdf); // to fill in
+// Whether it has fields to fill in. Nobody fills in what somebody has put a seal to.
+bool kw_pdf_is_form(fz_context *ctx, pdf_document *pdf);
 // A package of these pages (from 1). Pages with fields become form pages: the fields keep their values.
 // `making` as in ofd_making. Raises.
 ofd_document *kw_pdf_new_form_template(

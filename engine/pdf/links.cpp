@@ -62,6 +62,24 @@ fz_link *readLinks(fz_context *ctx, fz_page *page)
         ctx, own->doc, own, annots, pdf_lookup_page_number(ctx, own->doc, own->obj), shown);
 }
 
+// Files that are pinned to the page open like those that links lead to.
+void addPins(fz_context *ctx, pdf_page *page, ofd_action **end)
+{
+    for (pdf_annot *pin = pdf_first_annot(ctx, page); pin; pin = pdf_next_annot(ctx, pin)) {
+        pdf_obj *const file = pdf_dict_get(ctx, pdf_annot_obj(ctx, pin), PDF_NAME(FS));
+        if (pdf_annot_type(ctx, pin) != PDF_ANNOT_FILE_ATTACHMENT || !pdf_is_indirect(ctx, file)
+            || pdf_annot_flags(ctx, pin) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
+            continue;
+        const fz_rect area = pdf_bound_annot(ctx, pin);
+        *end = new ofd_action;
+        (*end)->kind = KWPW_ACTION_GOTOA;
+        (*end)->event = KWPW_EVENT_CLICK;
+        (*end)->area = area;
+        (*end)->attach_id = pdf_to_num(ctx, file);
+        end = &(*end)->next;
+    }
+}
+
 ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
 {
     ofd_action *first = nullptr, **end = &first;
@@ -83,6 +101,8 @@ ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
             }
             end = &(*end)->next;
         }
+        if (pdf_page *const own = pdf_page_from_fz_page(ctx, page))
+            addPins(ctx, own, end);
     }
     fz_always(ctx) fz_drop_link(ctx, links);
     fz_catch(ctx)
@@ -93,7 +113,7 @@ ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
     return first;
 }
 
-// A copy that names pages by their numbers; null when the action leads to no page or address.
+// A copy that names pages by their numbers; null when the action leads to no page, address or attachment.
 ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action, fz_rect area)
 {
     ofd_action *copy = new ofd_action;
@@ -101,13 +121,11 @@ ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action,
     copy->event = KWPW_EVENT_CLICK;
     copy->area = area;
     copy->uri = action.uri;
-    copy->dest = *ofd_place_of(ctx, doc, action.dest);
-    const fz_rect shown = ofd_shown_place(ctx, doc, &copy->dest);
-    copy->dest.left = shown.x0;
-    copy->dest.top = shown.y0;
-    copy->dest.page_id = ofd_page_number_from_id(doc, copy->dest.page_id);
-    if (copy->kind == KWPW_ACTION_GOTO ? copy->dest.page_id > 0
-                                       : copy->kind == KWPW_ACTION_URI && !copy->uri.empty())
+    copy->attach_id = action.attach_id;
+    copy->dest = kw_shown_dest(ctx, doc, action.dest);
+    if ((copy->kind == KWPW_ACTION_GOTO && copy->dest.page_id > 0)
+        || (copy->kind == KWPW_ACTION_URI && !copy->uri.empty())
+        || (copy->kind == KWPW_ACTION_GOTOA && copy->attach_id > 0))
         return copy;
     delete copy;
     return nullptr;
@@ -150,6 +168,18 @@ fz_link_dest linkDest(const ofd_dest &dest)
 }
 
 } // namespace
+
+ofd_dest kw_shown_dest(fz_context *ctx, ofd_document *doc, const ofd_dest &dest)
+{
+    ofd_dest copy = *ofd_place_of(ctx, doc, dest);
+    const fz_rect shown = ofd_shown_place(ctx, doc, &copy);
+    copy.left = shown.x0;
+    copy.top = shown.y0;
+    copy.right = shown.x1;
+    copy.bottom = shown.y1;
+    copy.page_id = ofd_page_number_from_id(doc, copy.page_id);
+    return copy;
+}
 
 ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
 {
@@ -209,6 +239,31 @@ void kw_pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_ac
         fz_always(ctx) pdf_drop_obj(ctx, link);
         fz_catch(ctx) fz_rethrow(ctx);
     }
+}
+
+void kw_pdf_pin_file(fz_context *ctx, pdf_document *pdf, int page, fz_rect area, pdf_obj *file)
+{
+    pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page), *pin = nullptr, *looks = nullptr;
+    fz_buffer *nothing = fz_new_buffer(ctx, 1); // the page shows already what to click on
+    fz_var(pin);
+    fz_var(looks);
+    fz_try(ctx)
+    {
+        pin = kw_pdf_add_link(ctx, pdf, object);
+        kw_pdf_place_link(ctx, object, pin, area);
+        pdf_dict_put(ctx, pin, PDF_NAME(Subtype), PDF_NAME(FileAttachment));
+        pdf_dict_put(ctx, pin, PDF_NAME(FS), file);
+        looks = pdf_new_xobject(
+            ctx, pdf, { 0, 0, area.x1 - area.x0, area.y1 - area.y0 }, fz_identity, nullptr, nothing);
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, pin, PDF_NAME(AP), 1), PDF_NAME(N), looks);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, nothing);
+        pdf_drop_obj(ctx, looks);
+        pdf_drop_obj(ctx, pin);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 pdf_obj *kw_pdf_held_dest(fz_context *ctx, pdf_obj *holder)

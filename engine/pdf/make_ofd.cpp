@@ -9,6 +9,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/stored_jpx.h"
 #include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/custom_data.h"
@@ -382,7 +383,7 @@ void addFiles(fz_context *ctx, const Making &making, fz_page *page)
         pdf_obj *const file = pdf_dict_get(ctx, pdf_annot_obj(ctx, pin), PDF_NAME(FS));
         if (pdf_annot_type(ctx, pin) != PDF_ANNOT_FILE_ATTACHMENT || !pdf_is_embedded_file(ctx, file)
             || pdf_annot_flags(ctx, pin) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)
-            || kw_pdf_is_below_mask(ctx, pin))
+            || kw_pdf_is_below_mask(ctx, pin) || kw_pdf_lists_file(ctx, pdf->doc, file))
             continue;
         kwpw_attachment *attachment = kw_pdf_new_attachment(ctx, file);
         fz_try(ctx)
@@ -453,8 +454,9 @@ void addBookmarks(fz_context *ctx, const Making &making)
     ofd_document *const source = ofd_document_from_fz_document(making.source);
     kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
-        const int id = making.idOf(ofd_page_number_from_id(source, mark->dest.page_id));
-        if (!id)
+        ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
+        place.page_id = making.idOf(place.page_id);
+        if (!place.page_id)
             continue;
         const ofd_document_part document(ctx, ofd_written_document(making.writer));
         ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
@@ -463,8 +465,7 @@ void addBookmarks(fz_context *ctx, const Making &making)
             name = mark->title + "_" + std::to_string(number);
         ofd_xml *const added = kw_xml_append_child(
             ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
-        const fz_rect shown = ofd_shown_place(ctx, source, &mark->dest);
-        addPlace(ctx, added, id, shown.x0, shown.y0);
+        ofd_write_dest(ctx, ofd_written_document(making.writer), added, place);
     }
 }
 
@@ -477,11 +478,15 @@ int ofd_make_pages(
     Making *making = new Making{ writer, source, &pages, what, {} };
     ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
+    const int ofPackages = RUN_MILLIMETRES | RUN_HIDDEN; // they keep what is only hidden, as when saved
     int lost = 0;
     fz_var(lost);
     kw_keep_jpx_bytes(true);
-    if (package)
-        package->run_flags |= RUN_MILLIMETRES;
+    ofd_tagged_objects(writer).clear();
+    if (package) {
+        package->run_flags |= ofPackages;
+        ofd_customtag_hash(ctx, package); // so that a run tells what the tags refer to
+    }
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i)
@@ -504,11 +509,15 @@ int ofd_make_pages(
         }
         addOutline(ctx, *making);
         addBookmarks(ctx, *making);
+        if (package)
+            ofd_copy_customtags(ctx, ofd_written_document(writer), package, ofd_tagged_objects(writer));
     }
     fz_always(ctx)
     {
-        if (package)
-            package->run_flags &= ~RUN_MILLIMETRES;
+        if (package) {
+            package->run_flags &= ~ofPackages;
+            package->tag_index.clear();
+        }
         kw_keep_jpx_bytes(false);
         delete making;
     }

@@ -4,6 +4,8 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/ofd/read/open.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/font_file.h"
@@ -290,9 +292,9 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_
     fz_var(added);
     fz_try(ctx)
     {
-        // Nobody fills in what stands below a mask, in part or as a whole, or what somebody has put a seal
-        // to.
-        maker->form = package && package->doc->signatures.empty() && !kw_is_masked(ctx, page)
+        // Nobody fills in what he does not see, as below a mask, or what somebody has put a seal to.
+        maker->form = package && package->doc->signatures.empty() && !ofd_is_body_hidden(package)
+                && !kw_is_masked(ctx, page)
             ? kw_open_page_form(ctx, package)
             : nullptr;
         if (maker->form)
@@ -340,7 +342,10 @@ void addLinks(fz_context *ctx, kw_pdf_maker *maker, const std::vector<int> &page
     for (size_t i = 0; i < maker->links.size(); ++i) {
         for (ofd_action *action = maker->links[i]; action; action = action->next) {
             const auto found = std::find(pages.begin(), pages.end(), action->dest.page_id);
-            if (action->kind == KWPW_ACTION_GOTO && found == pages.end())
+            if (action->kind == KWPW_ACTION_GOTOA)
+                maker->pins.push_back({ firstPage - 1 + int(i), action->area, action->attach_id });
+            if (action->kind == KWPW_ACTION_GOTOA
+                || (action->kind == KWPW_ACTION_GOTO && found == pages.end()))
                 action->kind = KWPW_ACTION_NONE;
             action->dest.page_id = firstPage + int(found - pages.begin());
         }
@@ -663,6 +668,7 @@ void kw_pdf_make_pages(
     if (!maker->pdf)
         maker->pdf = kw_pdf_create_document_with_page(ctx, nullptr);
     const int firstPage = pdf_count_pages(ctx, maker->pdf) + 1;
+    maker->pins.clear();
     bool whole = false;
     fz_var(whole);
     fz_try(ctx)
@@ -680,6 +686,35 @@ void kw_pdf_make_pages(
     }
     fz_catch(ctx) fz_rethrow(ctx);
     addOutline(ctx, maker, source, pages, firstPage);
+}
+
+void kw_pdf_add_bookmarks(
+    fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
+{
+    const int firstPage = pdf_count_pages(ctx, maker->pdf) - int(pages.size()) + 1;
+    ofd_document *const package = ofd_document_from_fz_document(source);
+    kwpw_outline *heading = nullptr;
+    ofd_action *go = new ofd_action;
+    fz_try(ctx)
+    {
+        kwpw_outline **const marks = ofd_get_bookmarks(ctx, package);
+        go->kind = KWPW_ACTION_GOTO;
+        for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
+            go->dest = kw_shown_dest(ctx, package, mark->dest);
+            const auto found = std::find(pages.begin(), pages.end(), go->dest.page_id);
+            if (found == pages.end())
+                continue;
+            go->dest.page_id = firstPage + int(found - pages.begin());
+            if (!heading)
+                heading = kw_pdf_add_outline(
+                    ctx, maker->pdf, &maker->outline, "书签", nullptr, OUTLINE_AT_END);
+            const kwpw_outline *const added = kw_pdf_add_outline(
+                ctx, maker->pdf, &maker->outline, mark->title.c_str(), heading, OUTLINE_AS_CHILD);
+            kw_pdf_aim_link(ctx, maker->pdf, added->object, go);
+        }
+    }
+    fz_always(ctx) delete go;
+    fz_catch(ctx) fz_warn(ctx, "bookmarks were left out: %s", fz_caught_message(ctx));
 }
 
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)

@@ -15,6 +15,13 @@ struct ofd_action;
 // A new document that names this program as its creator, with one empty page of that size (points) if given.
 pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *page);
 
+// An area of a page (from 0) that led to an attachment.
+struct kw_pdf_pin {
+    int page;
+    fz_rect area;
+    int attachment; // its ID in the source
+};
+
 struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
     int making = 0; // as ofd_making says
@@ -24,11 +31,16 @@ struct kw_pdf_maker {
     std::map<std::array<unsigned char, 16>, int> images;  // object numbers by the digest of what they hold
     kw_page_form *form = nullptr;                         // of the page that is being made
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
+    std::vector<kw_pdf_pin> pins;    // of the last source, whose attachments come after its pages
 };
 
 // Adds these pages (from 1) to the end, with the links and outline entries that lead to them. A PDF source
 // hands its pages over as they are, every other one draws them.
 void kw_pdf_make_pages(
+    fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
+// After that, for a document that is wholly made of others: the bookmarks that lead to these pages. PDF has
+// none beside its outline, where they stand under a heading of their own. Does not raise.
+void kw_pdf_add_bookmarks(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
 // Adds a page that shows the list (points), but not to the document's order of pages. The number is that of
 // the page the list comes from, for who asks why it failed.

@@ -92,6 +92,7 @@ struct comparison {
     bool takes_comments = false;
     std::vector<int> comments = {}; // object numbers, on the page that is compared
     bool commented = false;
+    std::set<int> searched = {}; // object numbers, by hasLayers
 };
 
 // Outside of drawings these lead back to pages, fields and the whole document, which are compared for
@@ -144,11 +145,20 @@ bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
     return same;
 }
 
+// Whether a layer is hidden is listed by its reference: a copy of it would be seen.
+bool isOtherLayer(fz_context *ctx, pdf_obj *old, pdf_obj *now)
+{
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, old, PDF_NAME(Type)), PDF_NAME(OCG))
+        && (pdf_to_num(ctx, old) != pdf_to_num(ctx, now) || pdf_to_gen(ctx, old) != pdf_to_gen(ctx, now));
+}
+
 // One step: what lies inside is put on the list.
 bool sameObject(fz_context *ctx, comparison *all, const object_pair &pair)
 {
     pdf_obj *old = pair.old, *now = pair.now;
     const int oldNumber = pdf_to_num(ctx, old), number = pdf_to_num(ctx, now);
+    if (isOtherLayer(ctx, old, now))
+        return false;
     if (oldNumber && number && !all->seen.insert({ oldNumber, number, pair.drawn }).second)
         return true;
     const auto page = all->old_pages.find(oldNumber), other = all->pages.find(number);
@@ -299,12 +309,35 @@ int permissionOf(fz_context *ctx, pdf_document *pdf, int id)
     return permission;
 }
 
+// Layers can show one thing on the screen and another on paper.
+bool hasLayers(fz_context *ctx, comparison *all, pdf_obj *drawing)
+{
+    all->searched.clear();
+    all->open.assign(1, { nullptr, drawing, true });
+    while (!all->open.empty()) {
+        pdf_obj *object = all->open.back().now;
+        all->open.pop_back();
+        const int number = pdf_to_num(ctx, object);
+        if (number && !all->searched.insert(number).second)
+            continue;
+        pdf_obj *type = pdf_dict_get(ctx, object, PDF_NAME(Type));
+        if (pdf_name_eq(ctx, type, PDF_NAME(OCG)) || pdf_name_eq(ctx, type, PDF_NAME(OCMD)))
+            return true;
+        for (int i = 0; i < pdf_dict_len(ctx, object); ++i)
+            all->open.push_back({ nullptr, pdf_dict_get_val(ctx, object, i), true });
+        for (int i = 0; i < pdf_array_len(ctx, object); ++i)
+            all->open.push_back({ nullptr, pdf_array_get(ctx, object, i), true });
+    }
+    return false;
+}
+
 // One that everybody sees: not on paper alone, nor with a layer.
-bool isComment(fz_context *ctx, pdf_obj *annot)
+bool isComment(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     const int unseen = PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW | PDF_ANNOT_IS_HIDDEN;
     if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT))
-        || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen))
+        || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen)
+        || hasLayers(ctx, all, pdf_dict_get(ctx, annot, PDF_NAME(AP))))
         return false;
     switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
     case PDF_ANNOT_TEXT:
@@ -332,7 +365,7 @@ bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->closed && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
         return false;
-    if (all->takes_comments && isComment(ctx, annot)) {
+    if (all->takes_comments && isComment(ctx, all, annot)) {
         all->comments.push_back(pdf_to_num(ctx, annot));
         return true;
     }
@@ -443,9 +476,10 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
         return false;
     pdf_obj *old = pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Root)),
             *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
-    // Layers decide what is seen, output intents in which colours, and some programs show another form in
-    // place of the pages. An attachment may be the original.
-    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Names/EmbeddedFiles", "AF" })
+    // Layers decide what is seen, output intents in which colours, and some programs show another form or an
+    // attachment in place of the pages. An attachment may be the original.
+    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Collection",
+             "Names/EmbeddedFiles", "Names/KWHiddenFiles", "AF" })
         if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), true))
             return false;
     if (!same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),

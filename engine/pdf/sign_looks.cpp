@@ -382,6 +382,7 @@ bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signat
         const float ratio = known->width > 0 && known->height > 0 ? float(known->width) / float(known->height)
                                                                   : float(picture->w) / float(picture->h);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
+            shows = false; // so it stays if this cannot be drawn: other programs may show something
             return shows = showsPicture(ctx, widget, picture, ratio) && !isCovered(ctx, widget);
         });
     }
@@ -395,6 +396,7 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *sign
     int found = 0;
     fz_var(found);
     fz_try(ctx) forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int number, pdf_annot *widget) {
+        found = number; // the same here
         found = hidesContent(ctx, page, widget) ? number : 0;
         return found == 0;
     });

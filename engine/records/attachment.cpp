@@ -28,10 +28,10 @@ void ofd_drop_attachment(fz_context *ctx, kwpw_attachment *attachment)
     delete attachment;
 }
 
-std::string ofd_attachment_file_name(const kwpw_attachment *attachment)
+std::string ofd_attachment_file_name(const std::string &name, const std::string &format)
 {
     // Some programs write the ending into the name, too.
-    const std::string &name = attachment->name, ending = "." + attachment->format;
+    const std::string ending = "." + format;
     const size_t start = name.size() - std::min(ending.size(), name.size());
     return ending.size() == 1 || !strcasecmp(name.c_str() + start, ending.c_str()) ? name : name + ending;
 }

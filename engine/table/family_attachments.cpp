@@ -81,7 +81,8 @@ kwpw_attachment *kwpw_document_get_attachment(kwpw_document *doc, int index)
 
 kwpw_attachment *kwpw_document_get_attachment_by_id(kwpw_document *doc, int id)
 {
-    return id < 0 ? nullptr : kwpw_ask<kwpw_attachment *>(doc, __func__, nullptr, ofd_get_attachment, -1, id);
+    return id < 0 ? nullptr
+                  : kwpw_ask<kwpw_attachment *>(doc, __func__, nullptr, &kwpw_kind::find_attachment, id);
 }
 
 kwpw_result kwpw_attachment_release(kwpw_document *doc, kwpw_attachment *attachment)

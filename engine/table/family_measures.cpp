@@ -94,6 +94,16 @@ kwpw_result kwpw_document_set_template_hidden(kwpw_document *doc, int template_i
     return KWPW_OK;
 }
 
+// The copy has a lock of its own and belongs to the caller alone.
+kwpw_result kwpw_document_hide_same_layers(kwpw_document *doc, kwpw_document *copy)
+{
+    if (!doc || !copy)
+        return KWPW_BAD_ARGUMENT;
+    if (doc->ofd && copy->ofd)
+        ofd_hide_same_layers(doc->ofd, copy->ofd);
+    return KWPW_OK;
+}
+
 // ---- namespaces ----
 
 kwpw_result kwpw_document_fix_namespaces(kwpw_document *doc)

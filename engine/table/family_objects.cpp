@@ -390,6 +390,19 @@ kwpw_result kwpw_object_layer_down(kwpw_object *object)
         object, __func__, [&](fz_context *ctx) { return ofd_object_change_layer(ctx, object, false); });
 }
 
+kwpw_result kwpw_object_hides(kwpw_object *object, kwpw_object *below, float rect[4])
+{
+    if (!below || !rect)
+        return KWPW_BAD_ARGUMENT;
+    fz_rect place = fz_empty_rect;
+    const kwpw_result result = edit(
+        object, __func__, [&](fz_context *ctx) { place = ofd_object_hides(ctx, object, below); });
+    if (result != KWPW_OK || fz_is_empty_rect(place))
+        return KWPW_FAILED;
+    putPixels(object->page, place, rect);
+    return KWPW_OK;
+}
+
 // ---- look ----
 
 kwpw_result kwpw_object_set_fill_color(kwpw_object *object, int used, const float *color, int count)

@@ -343,7 +343,7 @@ int kwpw_page_get_body_hidden(kwpw_page *page)
 {
     if (!page)
         return -1;
-    return page->ofd && page->ofd->body_hidden;
+    return page->ofd && page->ofd->fix->body_hidden;
 }
 
 kwpw_result kwpw_page_set_body_hidden(kwpw_page *page, int hidden)
@@ -352,10 +352,9 @@ kwpw_result kwpw_page_set_body_hidden(kwpw_page *page, int hidden)
         return KWPW_BAD_ARGUMENT;
     if (!page->ofd)
         return KWPW_NOT_PROVIDED;
-    if (page->ofd->body_hidden != bool(hidden)) {
-        page->ofd->body_hidden = hidden;
-        page->stale = true;
-    }
+    page->ofd->fix->body_hidden = hidden;
+    for (kwpw_page *other : page->doc->pages)
+        other->stale |= other->ofd == page->ofd;
     return KWPW_OK;
 }
 

@@ -17,6 +17,13 @@ void kwpw_find_kind(kwpw_document *doc)
     doc->kind = found == std::end(kinds) ? &kwpw_shown_kind : *found;
 }
 
+kw_source kwpw_source(kwpw_document *doc)
+{
+    const kwpw_rights rights = kwpw_has(doc, &kwpw_kind::rights) ? doc->kind->rights(doc) : kwpw_rights();
+    return { doc->doc, doc->kind->load_page, doc->kind->get_attachment, doc->kind->read_attachment,
+        !rights.edit, !rights.annot, !rights.printable };
+}
+
 bool kwpw_is_locked(kwpw_document *doc)
 {
     const bool waits = !kwpw_is_editable(doc) && doc->needs_password;

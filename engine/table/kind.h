@@ -99,6 +99,7 @@ struct kwpw_kind {
     // ---- attachments: positions count from 0 ----
     int (*count_attachments)(fz_context *ctx, kwpw_document *doc);
     kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position); // or null
+    kwpw_attachment *(*find_attachment)(fz_context *ctx, kwpw_document *doc, int id);    // as links name it
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
     int (*add_attachment)(fz_context *ctx, kwpw_document *doc, kwpw_attachment *attachment, int conflict);
     int (*remove_attachment)(fz_context *ctx, kwpw_document *doc, int position);
@@ -151,11 +152,8 @@ extern const kwpw_kind kwpw_ofd_kind, kwpw_pdf_kind;
 // Finds the kind of a document that was opened, or has got its password.
 void kwpw_find_kind(kwpw_document *doc);
 
-// For conversions.
-inline kw_source kwpw_source(const kwpw_document *doc)
-{
-    return { doc->doc, doc->kind->load_page, doc->kind->get_attachment, doc->kind->read_attachment };
-}
+// For conversions; asks for the rights of whoever has opened it.
+kw_source kwpw_source(kwpw_document *doc);
 
 // Whether it is more than a document to look at: a picture is not, nor what still lacks its password.
 inline bool kwpw_is_editable(const kwpw_document *doc) { return doc && doc->kind != &kwpw_shown_kind; }

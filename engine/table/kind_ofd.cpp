@@ -144,9 +144,8 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     ofd_document *made = nullptr;
     const kwpw_result converted = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
-        made = pdf && kw_pdf_has_fields(ctx, pdf)
-            ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
-            : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
+        made = pdf && kw_pdf_is_form(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
+                                               : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
     });
     if (!made)
         return converted;
@@ -196,6 +195,11 @@ void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, cha
 kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)
 {
     return ofd_get_attachment(ctx, packageOf(doc), position, -1);
+}
+
+kwpw_attachment *findAttachment(fz_context *ctx, kwpw_document *doc, int id)
+{
+    return ofd_get_attachment(ctx, doc->ofd, -1, id);
 }
 
 fz_buffer *readAttachment(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment)
@@ -301,6 +305,7 @@ constexpr kwpw_kind record()
 
     kind.count_attachments = package<ofd_count_attachments>;
     kind.get_attachment = getAttachment;
+    kind.find_attachment = findAttachment;
     kind.read_attachment = readAttachment;
     kind.add_attachment = package<ofd_add_attachment>;
     kind.remove_attachment = package<ofd_remove_attachment>;

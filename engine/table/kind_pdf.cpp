@@ -241,8 +241,10 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
 {
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
     kw_pdf_fill_fields(ctx, job->page);
+    const char *const layers = flags & PRINT_HIDDEN_BLANK ? "View"
+                                                          : "Print"; // a file has what the window shows
     if (flags & PRINT_CONTENT)
-        pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", cookie);
+        pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, layers, cookie);
     const auto printFields = [&](bool below) {
         for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
             if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget, true) == below)
@@ -456,6 +458,7 @@ constexpr kwpw_kind record()
 
     kind.count_attachments = own<kw_pdf_count_attachments>;
     kind.get_attachment = getAttachment;
+    kind.find_attachment = own<kw_pdf_find_attachment>;
     kind.read_attachment = readAttachment;
     kind.add_attachment = own<kw_pdf_add_attachment>;
     kind.remove_attachment = own<kw_pdf_remove_attachment>;

@@ -221,6 +221,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 617 * sizeof(void *), "617 slots");
+static_assert(sizeof(kwpw_ops) == 618 * sizeof(void *), "618 slots");
 
 #endif

@@ -1,7 +1,11 @@
 // What a document says of itself, and what it asks for when it opens or is clicked.
 #include <QDir>
 #include <QFile>
+#include <algorithm>
+#include <atomic>
+#include <functional>
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocAttachedManager.h"
@@ -10,6 +14,7 @@
 #include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocFormManager.h"
 #include "document/IKWDocWatermarkManager.h"
+#include "tests/document/page_texts.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -400,5 +405,88 @@ TEST(Content, TagsObjectsOfItsPages)
     EXPECT_EQ(tags->root(), root);
     EXPECT_TRUE(tags->importCustomTagFromXml(file));
     EXPECT_EQ(tags->root()->childCount(), 2);
+    docManager()->close(document);
+}
+
+// What the user hides on the screen is on no paper and in nothing that is made of the pages. Saving keeps it.
+TEST(Content, HidesLayersOnEveryRoad)
+{
+    const QByteArray letter = "<ofd:Page xmlns:ofd=\"http://www.ofdspec.org/2016\"><ofd:Content><ofd:Layer "
+                              "ID=\"901\"><ofd:PathObject ID=\"902\" Boundary=\"20 0 12 12\" Fill=\"true\" "
+                              "Stroke=\"false\"><ofd:FillColor Value=\"0 0 255\"/><ofd:AbbreviatedData>M 0 0 "
+                              "L 12 0 L 12 12 L 0 12 C</ofd:AbbreviatedData></ofd:PathObject><ofd:TextObject "
+                              "ID=\"903\" Boundary=\"20 50 170 6\" Font=\"2\" Size=\"4\"><ofd:TextCode "
+                              "X=\"0\" "
+                              "Y=\"4\" DeltaX=\"g 3 4\">head</ofd:TextCode></ofd:TextObject></ofd:Layer>"
+                              "</ofd:Content></ofd:Page>";
+    const QString path = changedPackage("layers.ofd",
+        { { "Doc_0/Document.xml|</ofd:CommonData>",
+              "<ofd:TemplatePage ID=\"900\" BaseLoc=\"T.xml\"/></ofd:CommonData>" },
+            { "Doc_0/Pages/Page_0/Content.xml|<ofd:Content>",
+                "<ofd:Template TemplateID=\"900\"/><ofd:Content>" },
+            { "Doc_0/T.xml|", letter } });
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    ASSERT_EQ(document->getBackgroundTemplateCount(), 1);
+
+    const auto colours = [](const QImage &picture) { // of the body's square and the template's
+        return std::string(picture.pixel(20, 20) == pageColor(1) ? "one" : "")
+            + (picture.pixel(100, 20) == 0xff0000ff ? "head" : "");
+    };
+    const auto print = [&](quint32 flags) {
+        KWPrintPageParams params;
+        params.flags = flags;
+        return colours(document->printPage(1, params));
+    };
+    const auto textIn = [](const QString &file) {
+        IKWDocument *made = docManager()->open(file, nullptr);
+        std::string text = pageTexts(made);
+        docManager()->close(made);
+        text.erase(std::remove(text.begin(), text.end(), ' '), text.end()); // the letters stand wide
+        return text.substr(0, text.rfind("two"));
+    };
+    const auto exported = [&](bool byThread) {
+        const QString file = testFile("layers.pdf");
+        std::atomic<int> done{ -1 };
+        const auto run = [&] { done = document->exportToFile(file, "1-2"); };
+        if (byThread)
+            std::thread(run).join();
+        else
+            run();
+        EXPECT_EQ(done, 1);
+        return textIn(file);
+    };
+    const struct {
+        const char *name;
+        std::function<std::string()> shown;
+    } roads[] = {
+        { "window", [&] { return colours(document->getPageImage(1, QRectF())); } },
+        { "paper", [&] { return print(PrintEverything); } },
+        { "picture", [&] { return print(PrintEverything | PrintHiddenBlank); } },
+        { "text", [&] { return pageTexts(document); } },
+        { "search",
+            [&] {
+                std::string found;
+                for (const char *word : { "one", "head" })
+                    found += document->textManager()->searchAllText(word, false, false).isEmpty() ? "" : word;
+                return found;
+            } },
+        { "export", [&] { return exported(false); } },
+        { "export beside the window", [&] { return exported(true); } },
+    };
+    for (const bool body : { true, false })
+        for (const bool head : { true, false }) {
+            EXPECT_TRUE(document->setBodyVisible(1, body));
+            EXPECT_TRUE(document->setTemplateVisible(0, head, true));
+            for (const auto &road : roads) {
+                const std::string shown = road.shown();
+                EXPECT_EQ(shown.find("one") != std::string::npos, body) << road.name << ": " << shown;
+                EXPECT_EQ(shown.find("head") != std::string::npos, head) << road.name;
+            }
+        }
+    const QString copy = testFile("layers-copy.ofd");
+    EXPECT_TRUE(document->saveAs(copy, false, false));
+    EXPECT_NE(textIn(copy).find("one"), std::string::npos);
+    EXPECT_NE(textIn(copy).find("head"), std::string::npos);
     docManager()->close(document);
 }

@@ -98,7 +98,7 @@ static QList<QByteArray> objectsOf(const QStringList &pages)
     return list;
 }
 
-static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned)
+static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const QByteArray &cover = {})
 {
     QList<QPair<QByteArray, QByteArray>> parts;
     QByteArray list;
@@ -124,17 +124,25 @@ static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned)
             part("Signatures", "<ofd:Signature ID=\"1\" Type=\"Seal\" BaseLoc=\"Signature.xml\"/>") });
         parts.append({ "Doc_0/Signs/Signature.xml", part("Signature", "<ofd:SignedInfo/>") });
     }
+    if (!cover.isEmpty())
+        parts.append({ "Doc_0/cover.png", cover });
     const QByteArray signatures = "<ofd:Signatures>Doc_0/Signs/Signatures.xml</ofd:Signatures>";
     parts.prepend({ "OFD.xml",
         part("OFD",
             "<ofd:DocBody><ofd:DocInfo><ofd:DocID>0123456789abcdef0123456789abcdef</ofd:DocID><ofd:Title>Test"
-            "</ofd:Title></ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot>"
+            "</ofd:Title>"
+                + QByteArray(cover.isEmpty() ? "" : "<ofd:Cover>Doc_0/cover.png</ofd:Cover>")
+                + "</ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot>"
                 + (isSigned ? signatures : QByteArray()) + "</ofd:DocBody>")
             .replace("<ofd:OFD ", "<ofd:OFD Version=\"1.0\" DocType=\"OFD\" ") });
     return zipOf(parts);
 }
 
 QByteArray ofdOf(const QStringList &pages) { return packageOf(objectsOf(pages), false); }
+QByteArray coveredOfdOf(const QStringList &pages, const QByteArray &png)
+{
+    return packageOf(objectsOf(pages), false, png);
+}
 QByteArray signedOfdOf(const QStringList &pages) { return packageOf(objectsOf(pages), true); }
 QByteArray ofdOfObjects(const QByteArray &objects) { return packageOf({ objects }, false); }
 

@@ -104,6 +104,8 @@ TEST_P(Saving, WritesFontsIntoACopy)
     EXPECT_TRUE(document->saveAs(other, true, false)) << document->lastError().toStdString();
     EXPECT_EQ(pagesIn(other), 2);
     EXPECT_TRUE(document->isModified());
+    EXPECT_TRUE(document->saveAs(other, true, true)) << document->lastError().toStdString();
+    EXPECT_FALSE(document->isModified());
 }
 
 TEST_P(Saving, ExportsOnAnotherThreadWhilePagesAreDrawn)

@@ -70,6 +70,8 @@ static void annotate(IKWDocument *document)
     EXPECT_TRUE(annots->addWacom("M 100 300 B 120 300 150 320 150 350 ", { 100, 300, 50, 50 }, 1));
     EXPECT_TRUE(annots->addMaskAnnot(1, { 10, 10, 50, 50 }, AnnotKeywordMask));
     EXPECT_TRUE(annots->addLinkAnnot({ { 10, 10 }, { 50, 50 } }, 1, 1, "http://a.example", QString()));
+    for (const stAnnotProp &each : annots->loadAnnot(1)) // pictures have no lines
+        annots->setAnnotProperty(each.handle, AnnotProperty::StrokeColor, QColor(Qt::green));
     annots->setAnnotStyle(nullptr);
 }
 
@@ -99,9 +101,53 @@ TEST(Schema, HoldsForAllThatWeWrite)
     document->setDocProperty("PermsValidPriodStart", QDate(2024, 5, 1));
     document->setDocProperty("PermsValidPriodEnd", QDate(2034, 5, 1));
     EXPECT_TRUE(document->setDocPassword("owner"));
+    document->setRotate(90, "2");
+    EXPECT_TRUE(document->clipPage(2, QRectF(10, 10, 20, 20), QSizeF()));
     ASSERT_TRUE(document->save());
     docManager()->close(document);
     EXPECT_EQ(faultsOf(path), "");
+}
+
+TEST(Schema, HoldsForDocumentsWithoutResources)
+{
+    const QString path = writeTestFile("bare.ofd", ofdOf({ "one line" }));
+    std::unique_ptr<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    ASSERT_TRUE(package->openPackage(path));
+    const QByteArray before = package->readEntry("Doc_0/Document.xml");
+    const QByteArray after = QByteArray(before).replace("<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>", "");
+    ASSERT_TRUE(
+        after != before && package->writeEntry("Doc_0/Document.xml", after) && package->savePackage());
+    package.reset();
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    annotate(document);
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+    EXPECT_EQ(faultsOf(path), "");
+}
+
+// Many lists may be missing, but not be empty.
+TEST(Schema, HoldsWhenTheLastEntryIsGone)
+{
+    const QString path = writeTestFile("emptied.ofd", ofdOf({ "one", "two" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocOutline *outline = document->outlineManager()->root();
+    IKWDocBookmarkManager *bookmarks = document->bookmarkManager();
+    ASSERT_TRUE(outline->addDown("1") && bookmarks->addBookmark(-1, 1, "b", QPoint(30, 40)));
+    document->setDocumentMetaData("签发人", "李四");
+    document->setDocProperty("Keywords", "a,b");
+    ASSERT_TRUE(document->save());
+    EXPECT_TRUE(outline->child(0)->remove() && bookmarks->deleteBookmark(0));
+    document->deleteDocumentMateData("签发人");
+    document->setDocProperty("Keywords", "");
+    ASSERT_TRUE(document->save());
+    EXPECT_EQ(faultsOf(path), "") << "by hand";
+    outline = document->outlineManager()->root()->addDown("1");
+    ASSERT_TRUE(outline && outline->relocate(1, QPointF()) && bookmarks->addBookmark(-1, 1, "b", QPoint()));
+    ASSERT_TRUE(document->deletePage(1) && document->save());
+    docManager()->close(document);
+    EXPECT_EQ(faultsOf(path), "") << "with its page";
 }
 
 TEST(Schema, HoldsForPicturesThatCameAndWent)

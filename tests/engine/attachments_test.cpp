@@ -61,7 +61,7 @@ TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
     EXPECT_EQ(list(), "archive_1.tar.gz:two -报告.txt:newer ");
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
     open(copy);
-    EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:newer ");
+    EXPECT_EQ(list(), "archive_1.tar.gz:two -报告.txt:newer ");
 }
 
 TEST_F(Attachments, LeaveFilesThatOthersUse)
@@ -116,8 +116,45 @@ TEST_F(Attachments, GetTheirEndingOnceInAPdf)
               "</ofd:Attachment></ofd:Attachments>");
     open(package.file("attachments.ofd"));
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
+    add("合同.DOCX", 1, "two"); // users see the same name
+    EXPECT_EQ(list(), "合同.DOCX:two ");
     open(copy);
     EXPECT_EQ(list(), "合同.DOCX:one ");
+}
+
+// The standard's IDs of attachments are words; a link must not open another file.
+TEST_F(Attachments, AreFoundByWordsToo)
+{
+    PackageBuilder package;
+    package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+    package.page("<ofd:PathObject ID=\"10\" Boundary=\"0 0 9 9\"><ofd:Actions><ofd:Action Event=\"CLICK\">"
+                 "<ofd:GotoA AttachID=\"att2\"/></ofd:Action></ofd:Actions>"
+                 "<ofd:AbbreviatedData>M 0 0 L 9 9</ofd:AbbreviatedData></ofd:PathObject>");
+    package.part("Doc_0/a", "one").part("Doc_0/b", "two");
+    package.part("Doc_0/Attachments.xml",
+        PackageBuilder::root("Attachments")
+            + "<ofd:Attachment ID=\"att1\" Name=\"a\"><ofd:FileLoc>a</ofd:FileLoc></ofd:Attachment>"
+              "<ofd:Attachment ID=\"att2\" Name=\"b\"><ofd:FileLoc>b</ofd:FileLoc></ofd:Attachment>"
+              "</ofd:Attachments>");
+    open(package.file("words.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_annot *link = ops->page_create_annot(page, KWPW_ANNOT_LINK);
+    ASSERT_EQ(ops->annot_set_rect(link, 200, 200, 300, 300), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_link_action(link, KWPW_ACTION_GOTOA, KWPW_EVENT_CLICK, "1"), KWPW_OK);
+    std::string names;
+    kwpw_actions *actions = ops->page_get_click_actions(page);
+    for (kwpw_actions *action = actions; action; action = ops->actions_next(actions)) {
+        int id = 0;
+        EXPECT_EQ(ops->action_get_gotoa(action, &id, nullptr), KWPW_OK);
+        kwpw_attachment *one = ops->document_get_attachment_by_id(doc, id);
+        char *name = one ? ops->attachment_get_name(doc, one) : nullptr;
+        names += name ? name : "-";
+        ops->free(name);
+        ops->attachment_release(doc, one);
+    }
+    ops->document_release_actions(actions);
+    ops->drop_page(page);
+    EXPECT_EQ(names, "ba");
 }
 
 TEST_F(Attachments, OfAPdfComeAndGo)
@@ -164,6 +201,77 @@ TEST_F(Attachments, GoAlongAlsoFromPagesAndBehindOneThatLiesElsewhere)
     ASSERT_EQ(ops->document_convert_file(pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
     open(target);
     EXPECT_EQ(list(), "two.txt:two one.txt:one ");
+}
+
+TEST_F(Attachments, StayHiddenInOtherFormats)
+{
+    PackageBuilder package;
+    package.page("");
+    const std::string source = package.file("hidden.ofd"), secret = writeFile("secret.txt", "s"),
+                      plain = writeFile("plain.txt", "p"), files = source + '\0' + source + '\0';
+    ASSERT_EQ(ops->file_add_attachment(source.c_str(), secret.c_str(), 0, 0), KWPW_OK);
+    ASSERT_EQ(ops->file_add_attachment(source.c_str(), plain.c_str(), 0, 1), KWPW_OK);
+    const std::string pdf = copy + ".pdf", joined = copy + "-joined.pdf", back = copy + "-back.ofd";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), back.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    open(back);
+    EXPECT_EQ(list(), "plain.txt:p -secret.txt:s ");
+    open(joined);
+    EXPECT_EQ(list(), "plain.txt:p plain_1.txt:p -secret.txt:s -secret_1.txt:s ");
+    open(pdf);
+    EXPECT_EQ(list(), "plain.txt:p -secret.txt:s ");
+    add("z.txt", 0, "z"); // the others are written anew
+    EXPECT_EQ(ops->document_delete_attachment(doc, 0), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    open(pdf);
+    EXPECT_EQ(list(), "z.txt:z -secret.txt:s ");
+
+    const TestContext ctx; // as other programs list them
+    pdf_document *document = pdf_open_document(ctx, pdf.c_str());
+    EXPECT_EQ(
+        pdf_array_len(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, document), "Root/Names/EmbeddedFiles/Names")),
+        2);
+    pdf_drop_document(ctx, document);
+}
+
+// A link to an attachment becomes a file that is pinned to the page, which opens as well.
+TEST_F(Attachments, OpenFromPagesAlsoInAPdf)
+{
+    PackageBuilder package;
+    package.page("<ofd:PathObject ID=\"9\" Boundary=\"10 10 20 20\"><ofd:Actions><ofd:Action "
+                 "Event=\"CLICK\"><ofd:GotoA AttachID=\"7\"/></ofd:Action></ofd:Actions>"
+                 "<ofd:AbbreviatedData>M 0 0 L 20 20</ofd:AbbreviatedData></ofd:PathObject>");
+    package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+    package.part("Doc_0/Attachments.xml",
+        PackageBuilder::root("Attachments")
+            + "<ofd:Attachment ID=\"7\" Name=\"one\" Format=\"txt\"><ofd:FileLoc>one.txt</ofd:FileLoc>"
+              "</ofd:Attachment></ofd:Attachments>");
+    package.part("Doc_0/one.txt", "1");
+    const std::string source = package.file("linked.ofd"), pdf = copy + "-linked.pdf",
+                      back = copy + "-linked.ofd";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { source, pdf }) {
+        open(file);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_actions *actions = ops->page_get_click_actions(page);
+        ASSERT_TRUE(actions) << file;
+        int id = 0, area[4] = {};
+        EXPECT_EQ(ops->action_get_gotoa(actions, &id, nullptr), KWPW_OK) << file;
+        ops->action_get_rect(actions, area);
+        EXPECT_NEAR(area[0], 37, 1) << file;
+        kwpw_attachment *one = ops->document_get_attachment_by_id(doc, id);
+        char *name = ops->attachment_get_name(doc, one);
+        EXPECT_STREQ(name, "one") << file;
+        ops->free(name);
+        ops->attachment_release(doc, one);
+        ops->document_release_actions(actions);
+        ops->drop_page(page);
+    }
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), back.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    open(back);
+    EXPECT_EQ(list(), "one.txt:1 ") << "once, though it is pinned, too";
 }
 
 // Each node of the name tree holds the next one twice: there are 2^40 ways through them.

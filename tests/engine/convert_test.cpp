@@ -352,6 +352,53 @@ TEST_F(Convert, JoinsWhatCanBeRead)
     EXPECT_EQ(read(pdf).first, 3);
 }
 
+TEST_F(Convert, KeepsBookmarksWithTheirViews)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.documentTail = "<ofd:Bookmarks>"
+                           "<ofd:Bookmark Name=\"a\"><ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"10\" "
+                           "Top=\"20\" Zoom=\"1.5\"/></ofd:Bookmark>"
+                           "<ofd:Bookmark Name=\"b\"><ofd:Dest Type=\"FitR\" PageID=\"100\" Left=\"10\" "
+                           "Top=\"20\" Right=\"30\" Bottom=\"40\"/></ofd:Bookmark></ofd:Bookmarks>";
+    const std::string source = package.file("marks.ofd"), files = source + '\0' + source + '\0',
+                      ofd = target + "-marks.ofd", pdf = target + "-marks.pdf";
+    ASSERT_EQ(ops->document_convert_files(ofd.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    kwpw_document *doc = open(ofd);
+    ASSERT_EQ(ops->document_count_bookmarks(doc), 4);
+    std::string marks;
+    for (int i = 0; i < 4; ++i) {
+        kwpw_bookmark *mark = ops->document_get_bookmark(doc, i);
+        int page = 0, left = 0, top = 0, right = 0, bottom = 0;
+        float zoom = 0;
+        char *name = ops->bookmark_get_name(doc, mark), *type = ops->bookmark_get_dest_type(doc, mark);
+        ops->bookmark_get_dest(doc, mark, &page, &left, &top);
+        ops->bookmark_get_dest_extent(doc, mark, &zoom, &right, &bottom);
+        char text[99];
+        snprintf(text, sizeof text, "%s %s %d: %d %d %d %d %g\n", name, type, page, left, top, right, bottom,
+            double(zoom));
+        marks += text;
+        ops->free(name);
+        ops->free(type);
+    }
+    ops->close_document(doc);
+    EXPECT_EQ(marks,
+        "a XYZ 2: 37 75 0 0 1.5\nb FitR 1: 37 75 113 151 0\n"
+        "a_2 XYZ 4: 37 75 0 0 1.5\nb_2 FitR 3: 37 75 113 151 0\n");
+
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const TestContext ctx;
+    pdf_document *made = pdf_open_document(ctx, pdf.c_str());
+    pdf_obj *heading = pdf_dict_getp(ctx, pdf_trailer(ctx, made), "Root/Outlines/First");
+    EXPECT_STREQ(pdf_dict_get_text_string(ctx, heading, PDF_NAME(Title)), "书签");
+    pdf_obj *first = pdf_dict_get(ctx, heading, PDF_NAME(First)), *go = pdf_dict_getp(ctx, first, "A/D");
+    EXPECT_STREQ(pdf_dict_get_text_string(ctx, first, PDF_NAME(Title)), "a");
+    EXPECT_EQ(pdf_lookup_page_number(ctx, made, pdf_array_get(ctx, go, 0)), 1);
+    EXPECT_EQ(pdf_array_get_real(ctx, go, 4), 1.5f);
+    EXPECT_STREQ(pdf_to_name(ctx, pdf_array_get(ctx, pdf_dict_getp(ctx, first, "Next/A/D"), 1)), "FitR");
+    pdf_drop_document(ctx, made);
+}
+
 TEST_F(Convert, TakesAllDocumentsOfAPackage)
 {
     PackageBuilder package;

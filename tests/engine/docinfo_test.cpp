@@ -26,6 +26,8 @@ TEST(Permissions, FollowWhatTheDocumentForbids)
         { "<ofd:Edit>True</ofd:Edit><ofd:Print Printable=\"true\" Copies=\"3\"/>", true, true, 3 },
         { "<ofd:Edit>yes</ofd:Edit><ofd:Print Printable=\"false\"/>", false, false, -1 },
         { "<ofd:Edit/><ofd:Print Copies=\"0\"/>", true, false, 0 },
+        { "<ofd:Edit>0</ofd:Edit><ofd:Print Printable=\"1\"/>", false, true, -1 }, // also xs:boolean
+        { "<ofd:Edit>\n  true\n</ofd:Edit><ofd:Annot>\n</ofd:Annot>", true, true, -1 },
         { "<ofd:Print Copies=\"-2\"/>", true, true, -1 },
     };
     for (const auto &each : cases) {
@@ -41,13 +43,16 @@ TEST(VPreferences, AreReadAsNumbers)
 {
     OpenPackage doc(withTail("<ofd:VPreferences><ofd:PageMode>UseAttachs</ofd:PageMode>"
                              "<ofd:PageLayout>Bogus</ofd:PageLayout><ofd:TabDisplay>DocTitle</ofd:TabDisplay>"
-                             "<ofd:HideToolbar>false</ofd:HideToolbar><ofd:ZoomMode>FitWidth</ofd:ZoomMode>"
+                             "<ofd:HideToolbar>false</ofd:HideToolbar><ofd:HideMenubar>0</ofd:HideMenubar>"
+                             "<ofd:HideWindowUI>1</ofd:HideWindowUI><ofd:ZoomMode>FitWidth</ofd:ZoomMode>"
                              "<ofd:Zoom>1.5</ofd:Zoom></ofd:VPreferences>"));
     const ofd_vpreferences read = ofd_get_vpreferences(doc.ctx, doc);
     EXPECT_EQ(read.page_mode, 6);
     EXPECT_EQ(read.page_layout, 1);
     EXPECT_EQ(read.tab_display, 1);
     EXPECT_EQ(read.hide_toolbar, 0);
+    EXPECT_EQ(read.hide_menubar, 0);
+    EXPECT_EQ(read.hide_window_ui, 1);
     EXPECT_EQ(read.zoom_mode, 2);
     EXPECT_EQ(read.zoom, 1.5f);
 }

@@ -203,7 +203,7 @@ TEST(Bodies, DoNotOpenByAVersionThatIsLost)
     PackageBuilder package;
     package.page("");
     package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"4\" BaseLoc=\"V4.xml\"/>"
-                       "<ofd:Version ID=\"2\" Index=\"6\" Current=\"true\" "
+                       "<ofd:Version ID=\"2\" Index=\"6\" Current=\"1\" "
                        "BaseLoc=\"V6.xml\"/></ofd:Versions>";
     package.part("V6.xml",
         PackageBuilder::root("DocVersion")

@@ -68,6 +68,8 @@ protected:
     {
         std::string text;
         for (; item; item = ops->outline_next(item)) {
+            if (!strcmp(ops->outline_get_title(item), "书签")) // what a PDF document has in place of those
+                continue;
             int page = 0, y = 0;
             ops->outline_get_dest(doc, item, &page, nullptr, &y);
             EXPECT_NEAR(y, 75, 2); // 20 mm

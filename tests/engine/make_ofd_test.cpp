@@ -232,6 +232,9 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
         EXPECT_EQ(std::string(ops->get_creation_date(doc)).substr(0, 10), "2020-03-04") << file;
         EXPECT_EQ(ops->document_count_attachments(doc), file.find("joined") == std::string::npos ? 1 : 2)
             << file;
+        for (int number = 1; number <= ops->count_pages(doc); ++number) // IDs are given once
+            EXPECT_FALSE(ops->document_get_attachment_by_id(doc, ops->document_get_page_id(doc, number)))
+                << file;
         kwpw_outline *heading = ops->outline_first(doc), *address = ops->outline_next(heading);
         ASSERT_TRUE(address) << file;
         int page = 0;
@@ -414,6 +417,19 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_EQ(colour(page, 15, 30), "ffff00"); // the frame
     ops->drop_page(page);
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
+}
+
+TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
+{
+    for (const bool sealed : { false, true }) {
+        std::string bytes = readFile(pdfFile(
+            { "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(agreed)/DA(/F 12 Tf 0 g)/Rect[10 10 190 40]>>]"));
+        bytes.replace(bytes.find("/Catalog"), 8,
+            std::string("/Catalog/AcroForm<</Fields[30 0 R<</FT/Sig/T(s)") + (sealed ? "/V<<>>" : "")
+                + ">>]>>");
+        EXPECT_EQ(text(convert(writeFile("form.pdf", bytes))).substr(0, 6), "agreed");
+        EXPECT_EQ(ops->document_get_type(doc), sealed ? KWPW_TYPE_OFD : KWPW_TYPE_OFD_TEMPLATE);
+    }
 }
 
 TEST_F(MakeOfd, KeepsTheLookOfFormFields)

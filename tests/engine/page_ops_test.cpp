@@ -149,6 +149,24 @@ TEST(PageOps, DeleteNoContentThatAnotherPageShows)
     EXPECT_EQ(widths(doc.ctx, doc), "1");
 }
 
+TEST(PageOps, DeleteWhatTagsReferToOnThePage)
+{
+    PackageBuilder package;
+    package.documentTail = "<ofd:CustomTags>Tags.xml</ofd:CustomTags>";
+    package.page("").page("").part("Doc_0/Tags.xml",
+        PackageBuilder::root("CustomTags")
+            + "<ofd:CustomTag><ofd:FileLoc>Tag.xml</ofd:FileLoc></ofd:CustomTag></ofd:CustomTags>");
+    package.part("Doc_0/Tag.xml",
+        PackageBuilder::root("Tag")
+            + "<ofd:A><ofd:ObjectRef PageRef=\"100\">5</ofd:ObjectRef><ofd:ObjectRef PageRef=\"200\">6"
+              "</ofd:ObjectRef></ofd:A></ofd:Tag>");
+    OpenPackage doc(package);
+    EXPECT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+    const std::string tags = doc.text("/Doc_0/Tag.xml");
+    EXPECT_EQ(tags.find("\"100\""), tags.npos) << tags;
+    EXPECT_NE(tags.find("\"200\""), tags.npos) << tags;
+}
+
 // Also one that nobody has looked at.
 TEST(PageOps, ReachAPageHoweverItsFileIsNamed)
 {

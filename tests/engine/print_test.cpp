@@ -54,6 +54,36 @@ TEST_F(Print, MakesThePicturesThatAPrinterNeeds)
     EXPECT_EQ(describe(regions, 5, 95), "96x192: ff0000");
 }
 
+// A layer may be meant for paper or for the screen alone. A picture that leaves the document shows what the
+// window does.
+TEST_F(Print, HasTheLayersThatAreMeantForIt)
+{
+    const unsigned toFile = 0x1000;
+    const struct {
+        const char *usage, *window, *paper;
+    } cases[] = {
+        { "/Print<</PrintState/OFF>>", "ff0000", "ffffff" },
+        { "/View<</ViewState/OFF>>", "ffffff", "ff0000" },
+    };
+    for (const auto &example : cases) {
+        const PdfFile layered({ "/OC /L BDC 1 0 0 rg" }, 25.4, 50.8, "/OCProperties<</OCGs[5 0 R]/D<<>>>>");
+        open(writeFile("layers.pdf",
+            revisedPdf(readFile(layered.name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Resources<</Properties<</L 5 0 R>>>>/Contents 4 0 R>>" },
+                    { 5, std::string("<</Type/OCG/Name(a)/Usage<<") + example.usage + ">>>>" } })));
+        const auto print = [&](unsigned flags) {
+            return describe(
+                ops->get_page_print_pixmap(doc, 1, 0, nullptr, flags, 96, 192, 0, nullptr, 0), 5, 5)
+                .substr(8);
+        };
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(colour(page, 5, 5), example.window) << example.usage;
+        ops->drop_page(page);
+        EXPECT_EQ(print(CONTENT | toFile), example.window) << example.usage;
+        EXPECT_EQ(print(CONTENT), example.paper) << example.usage;
+    }
+}
+
 TEST_F(Print, FillsTheSheetInBandsWithoutGaps)
 {
     struct Sheet {

@@ -300,6 +300,33 @@ TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
     }
 }
 
+// Who may not print a document does not get a copy that he may print.
+TEST_F(SavePdf, APackageMadeOfItForbidsTheSame)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    const std::string name = protect(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_PRINT), "");
+    const std::string made = testFolder() + "/restricted.ofd", files = file.name + '\0' + name + '\0';
+    const auto rights = [&] {
+        kwpw_document *copy = open(made);
+        const std::string all = std::to_string(ops->get_perm_edit(copy))
+            + std::to_string(ops->get_perm_print(copy)) + std::to_string(ops->get_perm_annot(copy))
+            + std::to_string(ops->get_perm_export(copy));
+        ops->close_document(copy);
+        return all;
+    };
+    for (const bool owner : { false, true }) {
+        kwpw_document *doc = open(name);
+        if (owner) {
+            EXPECT_EQ(ops->document_property_verify(doc, "owner"), KWPW_OK);
+        }
+        EXPECT_EQ(ops->document_convert(doc, made.c_str(), "ofd", 1), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_EQ(rights(), owner ? "1111" : "0011");
+    }
+    ASSERT_EQ(ops->document_convert_files(made.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    EXPECT_EQ(rights(), "0011") << "of one among several";
+}
+
 TEST_F(SavePdf, TheOwnersPasswordOpensWhatHeForbidsInAnOpenDocument)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);

@@ -164,6 +164,33 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
 }
 
+// The signer has not seen what stands in a hidden layer. A copy of that layer is none of those that are
+// hidden.
+TEST(SignAttack, NoLayerComesToLightInAPdf)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string layer = "<</Type/OCG/Name(a)>>";
+    Signed document(writeFile("layers.pdf",
+        revisedPdf(readFile(file.name),
+            { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>" },
+                { 3, "<</Type/Page/Parent 2 0 R/Resources 6 0 R/Contents 4 0 R>>" },
+                { 4, pdfStream("", "/OC /L BDC 1 0 0 rg 0 0 99 99 re f EMC") }, { 5, layer },
+                { 6, "<</Properties<</L 5 0 R>>>>" } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    const struct {
+        std::string reference, codes, color;
+    } cases[] = { { "5 0 R", "0", "999" }, { "5 1 R", "2", "900" }, { "90 0 R", "2", "900" } };
+    for (const auto &each : cases) {
+        Signed changed(writeFile("changed.pdf",
+            revisedPdf(sealed, { { 6, "<</Properties<</L " + each.reference + ">>>>" }, { 90, layer } })));
+        EXPECT_EQ(changed.verify(provider), each.codes) << each.reference;
+        EXPECT_EQ(colorAt(changed, 1, 10, 285), each.color) << each.reference;
+    }
+}
+
 // What a later revision changes beside the pages, and shows all the same.
 TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
 {
@@ -196,6 +223,8 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
                 { 90, pdfStream("/N 4", "") } },
             "2" },
         { "another form in place of the pages", { { 5, replaced(form, "/Fields", "/XFA(x)/Fields") } }, "2" },
+        { "an attachment in place of the pages",
+            { { 1, replaced(root, catalog, catalog + "/Collection<</View/H>>") } }, "2" },
         { "a comment",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[9 99 99 140]>>" } },
@@ -203,6 +232,14 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
         { "a comment on paper alone",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Square/F 36/C[1 0 0]/Rect[9 99 99 140]>>" } },
+            "2" },
+        { "a comment with a sheet that comes on paper",
+            { { 3, replaced(page, list, list + "90 0 R ") },
+                { 90, "<</Type/Annot/Subtype/Stamp/F 4/Rect[9 99 99 140]/AP<</N 91 0 R>>>>" },
+                { 91,
+                    pdfStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</Properties<</P 92 0 R>>>>",
+                        "/OC /P BDC 1 g 0 0 9 9 re f EMC") },
+                { 92, "<</Type/OCG/Name()/Usage<</View<</ViewState/OFF>>>>>>" } },
             "2" },
         { "a sheet that calls itself one",
             { { 3, replaced(page, list, list + "90 0 R ") },
@@ -294,6 +331,43 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
     for (const auto &[value, answer] : values) {
         partOf(changed, folder + "SignedValue.dat") = value;
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), answer);
+    }
+}
+
+// Pages strike such a seal out by themselves. Neither a provider that says yes to everything nor a digest
+// that nobody knows may make the verdict milder than that.
+TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
+{
+    TestProvider provider;
+    provider.table.OES_Verify = [](auto...) { return 0; };
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    const PackageParts parts = partsOf(document.save());
+    const std::string folder = place, value = partOf(parts, folder + "SignedValue.dat");
+    std::string broken = value;
+    broken.back() ^= 1;
+    const Change unknown = { folder + "Signature.xml", "CheckMethod=\"", "CheckMethod=\"9" };
+    const struct {
+        const char *what;
+        std::vector<Change> changes;
+        std::string codes, color;
+    } cases[] = {
+        { "good", {}, "0", "090" },
+        { "not the signer's", { { folder + "SignedValue.dat", "", broken } }, "305", "900" },
+        { "an unknown digest", { unknown }, "306", "090" },
+        { "that, and not the signer's", { unknown, { folder + "SignedValue.dat", "", broken } }, "305",
+            "900" },
+        { "no value at all",
+            { { folder + "Signature.xml", "<ofd:SignedValue>SignedValue.dat</ofd:SignedValue>", "" } },
+            std::to_string(KWPW_NO_SIGNED_VALUE), "999" },
+        { "that, and no value", { unknown, { folder + "SignedValue.dat", "", "-" } }, "305", "900" },
+    };
+    for (const auto &each : cases) { // struck out in the middle, or marked in a corner
+        PackageParts changed = parts;
+        apply(&changed, each.changes);
+        Signed doc(writeFile("changed.ofd", zipOf(changed)));
+        EXPECT_EQ(doc.verify(provider), each.codes) << each.what;
+        EXPECT_EQ(colorAt(doc, 1, 125, 109), each.color) << each.what;
     }
 }
 

@@ -150,12 +150,15 @@ TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
     };
     const auto shows = [&](const std::string &entries, const std::string &drawing,
                            const std::string &place = "") {
-        const std::string form = "/Type/XObject/Subtype/Form/Resources<</XObject<</Own 8 0 R/Other 9 0 R>>>>",
-                          path = signedForm("", pdfStream(form + entries, drawing),
-                              { picture(200, 2), picture(200, -2),
-                                  "<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/F 4/Rect[" + place
-                                      + "]/AP<</N 11 0 R>>>>",
-                                  pdfStream(form + "/BBox[0 0 1 1]", "/Other Do") });
+        const std::string form
+            = "/Type/XObject/Subtype/Form/Resources<</XObject<</Own 8 0 R/Other 9 0 R/Broken 12 0 R>>>>",
+            path = signedForm("", pdfStream(form + entries, drawing),
+                { picture(200, 2), picture(200, -2),
+                    "<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/F 4/Rect[" + place + "]/AP<</N 11 0 R>>>>",
+                    pdfStream(form + "/BBox[0 0 1 1]", "/Other Do"),
+                    pdfStream("/Subtype/Image/Width 200000/Height 200000/BitsPerComponent 8"
+                              "/ColorSpace/DeviceRGB/Filter/DCTDecode",
+                        "-") });
         Signed document(place.empty()
                 ? path
                 : writeFile(
@@ -176,6 +179,7 @@ TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
         { "turned a little", box, "q 27 6 -6 27 8 3 cm /Own Do Q", true },
         { "another picture", box, "q 30 0 0 30 5 4 cm /Other Do Q", false },
         { "another one above", box, own + "q 30 0 0 30 5 4 cm /Other Do Q", false },
+        { "another one, and what cannot be drawn", box, "q 40 0 0 40 0 0 cm /Other Do Q /Broken Do", false },
         { "another one above, larger", box, own + "q 40 0 0 40 0 0 cm /Other Do Q", false },
         { "another one below", box, "q 40 0 0 40 0 0 cm /Other Do Q q 29 0 0 29 5 4 cm /Own Do Q", false },
         { "another one beside it", box, "q 28 0 0 28 0 0 cm /Own Do Q q 11 0 0 11 29 29 cm /Other Do Q",

@@ -110,6 +110,27 @@ TEST(SignatureValue, NationalMessagesComeInBer)
     }
 }
 
+// With two, the signer could show one document to some programs and another to others.
+TEST(SignatureValue, AMessageStatesOneDigest)
+{
+    const auto stating = [](const std::string &digest) {
+        return derElement(DER_SEQUENCE,
+            der_oid("1.2.840.113549.1.9.4") + derElement(DER_SET, derElement(DER_OCTET_STRING, digest)));
+    };
+    const TestIdentity signer = newIdentity("张三");
+    const std::string data = "signed data", digest = digest_of("SM3", der_from(data)), other(32, 'x'),
+                      room(81, 'y'); // as long as two of them
+    kw_pdf_value_info info;
+    std::string value = plainSignature(signer, derElement(DER_SET, stating(digest)), digest);
+    EXPECT_EQ(check("adbe.pkcs7.detached", value, data, &info), SES_VALID);
+    for (const std::string &both : { stating(digest) + stating(other), stating(other) + stating(digest) }) {
+        value = plainSignature(signer, derElement(DER_SET, both), room);
+        ASSERT_EQ(both.size(), stating(room).size());
+        value.replace(value.find(stating(room)), both.size(), both);
+        EXPECT_EQ(check("adbe.pkcs7.detached", value, data, &info), SES_BAD_SIGNATURE);
+    }
+}
+
 // The same person with a name in GBK, which the certificate calls UTF-8.
 static TestIdentity renamed(const TestIdentity &person, const TestIdentity &issuer)
 {

@@ -132,6 +132,16 @@ TEST(StruckSeals, StayStruckOutInGray)
     EXPECT_EQ(middle(out), "900");
     ASSERT_EQ(kwpw_save_as_gray_seal(Signed(source), out.c_str()), KWPW_OK);
     EXPECT_EQ(middle(out), "900");
+
+    // Nobody signs the list of seals: it may give a wrong one the number of a good one.
+    TestProvider provider;
+    Signed twice(source);
+    ASSERT_EQ(twice.sign(provider, 2), KWPW_OK);
+    PackageParts parts = partsOf(twice.save());
+    std::string &list = partOf(parts, "Doc_0/Signatures.xml");
+    list = replaced(list, "ID=\"2\"", "ID=\"1\"");
+    ASSERT_EQ(kwpw_save_as_gray_seal(Signed(writeFile("twice.ofd", zipOf(parts))), out.c_str()), KWPW_OK);
+    EXPECT_EQ(middle(out), "900");
 }
 
 // Nobody here knows the signer: that is no fault, but paper must not look better than the window.

@@ -127,3 +127,35 @@ TEST_F(Tags, MayReferToWhatIsNoPage)
     fz_drop_archive(ctx, zip);
     EXPECT_NE(file.find("<ofd:ObjectRef PageRef=\"100\">6<"), std::string::npos) << file;
 }
+
+TEST_F(Tags, ComeAlongWhenFilesAreJoined)
+{
+    kwpw_customtag *head = nullptr, *title = nullptr, *empty = nullptr;
+    ASSERT_EQ(ops->customtag_add(doc, "公文头", &head), KWPW_OK);
+    ASSERT_EQ(ops->customtag_add_down(doc, head, "标题", &title), KWPW_OK);
+    ASSERT_EQ(ops->customtag_add(doc, "公文尾", &empty), KWPW_OK);
+    ASSERT_EQ(ops->customtag_relate_object(doc, title, 2, 50, 0), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+    const std::string joined = testFolder() + "/tags-joined.ofd", files = copy + '\0' + copy + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    open(joined);
+    EXPECT_EQ(tags(), "公文头(标题) 公文头(标题)") << "one without anything to show stays behind";
+    int number = 2;
+    for (kwpw_customtag *tag = ops->customtag_first(doc); tag; tag = ops->customtag_next(tag)) {
+        int page = 0, x = 0, y = 0;
+        kwpw_highlight *list = nullptr;
+        EXPECT_EQ(
+            ops->customtag_get_pos(doc, ops->customtag_first_child(tag), &page, &x, &y, &list), KWPW_OK);
+        EXPECT_EQ(page, number);
+        EXPECT_NEAR(x, 96, 3);
+        EXPECT_NEAR(y, 192, 12);
+        ops->highlight_free(list);
+        number += 2;
+    }
+    char *text = nullptr;
+    int length = 0;
+    EXPECT_EQ(ops->customtag_get_text_by_name(doc, "标题", &text, &length), KWPW_OK);
+    EXPECT_STREQ(text, "关于通知");
+    ops->free(text);
+}

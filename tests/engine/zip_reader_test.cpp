@@ -240,11 +240,11 @@ TEST_F(ZipReader, WritesNamesThatCanBeReadInOneWay)
 {
     const std::string gbk = "\xcd\xbc.png";
     RawZip zip;
-    zip.entries = { { gbk, "picture" }, { "\xc3\xa9.png", "other" } };
+    zip.entries = { { gbk, "picture" }, { "a\\\xc3\xa9.png", "other" } };
     const std::string bytes = zip.bytes();
     fz_archive *archive = open(bytes);
     ASSERT_NE(archive, nullptr) << message;
-    EXPECT_EQ(read(archive, "é.png"), "other"); // so it is called
+    EXPECT_EQ(read(archive, "a/é.png"), "other"); // so it is called
     fz_buffer *written = fz_new_buffer(ctx, 1000);
     fz_output *out = fz_new_output_with_buffer(ctx, written);
     ofd_zip_writer *writer = ofd_new_zip_writer(ctx, out);
@@ -258,5 +258,5 @@ TEST_F(ZipReader, WritesNamesThatCanBeReadInOneWay)
     const std::string saved = textOf(ctx, written);
     EXPECT_EQ(saved.substr(6, 2), std::string("\0\x08", 2)); // the flag that says UTF-8
     EXPECT_EQ(saved.substr(30, 7), "图.png");
-    EXPECT_NE(saved.find("é.png"), std::string::npos);
+    EXPECT_NE(saved.find("a/é.png"), std::string::npos);
 }

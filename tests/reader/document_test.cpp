@@ -38,6 +38,7 @@
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/KWTextFeature.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -211,6 +212,21 @@ TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
     EXPECT_EQ(frame->invoke("ContentText", {}), "own");
     EXPECT_EQ(frame->invoke("search", { "page 2", false, false }).toBool(), true);
     EXPECT_EQ(frame->invoke("getPageCount", {}), 2) << "the other features stay";
+}
+
+TEST_F(DocumentWindow, aHitIsSeenHoweverThePagesAreTurned)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    IKWDocViewScene *view = frame->getView();
+    frame->invoke("setZoomRadio", { 400 });
+    for (int rotation : { 0, 90, 180, 270 }) {
+        frame->invoke("setViewRotate", { rotation });
+        frame->invoke("search", { "page 1", false, false }); // else it steps on
+        ASSERT_TRUE(frame->invoke("search", { "page 2", false, false }).toBool()) << rotation;
+        const stTextChars hit = view->selectedText();
+        const QRectF seen = rectOnViewport(view, 2, hit.first().rect | hit.last().rect);
+        EXPECT_TRUE(view->viewport()->rect().contains(seen.center().toPoint())) << rotation;
+    }
 }
 
 TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)

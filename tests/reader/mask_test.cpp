@@ -7,6 +7,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/reader/document_window.h"
+#include "ui/panel/KWDocPropDialog.h"
 
 class Masks : public DocumentWindow {
 protected:
@@ -91,6 +92,48 @@ TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
     answerNext("NoBtn");
     save->click();
     EXPECT_FALSE(frame->getDoc()->isModified());
+}
+
+TEST_F(Masks, areToldOfOnEveryRoadThatSaves)
+{
+    const struct {
+        const char *name;
+        std::function<void(IKWFixedChildFrame *)> save;
+    } roads[] = {
+        { "button",
+            [](IKWFixedChildFrame *frame) {
+                frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click();
+            } },
+        { "properties",
+            [this](IKWFixedChildFrame *frame) {
+                KWDocPropDialog dialog(frame);
+                dialog.show();
+                dialog.findChild<QPushButton *>("dlgOK")->click();
+            } },
+        { "closing",
+            [this](IKWFixedChildFrame *frame) {
+                frame->mayClose();
+                QPushButton *yes = nullptr;
+                for (KWMessageBox *box : window->findChildren<KWMessageBox *>())
+                    yes = yes ? yes : box->findChild<QPushButton *>("YesBtn");
+                ASSERT_TRUE(yes);
+                yes->click();
+            } },
+    };
+    int number = 0;
+    for (const auto &road : roads) {
+        IKWFixedChildFrame *frame = open(write(QString("%1.pdf").arg(++number), pdfOf({ "public\nsecret" })));
+        mask(frame, 1, QRectF(50, 50, 100, 100));
+        frame->getDoc()->changeDocStatus(true);
+        said.clear();
+        answerNext("CancelBtn");
+        road.save(frame);
+        EXPECT_TRUE(answersCame(number)) << road.name;
+        EXPECT_TRUE(said.contains("不会写入文档")) << road.name << said.toStdString();
+        EXPECT_TRUE(frame->getDoc()->isModified()) << road.name;
+    }
+    IKWFixedChildFrame *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    EXPECT_TRUE(frame->invoke("saveFile", { QString() }).toBool()) << "hosts are asked nothing";
 }
 
 TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)

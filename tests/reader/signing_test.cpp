@@ -130,6 +130,25 @@ TEST_F(HostSeals, StayChosenByTheirIdentifier)
     settings.remove("DefSysCfg/sign/SelIndex");
 }
 
+// Pages that were chosen for another document mean nothing where the place of the seal is known.
+TEST_F(HostSeals, AreChosenWithoutPagesWhereTheirPlaceIsKnown)
+{
+    QSettings settings(kwGlobal()->userConfigFile("deflautCfg.ini"), QSettings::IniFormat);
+    settings.setValue("DefSysCfg/sign/MouseSignAct", 1);
+    settings.setValue("DefSysCfg/sign/MouseSignAct/param", "5-9");
+    settings.sync();
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    dialog.leaveOutPlaces();
+    dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+    dialog.accept();
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    EXPECT_EQ(dialog.selectedSeal().placementMode, PlacedOnce);
+    settings.sync();
+    EXPECT_EQ(settings.value("DefSysCfg/sign/MouseSignAct").toInt(), 1)
+        << "the next ordinary seal asks again";
+    settings.remove("DefSysCfg/sign");
+}
+
 TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)
 {
     QFile description(folder.filePath("old.json"));

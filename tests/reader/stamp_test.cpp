@@ -2,6 +2,7 @@
 #include <memory>
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDir>
 #include <QPainter>
 #include <QPushButton>
@@ -151,6 +152,34 @@ TEST_F(Stamping, PreSealStandsInItsMillimetresAndStays)
     EXPECT_NEAR(document->pxConvertToMM(annots[0].rect.height()), 20, 0.5);
     EXPECT_NEAR(annots[0].rect.center().x(), 300, 2);
     EXPECT_EQ(document->annotManager()->sealIdAt(300, 200, 1), "S1");
+}
+
+// A stamp that was to be signed is worth nothing without its signature, and would ask to be saved before the
+// next try.
+TEST_F(Stamping, GoesAgainWhenItIsNotSigned)
+{
+    QTimer::singleShot(100, [] {
+        auto *dialog = qobject_cast<KWDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog && dialog->findChild<QCheckBox *>());
+        dialog->findChild<QCheckBox *>()->setChecked(true);
+        dialog->accept();
+    });
+    frame->feature<KWStampFeature>()->triggeredChapter();
+    ASSERT_EQ(frame->getView()->mouseMode(), DateStampTool);
+    bool asked = false;
+    QTimer giveUp; // whatever comes: seals to choose from, or the word that there are none
+    QObject::connect(&giveUp, &QTimer::timeout, [&] {
+        if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
+            asked = true;
+            dialog->reject();
+        }
+    });
+    giveUp.start(100);
+    const QPoint place = frame->getView()->pagePointToViewport(1, QPointF(300, 200)).toPoint();
+    QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {}, place);
+    EXPECT_TRUE(asked);
+    EXPECT_EQ(frame->getDoc()->annotManager()->loadAnnot(1).size(), 0);
+    EXPECT_FALSE(frame->getDoc()->isModified());
 }
 
 // Half a date would say another one.

@@ -83,6 +83,30 @@ TEST(EditText, ChangesTheTextHoweverThePageIsShown)
     }
 }
 
+TEST(EditText, WhatWasFoundIsLookedForAnew)
+{
+    EditedView view;
+    ASSERT_EQ(view.findText("line", false, false, false), 0);
+    view.open();
+    view.typeAtEnd("s and lines");
+    view.finishAnnotDrawing();
+    EXPECT_TRUE(view.selectedText().isEmpty()) << "it may stand elsewhere";
+    for (int hit = 0; hit < 2; ++hit)
+        EXPECT_EQ(view.findText("line", false, false, false), 0) << hit;
+    EXPECT_GT(view.selectedText().first().rect.left(), 150) << "the new one";
+}
+
+TEST(EditText, WritesTabsAsBlanks)
+{
+    EditedView view;
+    view.open();
+    view.typeAtEnd("\tpasted");
+    QTest::keyClick(view.text->edit(), Qt::Key_Tab);
+    view.typeAtEnd("typed");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "one line    pasted    typedanother");
+}
+
 // An input method shows what it composes without giving it to the text.
 TEST(EditText, KeepsWhatIsStillBeingComposed)
 {

@@ -2,6 +2,7 @@
 #include <QLabel>
 
 #include "document/IKWDocObjectManager.h"
+#include "document/IKWDocTextManager.h"
 #include "tests/ui/view.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWPictureEditor.h"
@@ -72,6 +73,22 @@ TEST(PictureFrame, MovesAndStretchesUnderTheMouseHoweverThePageIsShown)
     }
 }
 
+TEST(PictureFrame, NeverSkewsASlantedPicture)
+{
+    using namespace ObjectProperty;
+    PictureView view;
+    view.objects->setObjectProperty(view.objects->firstChild(1, view.index), Rotation, 30);
+    view.setMouseMode(HandTool);
+    view.setMouseMode(EditObjectTool);
+    const QSize before = view.rect().size();
+    view.drag(view.handle(1, 0), view.handle(1, 0) + QPoint(60, 0));
+    EXPECT_EQ(view.rect().size(), before) << "it was moved";
+    view.drag(view.handle(1, 1), view.handle(1, 1) + QPoint(before.width(), before.height()));
+    EXPECT_NEAR(view.rect().width(), 2 * before.width(), 3);
+    EXPECT_NEAR(view.rect().height(), 2 * before.height(), 3);
+    EXPECT_EQ(view.objects->objectProperty(view.objects->firstChild(1, view.index), Rotation).toInt(), 30);
+}
+
 TEST(PictureFrame, StretchesShapesAsWell)
 {
     PictureView view;
@@ -98,6 +115,69 @@ TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
     EXPECT_FALSE(view.doc->isModified());
     view.drag(view.seenAt(230, 320), view.seenAt(-400, 320));
     EXPECT_TRUE(near(view.rect(), QRect(-95, 300, 100, 60)));
+}
+
+// Text shows through a pale picture, and below one that was sent there.
+TEST(PictureFrame, IsMeantWhereItHidesTheText)
+{
+    const struct {
+        QColor colour;
+        bool sentBack, movesPicture;
+    } cases[] = { { Qt::blue, false, true }, { QColor(0, 0, 255, 100), false, false },
+        { Qt::blue, true, false } };
+    for (const auto &shown : cases) {
+        PictureView view;
+        const QPoint place = view.doc->textManager()->getText(1).at(0).rect.center().toPoint();
+        QTemporaryDir folder;
+        QImage picture(200, 200, QImage::Format_ARGB32);
+        picture.fill(shown.colour);
+        picture.save(folder.filePath("cover.png"));
+        ASSERT_TRUE(
+            view.objects->addImage(place - QPoint(50, 50), 1, folder.filePath("cover.png"), 200, 200));
+        view.setMouseMode(HandTool);
+        const auto cover = [&] {
+            for (const stPageObject &object : view.objects->pageObjects(1))
+                if (object.rect.toRect().width() == 200)
+                    return object;
+            return stPageObject();
+        };
+        for (int steps = 0; shown.sentBack && steps < 2; ++steps)
+            view.objects->setObjectProperty(
+                view.objects->firstChild(1, cover().index), ObjectProperty::Stacking, 1);
+        view.setMouseMode(EditObjectTool);
+        const QRectF before = cover().rect;
+        view.drag(view.seenAt(place.x(), place.y()), view.seenAt(place.x() + 60, place.y() + 40));
+        EXPECT_EQ(cover().rect != before, shown.movesPicture) << shown.colour.alpha() << shown.sentBack;
+        EXPECT_TRUE(view.doc->isModified());
+    }
+}
+
+TEST(PictureFrame, AFilledShapeHidesTextToo)
+{
+    const auto movesText = [](const QByteArray &fill) {
+        View view(ofdOfObjects("<ofd:TextObject ID=\"10\" Boundary=\"50 50 40 10\" Font=\"2\" Size=\"8\">"
+                               "<ofd:TextCode X=\"0\" Y=\"8\">secret</ofd:TextCode></ofd:TextObject>"
+                               "<ofd:PathObject ID=\"11\" Boundary=\"40 40 100 40\" Fill=\"true\">"
+                      + fill
+                      + "<ofd:AbbreviatedData>M 0 0 L 100 0 L 100 40 L 0 40 C</ofd:AbbreviatedData>"
+                        "</ofd:PathObject>"),
+            "ofd");
+        view.addLayer(new KWFixedDocEditScene(&view));
+        view.setMouseMode(EditObjectTool);
+        const auto placeOfText = [&] {
+            for (const stPageObject &object : view.doc->objectManager()->pageObjects(1))
+                if (object.type == 0)
+                    return object.rect;
+            return QRectF();
+        };
+        const QRectF before = placeOfText();
+        const QPoint place = view.pagePointToViewport(1, before.center()).toPoint();
+        drag(&view, place, place + QPoint(50, 30));
+        EXPECT_TRUE(view.doc->isModified());
+        return placeOfText() != before;
+    };
+    EXPECT_FALSE(movesText("<ofd:FillColor Value=\"255 255 255\"/>"));
+    EXPECT_TRUE(movesText("<ofd:FillColor Value=\"255 255 0\" Alpha=\"80\"/>")) << "it is seen";
 }
 
 TEST(PictureFrame, TurnsAndCrops)

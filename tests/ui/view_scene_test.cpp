@@ -9,6 +9,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
+#include "document/KWPng.h"
 #include "tests/ui/view.h"
 #include "ui/signing/KWDocViewSignature.h"
 
@@ -274,6 +275,30 @@ TEST(View, PlacesOfTheDocumentAreShown)
     view.gotoPage(7, -1, 1500);
     view.setZoomMode(3);
     EXPECT_EQ(view.visiblePageRect(7).size(), view.pageRect(7).size()) << "one page, not halves of two";
+
+    view.setZoomMode(1);
+    action.page = 5;
+    action.destType = "XYZ";
+    for (int rotation : { 180, 90, 0 }) {
+        view.doc->setRotate(rotation);
+        view.performAction(action);
+        const QPoint line = view.pagePointToViewport(5, QPointF(20, 310)).toPoint();
+        EXPECT_TRUE(view.viewport()->rect().contains(line)) << rotation;
+    }
+
+    action.page = 3;
+    action.destType = "FitR";
+    action.rect = QRectF(100, 300, 400, 50); // a line
+    for (int rotation : { 0, 90 }) {
+        view.doc->setRotate(rotation);
+        view.performAction(action);
+        const QRectF seen = QRectF(view.pagePointToViewport(3, action.rect.topLeft()),
+            view.pagePointToViewport(3, action.rect.bottomRight()))
+                                .normalized();
+        EXPECT_TRUE(QRectF(view.viewport()->rect()).adjusted(-2, -2, 2, 2).contains(seen)) << rotation;
+        EXPECT_GT(
+            qMax(seen.width() / view.viewport()->width(), seen.height() / view.viewport()->height()), 0.9);
+    }
 }
 
 class ViewLinks : public testing::TestWithParam<const char *> { };
@@ -400,6 +425,40 @@ TEST(View, ProtectedPageOpensWithItsPassword)
     });
     QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, page.center());
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(2); }));
+}
+
+TEST(View, ACoverComesIntoSight)
+{
+    QImage picture(300, 400, QImage::Format_RGB32);
+    picture.fill(Qt::magenta);
+    QPainter(&picture).fillRect(0, 0, 300, 80, Qt::cyan);
+    View view(coveredOfdOf(pages(3), kwPng(picture)), "ofd");
+    const auto seesCover = [&] {
+        return view.seen().pixelColor(view.viewport()->rect().center()) == QColor(Qt::magenta);
+    };
+    for (int layout : { OnePageContinuous, OnePage }) {
+        view.setPageLayout(layout);
+        view.setCoverMode(true);
+        EXPECT_TRUE(seesCover()) << layout;
+        view.gotoPage(1);
+        EXPECT_FALSE(seesCover()) << layout;
+        QTest::keyClick(&view, Qt::Key_Home);
+        EXPECT_TRUE(seesCover()) << layout;
+        EXPECT_EQ(view.currentPage(), 1);
+        view.setCoverMode(false);
+        EXPECT_FALSE(seesCover()) << layout;
+    }
+    view.gotoPage(3);
+    view.setCoverMode(true);
+    EXPECT_EQ(view.currentPage(), 3) << "who reads stays there";
+
+    QTest::keyClick(&view, Qt::Key_Home);
+    view.doc->setRotate(90);
+    QTest::keyClick(&view, Qt::Key_Home);
+    const QRect cover = view.pageRect(0);
+    const QImage seen = view.seen();
+    EXPECT_EQ(seen.pixelColor(cover.right() - 10, cover.center().y()), QColor(Qt::cyan));
+    EXPECT_EQ(seen.pixelColor(cover.left() + 10, cover.center().y()), QColor(Qt::magenta));
 }
 
 TEST(View, LockedViewDoesNotMove)

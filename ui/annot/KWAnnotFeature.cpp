@@ -187,6 +187,7 @@ void KWAnnotFeature::showPen(int page, const char *control)
     m_penMenu->removeAction(action); // else the menu keeps the size of the other page
     m_pen->showControlsFor(page);
     m_penMenu->addAction(action);
+    forgetPointer(button->widget());
     m_penMenu->popup(button->widget()->mapToGlobal(QPoint(0, button->widget()->height())));
 }
 

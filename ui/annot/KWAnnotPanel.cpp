@@ -28,6 +28,7 @@ KWAnnotPanel::KWAnnotPanel(IKWMainWindow *window)
     for (QWidget *page : m_pages)
         column->addWidget(page);
     setFixedWidth(dpiScaled(230));
+    setAttribute(Qt::WA_NoMousePropagation); // a click beside a slider would close the menu
     showControlsFor(0);
 }
 

@@ -12,6 +12,7 @@
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/ReviseCards.h"
 #include "ui/view/PageByPage.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -152,8 +153,7 @@ void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
         item->setCheckState(0, Qt::Checked); // masks stay
     const int page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
     const QRectF rect = annots()->getAnnotProperty(handle, AnnotProperty::Rect).toRectF();
-    const QPoint place = scene()->pagePointToPixels(page, rect.topLeft()).toPoint();
-    scene()->gotoPage(page, qMax(0, place.x()), qMax(0, place.y() - 10));
+    goToRect(scene(), page, rect, 10);
     scene()->layer<KWDocViewModAnnot>()->selectAnnot(handle);
     scene()->reloadPages(page);
 }

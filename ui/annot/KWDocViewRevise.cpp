@@ -226,8 +226,8 @@ void KWDocViewRevise::selectByHandle(kwpw_annot *handle)
 
 void KWDocViewRevise::goTo(const stAnnotProp &mark)
 {
-    const QPoint place = view()->pagePointToPixels(mark.page, mark.rect.topLeft()).toPoint();
-    view()->gotoPage(mark.page, -1, qMax(0, place.y() - view()->viewport()->height() / 4));
+    const int top = cornerSeen(view(), mark.page, mark.rect).y() - view()->viewport()->height() / 4;
+    view()->gotoPage(mark.page, -1, qMax(0, top)); // the cards stay where they are
     if (!m_cards.contains(mark.page))
         m_cards[mark.page] = cardsOf(mark.page);
     view()->layer<KWDocViewModAnnot>()->selectAnnot(mark.handle);

@@ -1,5 +1,6 @@
 #include "ui/edit/GraphicsEditRectItem.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include <QPainterPath>
@@ -36,7 +37,11 @@ QRectF GraphicsEditRectItem::rect() const { return m_dragged && m_handle != Crop
 
 bool GraphicsEditRectItem::contains(QPointF viewport) const
 {
-    return restingRect().adjusted(-grip, -grip, grip, grip).contains(viewport) || handleAt(viewport) == Turn;
+    if (!restingRect().adjusted(-grip, -grip, grip, grip).contains(viewport) && handleAt(viewport) != Turn)
+        return false;
+    // Who takes hold of a picture doesn't mean the text that it covers.
+    const auto covers = [&](const QRectF &px) { return scene()->toViewport(m_page, px).contains(viewport); };
+    return isEdited() || std::none_of(m_object.hidden.begin(), m_object.hidden.end(), covers);
 }
 
 bool GraphicsEditRectItem::isEdited() const
@@ -65,6 +70,12 @@ static QPointF placeOf(int handle, const QRectF &rect)
     return rect.topLeft() + QPointF(rect.width() * handles[handle].x, rect.height() * handles[handle].y);
 }
 
+// A slanted picture would be skewed by its edges; the corners keep its shape.
+bool GraphicsEditRectItem::hasHandle(int handle) const
+{
+    return !m_object.slanted || (handle != Left && handle != Right && handle != Bottom);
+}
+
 GraphicsEditRectItem::Handle GraphicsEditRectItem::handleAt(QPointF viewport) const
 {
     const int text = 0;
@@ -74,7 +85,7 @@ GraphicsEditRectItem::Handle GraphicsEditRectItem::handleAt(QPointF viewport) co
         return Crop;
     for (int handle : { TopLeft, BottomLeft, TopRight, BottomRight, Left, Right, Turn, Bottom }) {
         const QPointF way = placeOf(handle, restingRect()) - viewport;
-        if (qMax(qAbs(way.x()), qAbs(way.y())) <= (handle == Turn ? turnGrip : grip))
+        if (hasHandle(handle) && qMax(qAbs(way.x()), qAbs(way.y())) <= (handle == Turn ? turnGrip : grip))
             return Handle(handle);
     }
     return Move;
@@ -199,6 +210,12 @@ void GraphicsEditRectItem::paint(QPainter *painter, bool hovered) const
 {
     const QRectF frame = rect();
     painter->save();
+    if (!m_dragged && !isEdited() && !m_object.hidden.isEmpty()) {
+        QRegion seen(scene()->docView()->viewport()->rect());
+        for (const QRectF &px : m_object.hidden)
+            seen -= scene()->toViewport(m_page, px).toAlignedRect();
+        painter->setClipRegion(seen);
+    }
     if (m_dragged && m_handle == Turn) {
         painter->translate(frame.center());
         painter->rotate(m_angle);
@@ -234,6 +251,8 @@ void GraphicsEditRectItem::paintHandles(QPainter *painter) const
     painter->setBrush(Qt::white);
     for (int handle = TopRight; handle <= Bottom; ++handle) {
         const QPointF place = placeOf(handle, frame);
+        if (!hasHandle(handle))
+            continue;
         if (handle != Turn) {
             painter->drawRect(QRectF(place - QPointF(3, 3), QSizeF(6, 6)));
             continue;

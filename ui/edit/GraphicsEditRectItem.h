@@ -45,6 +45,7 @@ private:
     KWFixedDocEditScene *scene() const;
     QRectF restingRect() const; // viewport
     bool isEdited() const;
+    bool hasHandle(int handle) const;
     Handle handleAt(QPointF viewport) const;
     void drag(QPointF to);
     void stretch(QPointF by);

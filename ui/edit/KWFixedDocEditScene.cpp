@@ -2,6 +2,7 @@
 
 #include "ui/annot/AnnotGate.h"
 #include "ui/edit/ObjectEditor.h"
+#include "ui/view/KWDocViewSearch.h"
 #include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 
@@ -105,6 +106,15 @@ void KWFixedDocEditScene::changeComes(IKWDocument *changed)
         endEdit();
 }
 
+// Text that was found or selected may stand elsewhere now.
+void KWFixedDocEditScene::showChanged(int page)
+{
+    view()->selectText({}, 0);
+    view()->layer<KWDocViewSearch>()->startOver();
+    view()->reloadPages(page);
+    refreshObjectFrames();
+}
+
 bool KWFixedDocEditScene::change(int page, const std::function<bool(IKWDocObjectManager *)> &steps)
 {
     if (!objects() || !mayChangePage())
@@ -112,8 +122,7 @@ bool KWFixedDocEditScene::change(int page, const std::function<bool(IKWDocObject
     if (m_open && page == m_editPage)
         m_open->stepBegins();
     const bool done = steps(objects());
-    view()->reloadPages(page);
-    refreshObjectFrames();
+    showChanged(page);
     if (!done)
         showStatusTip(QStringLiteral("对象修改失败"), view());
     return done;
@@ -153,8 +162,7 @@ void KWFixedDocEditScene::endEdit(bool keep)
     ObjectEditor *editor = m_open;
     m_open = nullptr; // whatever it does now ends no edit
     editor->end(keep && objects());
-    view()->reloadPages(m_editPage);
-    refreshObjectFrames();
+    showChanged(m_editPage);
     emit editEnded(editor);
 }
 
@@ -258,8 +266,7 @@ bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
     if (m_pressed) {
         m_pressed->giveUp();
     } else if (m_open->takeBackStep()) {
-        view()->reloadPages(m_editPage);
-        refreshObjectFrames();
+        showChanged(m_editPage);
     } else {
         endEdit(false);
     }

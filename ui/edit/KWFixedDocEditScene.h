@@ -72,6 +72,7 @@ private:
     void buildPageFrames(int page);
     void buildVisiblePages(); // those that have no frames yet
     void dropFrames();
+    void showChanged(int page);
     void setHovered(GraphicsEditRectItem *frame);
     QRectF placeOfEdit() const;
     bool deleteChosen();

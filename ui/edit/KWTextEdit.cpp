@@ -93,6 +93,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     connect(document(), &QTextDocument::contentsChanged, this, [this] {
         if (m_fitting)
             return;
+        spellOutTabs();
         fit();
         emit textEdited();
     });
@@ -144,6 +145,19 @@ void KWTextEdit::setWidestLine(double width)
     fit();
 }
 
+// Pages know no tabs, wherever they come from: typed, pasted or dropped.
+void KWTextEdit::spellOutTabs()
+{
+    const QString tab(QLatin1Char('\t'));
+    m_fitting = true;
+    for (QTextCursor found = document()->find(tab); !found.isNull(); found = document()->find(tab, found)) {
+        found.joinPreviousEditBlock(); // one step to take back
+        found.insertText(QStringLiteral("    "));
+        found.endEditBlock();
+    }
+    m_fitting = false;
+}
+
 // As wide as the longest line, with room for the next letter.
 void KWTextEdit::fit()
 {
@@ -180,13 +194,7 @@ void KWTextEdit::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() == Qt::Key_Escape || endsTyping(event))
         return event->ignore(); // the view gives the edit up, or keeps it
-    if (event->text() == QLatin1String("\t")) {
-        QTextCursor cursor = textCursor();
-        cursor.insertText(QStringLiteral("    "));
-        setTextCursor(cursor);
-    } else {
-        QGraphicsView::keyPressEvent(event);
-    }
+    QGraphicsView::keyPressEvent(event);
     event->accept(); // what the text leaves would turn the pages
 }
 

@@ -37,6 +37,7 @@ protected:
     void wheelEvent(QWheelEvent *event) override;
 
 private:
+    void spellOutTabs();
     void fit();
 
     class Text;

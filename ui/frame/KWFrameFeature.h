@@ -46,7 +46,9 @@ public:
 
     virtual void partsMade() { }     // ribbon, view and panel are there, and the document: connect to them
     virtual void documentShown() { } // all of it is here, and on the screen
-    virtual void documentEnds() { }  // it closes next: stop threads, let go
+    // Before the user's document is saved, whatever he did that for: false gives it up.
+    virtual bool maySave() { return true; }
+    virtual void documentEnds() { }                            // it closes next: stop threads, let go
     virtual void updateControls(int parts) { Q_UNUSED(parts) } // what the rows do not say; parts: Controls
 
 protected:

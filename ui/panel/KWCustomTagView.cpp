@@ -11,7 +11,7 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/panel/KWCustomTagImportDialog.h"
 #include "ui/panel/KWCustomTagInputDialog.h"
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
@@ -85,8 +85,7 @@ void KWCustomTagView::on_SenmanticItemClicked(QTreeWidgetItem *item)
         scene()->selectText({}, 0);
         return;
     }
-    const QPoint place = scene()->pagePointToPixels(tag->page(), tag->position()).toPoint();
-    scene()->gotoPage(tag->page(), place.x(), place.y());
+    goToRect(scene(), tag->page(), tag->objectRect());
     scene()->selectText(tag->objectReferences(), 3);
 }
 

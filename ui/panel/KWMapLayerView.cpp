@@ -69,5 +69,6 @@ void KWMapLayerView::onItemChanged(QTreeWidgetItem *item)
     else
         document()->setTemplateVisible(
             item->parent()->indexOfChild(item), visible, item->type() == Background);
+    scene()->selectText({}, 0); // part of it may be gone, and nobody copies what he does not see
     scene()->reloadPages(page);
 }

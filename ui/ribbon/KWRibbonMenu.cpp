@@ -125,9 +125,7 @@ void KWRibbonMenu::popupBelow(QWidget *button)
     const QPoint corner = button->mapToGlobal(QPoint(0, button->height() + dpiScaled(2)));
     move(qBound(room.left(), corner.x(), qMax(room.left(), room.right() - width())),
         qBound(room.top(), corner.y(), qMax(room.top(), room.bottom() - height())));
-    button->setAttribute(
-        Qt::WA_UnderMouse, false); // while a popup is open nobody tells it that the mouse left
-    button->update();
+    forgetPointer(button);
     show();
     setFocus();
 }

@@ -228,7 +228,8 @@ bool KWAutoSealFeature::finish(bool signedIt)
     const bool saved = document()->isCloudFile() || !document()->isModified()
         || frame()->feature<KWSealingFeature>()->signForHost([this] {
                // A draft is sealed where it lies; the frame would ask for a file.
-               return document()->isTemporary() ? document()->save() : frame()->save();
+               return document()->isTemporary() ? document()->save()
+                                                : frame()->invoke("saveFile", { QString() }).toBool();
            });
     if (alive && view())
         view()->reloadPages(-1);

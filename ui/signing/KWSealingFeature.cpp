@@ -4,6 +4,8 @@
 #include <QPointer>
 #include <QProcess>
 
+#include <algorithm>
+
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
 #include "document/IKWDocAnnotManager.h"
@@ -133,6 +135,20 @@ bool KWSealingFeature::mayFollowOthers()
     return true;
 }
 
+// A signature covers what is saved.
+bool KWSealingFeature::isSaved()
+{
+    if (!document()->isModified())
+        return true;
+    const QPointer<Feature> alive(this);
+    KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("立即保存"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("稍后保存"));
+    return question.exec() == KWMessageBox::Yes && alive && document() && frame()->SaveRight()
+        && frame()->save() && alive && document() && !document()->isModified();
+}
+
 // The hand tool, the right, a saved document and a provider.
 bool KWSealingFeature::mayBegin(bool byHand)
 {
@@ -147,15 +163,8 @@ bool KWSealingFeature::mayBegin(bool byHand)
     const QPointer<Feature> alive(this);
     if (!mayFollowOthers() || !alive || !document())
         return false;
-    if (document()->isModified()) {
-        KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
-            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
-        question.setButtonText(KWMessageBox::Yes, QStringLiteral("立即保存"));
-        question.setButtonText(KWMessageBox::No, QStringLiteral("稍后保存"));
-        if (question.exec() != KWMessageBox::Yes || !alive || !document() || !frame()->SaveRight()
-            || !frame()->save() || !alive || !document() || document()->isModified())
-            return false;
-    }
+    if (!isSaved())
+        return false;
     if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
         return false;
@@ -282,7 +291,8 @@ void KWSealingFeature::triggeredSetCfg()
         frame()->tell(title, QStringLiteral("管理中心没有安装或无法启动。"));
 }
 
-// A stamp that was just set down becomes a seal: made of its picture, or one that the user chooses.
+// A stamp that was just set down becomes a seal: made of its picture, or one that the user chooses. One that
+// stays unsigned goes again: nobody wanted it so.
 void KWSealingFeature::onStartUseSign(
     int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture)
 {
@@ -290,30 +300,45 @@ void KWSealingFeature::onStartUseSign(
     IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
     if (!signatures)
         return;
-    if (sealProviders()->loadProviders() != 0)
-        return frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
     stSealData seal;
-    if (picture.makeFromPicture) {
+    if (sealProviders()->loadProviders() != 0) {
+        frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
+    } else if (picture.makeFromPicture) {
         if (sealProviders()->makeSealData(picture, &seal))
             signatures->addSignature(page, place.x(), place.y(), seal, 0);
-    } else {
-        KWSignatureDlg dialog(false, true, document()->can(KWDocAbility::ChooseSealProvider), frame());
-        if (dialog.isReady() == 0)
-            return tellNoSeal();
-        dialog.setSignDocument(document()->pageCount());
-        if (dialog.exec() != QDialog::Accepted || !alive || !document())
-            return;
-        const QRectF rect = document()
-                                ->annotManager()
-                                ->getAnnotProperty(annotation, AnnotProperty::Rect)
-                                .toRectF();
-        signatures->addSignatureWithAnnot(page, place.x(), place.y(), dialog.selectedSeal(), annotation,
-            int(document()->pxConvertToMM(rect.width())), int(document()->pxConvertToMM(rect.height())));
+    } else if (signStamp(page, place, annotation)) {
+        annotation = nullptr;
     }
-    if (alive && document()) {
-        lockKey();
-        view()->reloadPages(page);
+    if (!alive || !document())
+        return;
+    const QList<stAnnotProp> there = document()->annotManager()->loadAnnot(
+        page); // a host may have deleted it
+    const auto isStamp = [annotation](const stAnnotProp &each) { return each.handle == annotation; };
+    if (annotation && std::any_of(there.begin(), there.end(), isStamp)
+        && document()->annotManager()->deleteAnnot(annotation))
+        document()->changeDocStatus(false); // as it was: only a saved document gets such a stamp
+    lockKey();
+    view()->reloadPages(page);
+}
+
+bool KWSealingFeature::signStamp(int page, QPoint place, kwpw_annot *annotation)
+{
+    const QPointer<Feature> alive(this);
+    KWSignatureDlg dialog(false, true, document()->can(KWDocAbility::ChooseSealProvider), frame());
+    if (dialog.isReady() == 0) {
+        tellNoSeal();
+        return false;
     }
+    dialog.leaveOutPlaces();
+    if (dialog.exec() != QDialog::Accepted || !alive || !document())
+        return false;
+    const QRectF rect = document()
+                            ->annotManager()
+                            ->getAnnotProperty(annotation, AnnotProperty::Rect)
+                            .toRectF();
+    return document()->signatureManager()->addSignatureWithAnnot(page, place.x(), place.y(),
+        dialog.selectedSeal(), annotation, int(document()->pxConvertToMM(rect.width())),
+        int(document()->pxConvertToMM(rect.height())));
 }
 
 // The place that was kept for a seal has a menu of its own.
@@ -365,7 +390,9 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
-        annots->addPreSealAnnot(rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height()));
+        if (annots->addPreSealAnnot(
+                rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height())))
+            document()->changeDocStatus(false); // the next try needs no saving
     }
     lockKey();
     view()->reloadPages(page);

@@ -26,6 +26,8 @@ public:
     void triggeredDigitalSign();
     void triggeredSetCfg();
 
+    bool isSaved(); // or the user has it saved now
+
     // Does a step of signing for a host, which saves at the end. Signatures that are announced in the middle
     // of it are not saved one by one.
     bool signForHost(const std::function<bool()> &step);
@@ -43,6 +45,7 @@ private:
     void onRightAnnotMenu(QPoint global, int type);
     void usePreSeal(int page, QPointF point);
     void onStartUseSign(int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture);
+    bool signStamp(int page, QPoint place, kwpw_annot *annotation);
     void onAddSignatureSuccess(const QString &sealName);
     void onFailure(const QString &reason);
 

@@ -36,6 +36,8 @@ void KWSignatureDlg::setSignDocument(int pageCount)
     m_panel->setPageCount(pageCount);
 }
 
+void KWSignatureDlg::leaveOutPlaces() { m_panel->leaveOutPlaces(); }
+
 bool KWSignatureDlg::crossSignParams(QWidget *parent)
 {
     return !m_crossPage || crossPageSettingsFit(parent, m_pageCount);

@@ -11,6 +11,7 @@
 #include "ui/signing/SignatureActions.h"
 #include "ui/signing/SignatureState.h"
 #include "ui/view/IKWDocViewScene.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -109,8 +110,7 @@ void KWSignatureView::onItemClicked(QTreeWidgetItem *item)
     const int page = record.pages.section(QLatin1Char(','), 0, 0).toInt();
     if (!record.signature || page < 1)
         return;
-    const QPoint corner = scene()->pagePointToPixels(page, record.stampRect.topLeft()).toPoint();
-    scene()->gotoPage(page, corner.x(), qMax(0, corner.y() - 10));
+    goToRect(scene(), page, record.stampRect, 10);
     scene()->layer<SealMarks>()->select(index);
     scene()->setFocus(); // keys go on reading there
 }

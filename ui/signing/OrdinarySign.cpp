@@ -49,6 +49,16 @@ void OrdinarySign::setPageCount(int count)
     m_range->setPageCount(count);
 }
 
+void OrdinarySign::leaveOutPlaces()
+{
+    m_asksForPlaces = false;
+    m_once->setChecked(true);
+    ownRows()->itemAt(0, QFormLayout::LabelRole)->widget()->hide();
+    for (QWidget *choice : { static_cast<QWidget *>(m_once), static_cast<QWidget *>(m_again),
+             static_cast<QWidget *>(m_pages), static_cast<QWidget *>(m_range) })
+        choice->hide();
+}
+
 QString OrdinarySign::objection()
 {
     return m_pages->isChecked() && !m_range->isValid() ? QStringLiteral("请输入正确的页面范围") : QString();
@@ -56,6 +66,8 @@ QString OrdinarySign::objection()
 
 void OrdinarySign::keepChoice(QSettings *settings)
 {
+    if (!m_asksForPlaces)
+        return;
     settings->setValue(kept, m_pages->isChecked() ? KeptPages : m_again->isChecked() ? KeptAgain : KeptOnce);
     if (m_pages->isChecked())
         settings->setValue(keptRange, m_range->text());

@@ -13,6 +13,7 @@ public:
     OrdinarySign(bool chooseProvider, QWidget *parent);
 
     void setPageCount(int count) override;
+    void leaveOutPlaces() override;
     stSealData sealRecord() const override;
 
 protected:
@@ -22,6 +23,7 @@ protected:
 private:
     QRadioButton *m_once, *m_pages, *m_again;
     PageRangeEdit *m_range;
+    bool m_asksForPlaces = true;
 };
 
 #endif

@@ -34,6 +34,7 @@ public:
     SealPanel(bool chooseProvider, QWidget *parent);
 
     virtual void setPageCount(int count) { m_pageCount = count; }
+    virtual void leaveOutPlaces() { } // where the seal goes is known, or only the seal is wanted
     int sealCount() const;
     // Checks what was chosen, unlocks the key and keeps the choice for the next time. False: the panel says
     // why not.

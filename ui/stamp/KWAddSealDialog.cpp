@@ -48,6 +48,7 @@ KWAddSealDialog::KWAddSealDialog(QWidget *parent)
         edit->setValidator(new QIntValidator(1, 999, edit));
         edit->setFixedWidth(dpiScaled(80));
         auto *row = new QHBoxLayout;
+        row->setSpacing(dpiScaled(6));
         row->addWidget(edit);
         row->addWidget(new QLabel(QStringLiteral("mm")));
         row->addStretch(1);
@@ -97,6 +98,7 @@ void KWAddSealDialog::onBtnExportSeal()
     KWSignatureDlg chooser(false, true, true, this); // unlocks the key of the provider that is chosen in it
     if (chooser.isReady() == 0)
         return KWMessageBox::tell(this, QStringLiteral("没有找到可用的印章。"));
+    chooser.leaveOutPlaces();
     if (chooser.exec() != Accepted)
         return;
     const stSealData seal = chooser.selectedSeal();

@@ -6,6 +6,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/signing/KWSealingFeature.h"
 #include "ui/stamp/KWAffixDialog.h"
 #include "ui/stamp/KWChapterDialog.h"
 #include "ui/stamp/KWPreSealDialog.h"
@@ -32,15 +33,6 @@ KWControlTable KWStampFeature::controls()
     };
 }
 
-// A signature covers what is saved.
-bool KWStampFeature::mayPlace(bool signs)
-{
-    if (!signs || !document()->isModified())
-        return true;
-    frame()->tell(QStringLiteral("提示"), QStringLiteral("文档已经修改，请先保存然后签章"));
-    return false;
-}
-
 // place: hands the chosen stamp to the view, and answers whether it is to be signed.
 template <class Dialog, class Place>
 void KWStampFeature::placeByDialog(const QString &name, int mouseMode, int tool, const Place &place)
@@ -51,7 +43,8 @@ void KWStampFeature::placeByDialog(const QString &name, int mouseMode, int tool,
     if (!document())
         return;
     Dialog dialog(window());
-    if (dialog.exec() == QDialog::Accepted && alive && document() && mayPlace(place(dialog)))
+    if (dialog.exec() == QDialog::Accepted && alive && document()
+        && (!place(dialog) || frame()->feature<KWSealingFeature>()->isSaved()) && alive)
         frame()->setTool(mouseMode, tool);
 }
 

@@ -20,7 +20,6 @@ public:
 private:
     template <class Dialog, class Place>
     void placeByDialog(const QString &name, int mouseMode, int tool, const Place &place);
-    bool mayPlace(bool signs);
 };
 
 #endif

@@ -153,6 +153,14 @@ void KWDocViewScene::gotoPage(int page, int x, int y)
     emit pageAskedFor(page);
 }
 
+// The cover lies before the first page.
+void KWDocViewScenePrivate::showBeginning()
+{
+    view->gotoPage(1);
+    setScroll(QPoint(scroll().x(), 0));
+    scrolled();
+}
+
 void KWDocViewScenePrivate::showRect(int page, const QRectF &rect)
 {
     const QRectF place = QRectF(
@@ -287,7 +295,9 @@ void KWDocViewScene::zoomToRect(int page, double x1, double y1, double x2, doubl
 {
     if (!d || x1 == x2 || y1 == y2 || page < 1 || page > d->layout.count())
         return;
-    const QSizeF size = viewport()->size();
+    QSizeF size = viewport()->size();
+    if (d->document->rotation() % 180 != 0)
+        size.transpose();
     const double zoom = qMin(size.width() / qAbs(x2 - x1), size.height() / qAbs(y2 - y1));
     d->zoomMode = FreeZoom;
     d->document->setScale(withinZoomLimits(zoom));
@@ -469,7 +479,10 @@ void KWDocViewScene::setCoverMode(bool on)
         d->document->coverImage(&d->cover);
     d->sizes[0] = d->cover.size();
     d->arrange();
-    gotoPage(d->currentPage);
+    if (d->currentPage == 1)
+        d->showBeginning(); // else nothing seems to happen
+    else
+        gotoPage(d->currentPage);
 }
 
 void KWDocViewScene::setReviseColumnVisible(bool visible)

@@ -143,7 +143,7 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
     case Qt::Key_Space:
         return d->scrollBy(QPoint(0, screen * back));
     case Qt::Key_Home:
-        return gotoPage(1);
+        return d->showBeginning();
     case Qt::Key_End:
         gotoPage(d->layout.count());
         return d->scrollBy(QPoint(0, d->layout.bottom()));

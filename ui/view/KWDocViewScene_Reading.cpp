@@ -19,6 +19,7 @@
 #include "document/IKWDocBookmarkManager.h"
 #include "ui/frame/EditGate.h"
 #include "ui/view/OpenOutside.h"
+#include "ui/view/PageTransform.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
@@ -74,7 +75,7 @@ void KWDocViewScenePrivate::goToPlace(int page, const QString &fit, const QRectF
     view->gotoPage(page);
     if (mode > 0)
         view->setZoomMode(mode);
-    const QPoint place = view->pagePointToPixels(page, rect.topLeft()).toPoint();
+    const QPoint place = cornerSeen(view, page, linesAt(rect.topLeft()));
     const bool whole = kind.isEmpty() || kind == QLatin1String("fit");
     view->gotoPage(
         page, whole || mode == 1 ? -1 : qMax(0, place.x()), whole || mode == 2 ? -1 : qMax(0, place.y()));

@@ -246,7 +246,7 @@ void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRe
     if (position == 0) {
         painter->fillRect(sheet, Qt::white);
         painter->setRenderHint(QPainter::SmoothPixmapTransform);
-        painter->drawImage(shown, cover);
+        painter->drawImage(shown, cover.transformed(QTransform().rotate(document->rotation())));
         return;
     }
 

@@ -39,6 +39,7 @@ public:
         QPoint distance); // by wheel and keys: in a few steps, page by page where the layout says so
     void scrolled();      // by the user
     void stopScrolling();
+    void showBeginning();
     void showRect(int page, const QRectF &rect); // px; scrolls only as far as needed
     void dragBy(QPoint distance);
     void tellLayers(); // pages lie elsewhere

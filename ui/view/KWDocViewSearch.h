@@ -17,7 +17,7 @@ public:
     stTextChars hit() const { return m_hits.value(m_hit); }
 
     void documentEnds() override;
-    void startOver(); // pages have other numbers
+    void startOver(); // pages have other numbers, or other text
 
 private:
     QString m_text;

@@ -12,6 +12,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/PageByPage.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/Attendance.h"
 
 using Feature = KWTextFeature;
@@ -69,10 +70,11 @@ bool KWTextFeature::showHit(const stTextChars &hit)
 {
     if (hit.isEmpty())
         return false;
-    const int page = hit.first().page;
-    const QPoint corner = view()->pagePointToPixels(page, hit.first().rect.topLeft()).toPoint();
+    QRectF place;
+    for (const stTextChar &character : hit)
+        place |= character.rect;
     view()->selectText(hit, 2);
-    view()->gotoPage(page, qMax(0, corner.x()), qMax(0, corner.y()));
+    goToRect(view(), hit.first().page, place);
     return true;
 }
 
@@ -234,8 +236,7 @@ int KWTextFeature::goToBookmark(const QString &name)
     IKWDocBookmark *bookmark = bookmarks ? bookmarks->findBookmark(name) : nullptr;
     if (!bookmark)
         return 0;
-    const QPoint place = view()->pagePointToPixels(bookmark->page(), bookmark->position()).toPoint();
-    view()->gotoPage(bookmark->page(), qMax(0, place.x()), qMax(0, place.y()));
+    goToRect(view(), bookmark->page(), linesAt(bookmark->position()));
     return 1;
 }
 

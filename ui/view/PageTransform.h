@@ -25,6 +25,21 @@ inline QRectF rectOnViewport(IKWDocViewScene *view, int page, const QRectF &px)
         .normalized();
 }
 
+// The corner that is seen at the top left, however the page is turned; in the pixels that gotoPage() takes.
+inline QPoint cornerSeen(IKWDocViewScene *view, int page, const QRectF &px)
+{
+    return view->viewportToPagePixels(page, rectOnViewport(view, page, px).topLeft()).toPoint();
+}
+
+// What is meant by a place in the text that has no size: the lines that begin there.
+inline QRectF linesAt(QPointF px) { return { px, QSizeF(100, 100) }; }
+
+inline void goToRect(IKWDocViewScene *view, int page, const QRectF &px, int roomAbove = 0)
+{
+    const QPoint corner = cornerSeen(view, page, px);
+    view->gotoPage(page, qMax(0, corner.x()), qMax(0, corner.y() - roomAbove));
+}
+
 // What the page covers of the viewport, and beyond.
 inline QRect pageOnViewport(IKWDocViewScene *view, int page)
 {

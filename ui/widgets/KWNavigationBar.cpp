@@ -152,5 +152,6 @@ void KWNavigationBar::showList()
         action->setChecked(item == m_current);
         connect(action, &QAction::triggered, item, [this, item] { setCurrentItem(item); });
     }
+    forgetPointer(m_more);
     menu->popup(m_more->mapToGlobal(QPoint(0, m_more->height())));
 }

@@ -170,6 +170,12 @@ QMenu *newMenu(QWidget *owner)
     return menu;
 }
 
+void forgetPointer(QWidget *button)
+{
+    button->setAttribute(Qt::WA_UnderMouse, false);
+    button->update();
+}
+
 void openFieldBy(QAbstractButton *button, QWidget *field)
 {
     field->setEnabled(button->isChecked());

@@ -49,6 +49,8 @@ KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString
 // A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
 // that a shortcut or a host may have closed meanwhile.
 KW_EXPORT QMenu *newMenu(QWidget *owner);
+// Of a button that opens a popup: while that is open nobody tells it that the mouse left.
+KW_EXPORT void forgetPointer(QWidget *button);
 
 // Only who has chosen the button can use the field, and then types at once.
 KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);

@@ -99,6 +99,7 @@ private:
 
     // _Save
     QString suffix() const; // of the files that it is saved to
+    bool featuresLetSave();
     bool saveInPlace();
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);

@@ -14,6 +14,7 @@
 #include "document/IKWHttpFile.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/KWFrameFeature.h"
 #include "ui/frame/UnsealedCopy.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/Attendance.h"
@@ -35,7 +36,18 @@ bool KWFixedChildFrame::save()
     if (!m_document)
         return false;
     m_view->finishAnnotDrawing();
-    return m_document->isModified() && saveFile(m_document->filePath(), false);
+    return m_document->isModified() && featuresLetSave() && saveFile(m_document->filePath(), false);
+}
+
+// Users are asked here; what hosts save by name goes past it.
+bool KWFixedChildFrame::featuresLetSave()
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    const QVector<KWFrameFeature *> features = m_features;
+    for (KWFrameFeature *feature : features)
+        if (!feature->maySave() || !alive || !m_document)
+            return false;
+    return true;
 }
 
 // Its own file. What another program has written there meanwhile nobody replaces without a question, be it a
@@ -97,6 +109,8 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     const QString withFonts = QStringLiteral("带嵌入字体文档(*.ofd)");
     QString target = fileName, filter;
     if (target.isEmpty()) {
+        if (!featuresLetSave())
+            return false;
         QString filters = QString::fromUtf8(m_document->format().files);
         if (m_document->can(KWDocAbility::EmbedFonts))
             filters += QStringLiteral(";;") + withFonts;

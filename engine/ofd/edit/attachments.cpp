@@ -62,10 +62,12 @@ public:
     }
     ofd_xml *withName(const std::string &name, const std::string &format) const
     {
+        const std::string file = ofd_attachment_file_name(name, format);
         ofd_xml *element = first();
         while (element
-            && (ofd_text(fz_xml_att(element, "Name")) != name
-                || ofd_text(fz_xml_att(element, "Format")) != format))
+            && ofd_attachment_file_name(
+                   ofd_text(fz_xml_att(element, "Name")), ofd_text(fz_xml_att(element, "Format")))
+                != file)
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
@@ -126,6 +128,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     if (!element)
         return nullptr;
     kwpw_attachment *attachment = new kwpw_attachment;
+    attachment->id = ofd_name_number(fz_xml_att(element, "ID"));
     attachment->name = ofd_text(fz_xml_att(element, "Name"));
     attachment->format = ofd_text(fz_xml_att(element, "Format"));
     attachment->created = ofd_text(fz_xml_att(element, "CreationDate"));
@@ -133,7 +136,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     const char *usage = fz_xml_att(element, "Usage");
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
-    attachment->visible = ofd_text(fz_xml_att(element, "Visible")) != "false";
+    attachment->visible = !ofd_is_false(fz_xml_att(element, "Visible"));
     attachment->part = ofd_attachment_part(ctx, doc, element);
     return attachment;
 }

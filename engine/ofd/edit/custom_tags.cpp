@@ -5,6 +5,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 
@@ -111,6 +112,25 @@ std::string textOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
     return text;
 }
 
+// Who writes a page anew may give each text the whole page for its boundary: then its letters say where it
+// is.
+void narrow(fz_context *ctx, ofd_document *doc, const fixpage *fix, ofd_xml *object, fz_rect *box)
+{
+    const ofd_box &page = fix->boxes[BOX_PHYSICAL], own = ofd_parse_box(fz_xml_att(object, "Boundary"));
+    const float nearly = 0.99f;
+    if (!fz_xml_is_tag(object, "TextObject") || own.w < nearly * page.w || own.h < nearly * page.h)
+        return;
+    kwpw_text *text = ofd_read_text_of_page(ctx, doc, fix->number);
+    const int id = ofd_int_attribute(object, "ID", 0);
+    fz_rect letters = fz_empty_rect;
+    for (size_t i = 0; text && i < text->chars.size(); ++i)
+        if (text->chars[i].object_id == id)
+            letters = fz_union_rect(letters, ofd_box_rect(text->chars[i].box));
+    ofd_page_drop_text(text);
+    if (!fz_is_empty_rect(letters))
+        *box = letters;
+}
+
 // References are the standard's own elements. Where the file has a prefix for these, other programs look for
 // no others.
 void setRefPrefix(fz_context *ctx, ofd_xml *ref)
@@ -148,7 +168,7 @@ bool handOn(
             continue;
         }
         const char *id = kw_xml_get_text(child);
-        if (!id || atoi(id) != object_id || ofd_int_attribute(child, "PageRef", 0) != page_id)
+        if (!id || (object_id && atoi(id) != object_id) || ofd_int_attribute(child, "PageRef", 0) != page_id)
             continue;
         for (int i = 0; i < count; ++i) {
             ofd_xml *ref = kw_xml_insert_before(ctx, child, "ObjectRef",
@@ -195,6 +215,35 @@ void removeEmptyFile(fz_context *ctx, ofd_document *doc, const std::string &path
         document.changed();
     }
     ofd_drop_entry(ctx, index);
+}
+
+// `copy` was made of the tag. Gives it references to the objects in place of its own, and takes away what
+// then refers to nothing. Answers whether any is left.
+bool refer(fz_context *ctx, ofd_xml *copy, ofd_xml *tag, const std::vector<ofd_tagged_object> &objects,
+    int depth = 0)
+{
+    bool any = false;
+    ofd_xml *old = nullptr; // the new ones are written as it is
+    ofd_xml *own = fz_xml_down(tag);
+    for (ofd_xml *child = fz_xml_down(copy), *next; child && own; child = next, own = fz_xml_next(own)) {
+        next = fz_xml_next(child);
+        if (isRef(own) && !old)
+            old = child;
+        else if (!isRef(own) && depth < deepest && refer(ctx, child, own, objects, depth + 1))
+            any = true;
+        else
+            kw_xml_remove(ctx, child);
+    }
+    for (const ofd_tagged_object &object : objects)
+        if (old && object.tag == tag) {
+            ofd_xml *added = kw_xml_copy(ctx, copy, old);
+            kw_xml_set_attribute(ctx, added, "PageRef", std::to_string(object.page).c_str());
+            kw_xml_set_text(ctx, added, std::to_string(object.object).c_str());
+            any = true;
+        }
+    if (old)
+        kw_xml_remove(ctx, old);
+    return any;
 }
 
 } // namespace
@@ -317,6 +366,30 @@ int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml
     return 0;
 }
 
+void ofd_append_customtags(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+{
+    ofd_entry *to = ofd_ensure_customtag_file(ctx, doc);
+    for (ofd_xml *tag = to ? fz_xml_down(root) : nullptr; tag; tag = fz_xml_next(tag))
+        kw_xml_copy(ctx, to->xml, tag);
+    ofd_set_entry_state(to, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, to);
+}
+
+void ofd_copy_customtags(
+    fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<ofd_tagged_object> &objects)
+{
+    if (objects.empty())
+        return;
+    for (const std::string &path : ofd_customtag_files(ctx, source)) {
+        ofd_entry *from = ofd_read_entry_push(ctx, source, nullptr, path.c_str());
+        ofd_xml *copy = from ? kw_xml_copy(ctx, nullptr, from->xml) : nullptr;
+        if (copy && refer(ctx, copy, from->xml, objects))
+            ofd_append_customtags(ctx, doc, copy);
+        kw_drop_xml_tree(ctx, copy);
+        ofd_drop_entry(ctx, from);
+    }
+}
+
 std::string ofd_get_customtag_text(fz_context *ctx, ofd_document *doc, const kwpw_outline *item)
 {
     return textOf(ctx, doc, item->element);
@@ -328,6 +401,7 @@ kwpw_highlight *ofd_get_customtag_pos(fz_context *ctx, ofd_document *doc, const 
     eachObject(ctx, doc, item->element, [&](fixpage *fix, ofd_xml *object) {
         fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(object, "Boundary")));
         ofd_transform_page_rect(ctx, doc, fix->number, &box);
+        narrow(ctx, doc, fix, object, &box);
         auto highlight = static_cast<kwpw_highlight *>(malloc(sizeof(kwpw_highlight)));
         if (!highlight)
             return;

@@ -4,6 +4,7 @@
 #define ENGINE_OFD_EDIT_CUSTOM_TAGS_H
 
 #include "engine/ofd/edit/outline_edit.h"
+#include "engine/ofd/write/resource_writer.h"
 
 // An object that a tag refers to. Lengths are millimetres of the page as shown.
 struct kwpw_highlight {
@@ -24,10 +25,16 @@ int ofd_del_customtag(fz_context *ctx, ofd_document *doc, kwpw_outline *item);
 // Adds a reference, or puts it in place of those that are there.
 int ofd_set_customtag_ref(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, int object_id, bool add);
-// What tags refer to as the first object is now the others, on the same page.
+// What tags refer to as the first object is now the others, on the same page. 0 stands for all of the page.
 void ofd_hand_on_customtags(
     fz_context *ctx, ofd_document *doc, int page_id, int object_id, const int *heirs, int count);
 int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml, size_t length);
+
+// Adds the tags below that root, which belongs to another tree, behind the document's own.
+void ofd_append_customtags(fz_context *ctx, ofd_document *doc, ofd_xml *root);
+// The same with those of another package that refer to what became these objects.
+void ofd_copy_customtags(
+    fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<ofd_tagged_object> &objects);
 
 // The texts that the tag refers to, joined.
 std::string ofd_get_customtag_text(fz_context *ctx, ofd_document *doc, const kwpw_outline *item);

@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/import_pages.h"
 
 #include "engine/fitz/progress.h"
+#include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/page_ops.h"
@@ -174,11 +175,8 @@ public:
             ofd_entry *from = ofd_read_entry(ctx, source, path.c_str());
             ofd_xml *copy = from ? kw_xml_copy(ctx, nullptr, from->xml) : nullptr;
             ofd_drop_entry(ctx, from);
-            ofd_entry *to = keepImported(copy) ? ofd_ensure_customtag_file(ctx, doc) : nullptr;
-            for (ofd_xml *tag = to ? fz_xml_down(copy) : nullptr; tag; tag = fz_xml_next(tag))
-                kw_xml_copy(ctx, to->xml, tag);
-            ofd_set_entry_state(to, ENTRY_CHANGED);
-            ofd_drop_entry(ctx, to);
+            if (keepImported(copy))
+                ofd_append_customtags(ctx, doc, copy);
             kw_drop_xml_tree(ctx, copy);
         }
     }

@@ -11,6 +11,7 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/device.h"
 
 #include <cmath>
 #include <cstring>
@@ -40,11 +41,7 @@ void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
 }
 
 // Clips lie in the object's own space, or in that of its boundary.
-bool hasFixedClips(ofd_xml *clips)
-{
-    const char *transformed = fz_xml_att(clips, "TransFlag");
-    return transformed && ofd_is_false(transformed);
-}
+bool hasFixedClips(ofd_xml *clips) { return ofd_is_false(fz_xml_att(clips, "TransFlag")); }
 
 void moveClips(fz_context *ctx, ofd_xml *clips, fz_matrix by)
 {
@@ -214,6 +211,8 @@ int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
 
 int ofd_set_color(fz_context *ctx, ofd_xml *object, bool stroke, const ofd_object_color &color)
 {
+    if (fz_xml_is_tag(object, "ImageObject") || fz_xml_is_tag(object, "CompositeObject"))
+        return OFD_ERROR_ARGUMENT; // it has colours of its own only
     kw_xml_set_attribute(ctx, object, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
     ofd_xml *element = ofd_ensure_element(ctx, object, stroke ? "StrokeColor" : "FillColor");
     if (!element)
@@ -367,17 +366,120 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     return clip;
 }
 
-int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
+// ---- above and below ----
+
+static const char *const types[] = { "Background", "Body", "Foreground" }; // of layers, as they are drawn
+
+static ofd_xml *layerOf(const kwpw_object *object)
 {
-    static const char *const types[] = { "Background", "Body", "Foreground" };
     ofd_xml *layer = fz_xml_up(object->element);
     while (layer && !fz_xml_is_tag(layer, "Layer"))
         layer = fz_xml_up(layer);
+    return layer;
+}
+
+static int placeOf(ofd_xml *layer)
+{
+    const char *own = fz_xml_att(layer, "Type");
+    return own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
+}
+
+static bool isDrawnAfter(const kwpw_object *object, const kwpw_object *other)
+{
+    const int place = placeOf(layerOf(object)), before = placeOf(layerOf(other));
+    if (place != before)
+        return place > before;
+    const auto depthOf = [](ofd_xml *element) {
+        int depth = 0;
+        while ((element = fz_xml_up(element)))
+            ++depth;
+        return depth;
+    };
+    ofd_xml *one = object->element, *two = other->element; // until they are siblings
+    int deeper = depthOf(one) - depthOf(two);
+    for (; deeper > 0; --deeper)
+        one = fz_xml_up(one);
+    for (; deeper < 0; ++deeper)
+        two = fz_xml_up(two);
+    while (fz_xml_up(one) != fz_xml_up(two)) {
+        one = fz_xml_up(one);
+        two = fz_xml_up(two);
+    }
+    ofd_xml *afterOne = one, *afterTwo = two;
+    while (afterOne && afterTwo && afterOne != two && afterTwo != one) {
+        afterOne = fz_xml_next(afterOne);
+        afterTwo = fz_xml_next(afterTwo);
+    }
+    return afterTwo == one || !afterOne;
+}
+
+// Many pictures have an alpha channel and make no use of it.
+static bool isOpaque(fz_context *ctx, fz_image *image)
+{
+    if (!image || image->mask || image->imagemask || image->use_colorkey)
+        return false;
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    if (stored && stored->params.type == FZ_IMAGE_JPEG)
+        return true;
+    fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+    const bool opaque = kw_is_opaque(pixels);
+    fz_drop_pixmap(ctx, pixels);
+    return opaque;
+}
+
+static bool hasOpaquePicture(fz_context *ctx, kwpw_object *object)
+{
+    if (object->opaque >= 0)
+        return object->opaque;
+    object->opaque = 0;
+    fz_image *image = ofd_load_image(ctx, object->page->doc, object->page, nullptr, object->element);
+    fz_try(ctx) object->opaque = isOpaque(ctx, image);
+    fz_always(ctx) fz_drop_image(ctx, image);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return object->opaque;
+}
+
+static fz_rect filledRectangle(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
+{
+    ofd_xml *element = object->element, *color = fz_xml_find_down(element, "FillColor");
+    const char *data = kw_xml_get_text(fz_xml_find_down(element, "AbbreviatedData"));
+    if (!data || !isOn(element, "Fill", false) || !color || fz_xml_down(color) // a pattern
+        || ofd_int_attribute(color, "Alpha", 255) < 255)
+        return fz_empty_rect;
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
+    fz_rect place = fz_empty_rect;
+    fz_try(ctx)
+    {
+        if (ofd_is_rectangle(ctx, path, matrix))
+            place = fz_bound_path(ctx, path, nullptr, matrix);
+    }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return place;
+}
+
+fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below)
+{
+    ofd_xml *element = object->element;
+    if (object->part != below->part || fz_is_empty_rect(fz_intersect_rect(object->box, below->seen))
+        || ofd_int_attribute(element, "Alpha", 255) < 255 || fz_xml_att(element, "BlendMode")
+        || fz_xml_find_down(element, "Clips") || !isDrawnAfter(object, below))
+        return fz_empty_rect;
+    const fz_matrix matrix = fz_concat(matrixOf(object), fz_translate(object->box.x0, object->box.y0));
+    fz_rect place = fz_empty_rect;
+    if (object->kind == KWPW_OBJECT_PATH)
+        place = filledRectangle(ctx, object, matrix);
+    else if (object->kind == KWPW_OBJECT_IMAGE && fz_is_rectilinear(matrix) && hasOpaquePicture(ctx, object))
+        place = fz_transform_rect(fz_unit_rect, matrix);
+    return fz_intersect_rect(place, object->box);
+}
+
+int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
+{
+    ofd_xml *layer = layerOf(object);
     if (!layer)
         return OFD_ERROR_NO_NODE;
-    const char *own = fz_xml_att(layer, "Type");
-    const int now = own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
-    const int wanted = now + (up ? 1 : -1);
+    const int wanted = placeOf(layer) + (up ? 1 : -1);
     if (wanted < 0 || wanted > 2) { // all that is left is its place within the layer
         kw_xml_detach(ctx, object->element);
         if (up)

@@ -41,5 +41,7 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
 // One step towards the foreground or the background; there, before or behind all others.
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up);
+// Where a picture or a filled rectangle lets nothing be seen of an object that it lies on.
+fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below);
 
 #endif

@@ -300,6 +300,7 @@ int ofd_object_changed(fz_context *ctx, kwpw_object *object)
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
     object->page->content_stale = true;
+    object->opaque = -1;
     findSeen(ctx, object);
     return 0;
 }

@@ -15,6 +15,7 @@ struct kwpw_object {
     std::string part;  // that holds the element: the page's content or a template's
     fz_rect box;       // its Boundary, in millimetres of the page
     fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
+    int opaque = -1;   // its picture; -1 until somebody asks
 };
 
 struct kwpw_block {

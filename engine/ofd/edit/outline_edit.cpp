@@ -14,8 +14,20 @@ std::string millimetres(const ofd_document *doc, float value)
     return ofd_numbers_text({ ofd_px_to_mm(doc, value) });
 }
 
-// The Dest element of the destination, with what its type needs.
-ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, const ofd_dest &dest)
+// To a place on the page as it is shown. A rectangle that was shown there goes along as it is.
+void moveDest(fz_context *ctx, ofd_document *doc, ofd_dest *dest, int page_id, float left, float top)
+{
+    const fz_point place = ofd_place_on_page(ctx, doc, page_id, { left, top });
+    dest->page_id = page_id;
+    dest->right += place.x - dest->left;
+    dest->bottom += place.y - dest->top;
+    dest->left = place.x;
+    dest->top = place.y;
+}
+
+} // namespace
+
+ofd_xml *ofd_write_dest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, const ofd_dest &dest)
 {
     const char *const type = dest.type.c_str();
     ofd_xml *element = kw_xml_append_child(ctx, parent, "Dest",
@@ -33,19 +45,6 @@ ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, co
         kw_xml_set_attribute(ctx, element, "Zoom", ofd_numbers_text({ dest.zoom }).c_str());
     return element;
 }
-
-// To a place on the page as it is shown. A rectangle that was shown there goes along as it is.
-void moveDest(fz_context *ctx, ofd_document *doc, ofd_dest *dest, int page_id, float left, float top)
-{
-    const fz_point place = ofd_place_on_page(ctx, doc, page_id, { left, top });
-    dest->page_id = page_id;
-    dest->right += place.x - dest->left;
-    dest->bottom += place.y - dest->top;
-    dest->left = place.x;
-    dest->top = place.y;
-}
-
-} // namespace
 
 ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *item, ofd_outline_place place,
     const char *name, ofd_xml_attr *attributes)
@@ -91,7 +90,7 @@ int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
         return OFD_ERROR_NO_PART;
     if (!item->element)
         return OFD_ERROR_GENERIC;
-    kw_xml_remove(ctx, item->element);
+    ofd_remove_entry(ctx, item->element);
     ofd_remove_outline(ctx, first, item);
     document.changed();
     return 0;
@@ -150,7 +149,7 @@ int ofd_set_outline_dest(
         ofd_dest made;
         made.type = "XYZ";
         made.zoom = 1;
-        dest = writeDest(ctx, doc, kw_xml_append_child(ctx, action, "Goto", nullptr), made);
+        dest = ofd_write_dest(ctx, doc, kw_xml_append_child(ctx, action, "Goto", nullptr), made);
     }
     ofd_dest place = ofd_parse_dest(doc, dest);
     moveDest(ctx, doc, &place, page_id, left, top);
@@ -180,7 +179,7 @@ int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left
     moveDest(ctx, doc, &dest, page_id, left, top);
     ofd_xml *element = kw_xml_append_child(ctx, ofd_ensure_element(ctx, document.root(), "Bookmarks"),
         "Bookmark", kw_xml_new_attribute_list(ctx, 1, "Name", name));
-    if (!element || !writeDest(ctx, doc, element, dest))
+    if (!element || !ofd_write_dest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;
     kwpw_outline *added = new kwpw_outline;
     added->title = name;
@@ -198,7 +197,7 @@ int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
     ofd_xml *element = ofd_find_bookmark_element(document.root(), item);
     if (!element)
         return OFD_ERROR_NO_NODE;
-    kw_xml_remove(ctx, element);
+    ofd_remove_entry(ctx, element);
     ofd_remove_outline(ctx, ofd_get_bookmarks(ctx, doc), item);
     document.changed();
     return 0;
@@ -227,7 +226,7 @@ int ofd_set_bookmark_dest(
     ofd_dest dest = item->dest;
     moveDest(ctx, doc, &dest, page_id, left, top);
     ofd_xml *old = fz_xml_down(element);
-    if (!writeDest(ctx, doc, element, dest))
+    if (!ofd_write_dest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;
     kw_xml_remove(ctx, old);
     item->dest = dest;

@@ -10,6 +10,9 @@
 ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *item, ofd_outline_place place,
     const char *name, ofd_xml_attr *attributes);
 
+// The Dest element of the destination, with what its type needs.
+ofd_xml *ofd_write_dest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, const ofd_dest &dest);
+
 // item is the entry that the place refers to; null for OUTLINE_AT_END.
 int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_outline *item,
     ofd_outline_place place, kwpw_outline **out);

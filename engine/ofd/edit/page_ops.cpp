@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/page_ops.h"
 
+#include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
@@ -264,6 +265,8 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         ofd_unlist_annot_file(ctx, doc, fix);
     if (ofd_page_number_from_id(doc, fix->id) == 0) {
         ofd_forget_places_on_page(ctx, doc, fix->id);
+        if (!older && doc->signatures.empty())
+            ofd_hand_on_customtags(ctx, doc, fix->id, 0, nullptr, 0);
         ofd_remove_form(ctx, doc, fix->id);
     }
     if (!shared && !older)

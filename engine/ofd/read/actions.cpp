@@ -57,7 +57,7 @@ bool addStep(fz_context *ctx, fz_path *path, ofd_xml *step)
     } else if (fz_xml_is_tag(step, "Arc") && point(step, "EndPoint", &a) && point(step, "EllipseSize", &b)) {
         const char *large = fz_xml_att(step, "LargeArc"), *sweep = fz_xml_att(step, "SweepDirection");
         ofd_path_arc(ctx, path, b.x, b.y, std::fmod(ofd_float_attribute(step, "RotationAngle", 0), 360.0f),
-            large && !strcasecmp(large, "true"), sweep && !strcasecmp(sweep, "true"), a.x, a.y);
+            ofd_is_true(large), ofd_is_true(sweep), a.x, a.y);
     } else {
         return false;
     }
@@ -120,7 +120,7 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
     } else if (fz_xml_is_tag(node, "GotoA")) {
         const char *window = fz_xml_att(node, "NewWindow");
         action->attach_id = ofd_name_number(fz_xml_att(node, "AttachID"));
-        action->new_window = !window || !strcasecmp(window, "true");
+        action->new_window = !window || ofd_is_true(window);
         action->kind = KWPW_ACTION_GOTOA;
     } else if (fz_xml_is_tag(node, "URI")) {
         action->uri = addressOf(node);

@@ -4,14 +4,13 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
 
 static const size_t mostBodies = 1000; // an honest package has a few
-
-static bool isTrue(const char *text) { return text && !strcasecmp(text, "true"); }
 
 static void readVersions(fz_context *ctx, ofd_document *doc, pagewell *body, ofd_xml *versions)
 {
@@ -24,7 +23,7 @@ static void readVersions(fz_context *ctx, ofd_document *doc, pagewell *body, ofd
         }
         ofd_version version;
         version.base_loc = location;
-        version.current = isTrue(fz_xml_att(node, "Current"));
+        version.current = ofd_is_true(fz_xml_att(node, "Current"));
         const char *index = fz_xml_att(node, "Index");
         version.index = index ? fz_atoi(index) : doc->max_unit_id;
         if (version.current)

@@ -106,7 +106,7 @@ static int removeData(const ofd_docinfo &docinfo, ofd_xml *data)
 {
     if (!data)
         return OFD_ERROR_GENERIC;
-    kw_xml_remove(docinfo.ctx, data);
+    ofd_remove_entry(docinfo.ctx, data);
     docinfo.changed();
     return 0;
 }

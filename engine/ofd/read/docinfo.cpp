@@ -12,7 +12,6 @@
 #include <cmath>
 #include <cstring>
 #include <ctime>
-#include <strings.h>
 
 static const int cannotWrite = 4;
 
@@ -67,15 +66,16 @@ static bool writeKeywords(fz_context *ctx, ofd_xml *info, const char *value)
 {
     if (ofd_xml *old = fz_xml_find_down(info, "Keywords"))
         kw_xml_remove(ctx, old);
-    ofd_xml *keywords = ofd_add_element(ctx, info, "Keywords", nullptr);
-    for (const char *at = value; keywords && *at; at += *at == ',') {
+    for (const char *at = value; *at; at += *at == ',') {
         const std::string word(at, strcspn(at, ","));
         at += word.size();
-        if (!word.empty()
-            && kw_xml_set_text(ctx, kw_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
+        if (word.empty())
+            continue;
+        ofd_xml *keywords = ofd_ensure_element(ctx, info, "Keywords"); // there is none without words
+        if (kw_xml_set_text(ctx, kw_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
             return false;
     }
-    return keywords != nullptr;
+    return true;
 }
 
 int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const char *value)
@@ -111,7 +111,7 @@ void ofd_renew_mod_date(fz_context *ctx, ofd_document *doc)
 
 // ---- permissions ----
 
-static bool allows(const char *text) { return !text || !*text || !strcasecmp(text, "true"); }
+static bool allows(const char *text) { return !text || !*text || ofd_is_true(text); }
 
 // The element of Permissions; both are made when missing.
 static ofd_xml *ensurePermission(fz_context *ctx, const ofd_document_part &document, const char *name)
@@ -191,7 +191,7 @@ int ofd_set_valid_period(fz_context *ctx, ofd_document *doc, const char *attribu
 static int placeOf(const char *text, const char *const *list, int present)
 {
     for (int i = 0; text && list[i]; ++i) {
-        if (!strcasecmp(text, list[i]))
+        if (ofd_is_word(text, list[i]))
             return i;
     }
     return text ? present : 0;
@@ -209,17 +209,16 @@ ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
     const struct {
         const char *name;
         int *value;
-        const char *off; // every other text switches on
-    } switches[] = { { "TabDisplay", &preferences.tab_display, "FileName" },
-        { "HideToolbar", &preferences.hide_toolbar, "false" },
-        { "HideMenubar", &preferences.hide_menubar, "false" },
-        { "HideWindowUI", &preferences.hide_window_ui, "false" } };
+    } switches[] = { { "HideToolbar", &preferences.hide_toolbar },
+        { "HideMenubar", &preferences.hide_menubar }, { "HideWindowUI", &preferences.hide_window_ui } };
     const ofd_document_part document(ctx, doc);
     for (ofd_xml *node = fz_xml_down(fz_xml_find_down(document.root(), "VPreferences")); node;
          node = fz_xml_next(node)) {
         const char *text = kw_xml_get_text(node);
-        if (fz_xml_is_tag(node, "PageMode"))
-            preferences.page_mode = text && !strcasecmp(text, "UseAttachs")
+        if (fz_xml_is_tag(node, "TabDisplay"))
+            preferences.tab_display = text && !ofd_is_word(text, "FileName");
+        else if (fz_xml_is_tag(node, "PageMode"))
+            preferences.page_mode = ofd_is_word(text, "UseAttachs")
                 ? 6
                 : placeOf(text, modes, preferences.page_mode);
         else if (fz_xml_is_tag(node, "PageLayout"))
@@ -230,7 +229,7 @@ ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
             preferences.zoom = text && std::isfinite(fz_atof(text)) ? fz_atof(text) : 0;
         for (const auto &each : switches) {
             if (fz_xml_is_tag(node, each.name))
-                *each.value = text && strcasecmp(text, each.off) != 0;
+                *each.value = text && !ofd_is_false(text);
         }
     }
     return preferences;

@@ -229,6 +229,15 @@ int ofd_set_template_hidden(ofd_document *doc, int id, int hidden)
     return 0;
 }
 
+void ofd_hide_same_layers(const ofd_document *doc, ofd_document *copy)
+{
+    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
+        for (const ofd_template_page &page : *list)
+            ofd_set_template_hidden(copy, page.id, page.hidden);
+    for (size_t i = 0; i < std::min(doc->pages.size(), copy->pages.size()); ++i)
+        copy->pages[i]->body_hidden = doc->pages[i]->body_hidden;
+}
+
 std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id)
 {
     const ofd_template_page *page = id && doc->active ? findTemplate(doc, fz_atoi(id)) : nullptr;
@@ -239,7 +248,7 @@ ofd_entry *ofd_read_template(fz_context *ctx, ofd_document *doc, ofd_xml *refere
 {
     const char *id = fz_xml_att(reference, "TemplateID");
     const ofd_template_page *page = id ? findTemplate(doc, fz_atoi(id)) : nullptr;
-    if (!page || page->hidden)
+    if (!page || (page->hidden && !(doc->run_flags & RUN_HIDDEN)))
         return nullptr;
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_template_path(ctx, doc, id).c_str());
     if (entry && entry->xml)

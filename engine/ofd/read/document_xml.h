@@ -34,6 +34,8 @@ int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path);
 int ofd_get_background_templates(fz_context *ctx, ofd_document *doc, int **ids); // a new array (fz_malloc)
 int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids);
 int ofd_set_template_hidden(ofd_document *doc, int id, int hidden);
+// What the user hides of `doc`, `copy` hides, too: it was made of the same bytes.
+void ofd_hide_same_layers(const ofd_document *doc, ofd_document *copy);
 // The place of a template page's content, or "" for an unknown ID.
 std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id);
 // The content that a page's Template element shows, kept in the cache for the other pages that show it. Null

@@ -17,7 +17,7 @@ static const struct {
     { "PageArea", "PhysicalBox ApplicationBox ContentBox BleedBox" },
     { "Permissions", "Edit Annot Export Signature Watermark PrintScreen Print ValidPeriod" },
     { "Page", "Template PageRes Area Content Actions" },
-    { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox" },
+    { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox Rotate" },
     { "Signatures", "MaxSignId Signature" },
     { "OutlineElem", "Actions OutlineElem" },
     { "Annot", "Remark Parameters Appearance" },
@@ -68,4 +68,13 @@ ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name)
 bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text)
 {
     return !kw_xml_set_text(ctx, ofd_ensure_element(ctx, parent, name), text);
+}
+
+void ofd_remove_entry(fz_context *ctx, ofd_xml *element)
+{
+    ofd_xml *list = fz_xml_up(element);
+    kw_xml_remove(ctx, element);
+    for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias" })
+        if (list && !fz_xml_down(list) && fz_xml_is_tag(list, name))
+            return kw_xml_remove(ctx, list);
 }

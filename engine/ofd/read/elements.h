@@ -11,5 +11,7 @@ ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd
 ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name);
 // The same with that text; false when it cannot be written.
 bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text);
+// Removes the element, and the list that it leaves empty where there is none without entries.
+void ofd_remove_entry(fz_context *ctx, ofd_xml *element);
 
 #endif

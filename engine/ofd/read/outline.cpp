@@ -4,9 +4,9 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/values.h"
 
 #include <algorithm>
-#include <strings.h>
 
 static const int deepest = 64;
 
@@ -30,7 +30,7 @@ static void readEntries(fz_context *ctx, ofd_document *doc, ofd_xml *elements, k
             continue;
         kwpw_outline *item = new kwpw_outline;
         item->title = title;
-        item->open = !expanded || !strcasecmp(expanded, "true");
+        item->open = !expanded || ofd_is_true(expanded);
         item->element = element;
         ofd_link_outline(first, parent, last, item);
         last = item;

@@ -25,6 +25,12 @@ fixpage *ofd_find_page(ofd_document *doc, int number);  // from 1; null when the
 int ofd_page_number_from_id(ofd_document *doc, int id); // 0 when none
 int ofd_page_id_from_number(ofd_document *doc, int number);
 
+// Whether nothing of the page's own content is to be seen: not on paper, nor in what is made of the page.
+inline bool ofd_is_body_hidden(const ofd_page *page)
+{
+    return page->fix->body_hidden && !(page->doc->run_flags & RUN_HIDDEN);
+}
+
 fz_rect ofd_bound_page(fz_context *ctx, fz_page *page);
 int ofd_reload_page_paths(fz_context *ctx, ofd_page *page); // resource files, annotation file and annotations
 

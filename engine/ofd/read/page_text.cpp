@@ -20,6 +20,7 @@ struct Reader {
     fz_rect visible; // the page, in shown millimetres
     int budget;      // objects that may still be read
     const std::vector<fz_rect> *masks;
+    bool body; // else of templates only
 };
 
 } // namespace
@@ -114,7 +115,7 @@ static void readObjects(fz_context *ctx, Reader &reader, ofd_xml *first, fz_matr
 static void readPage(fz_context *ctx, Reader &reader, ofd_xml *root, fz_matrix matrix)
 {
     for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
-        if (fz_xml_is_tag(node, "Content"))
+        if (fz_xml_is_tag(node, "Content") && reader.body)
             readObjects(ctx, reader, fz_xml_down(node), matrix, 0);
         if (!fz_xml_is_tag(node, "Template"))
             continue;
@@ -133,7 +134,7 @@ static Reader newReader(ofd_page *page, bool withCovered)
     auto *masks = new std::vector<fz_rect>;
     if (!withCovered)
         ofd_add_masks(page, masks);
-    return { page, new kwpw_text, shown, 200000, masks };
+    return { page, new kwpw_text, shown, 200000, masks, withCovered || !ofd_is_body_hidden(page) };
 }
 
 kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered)
@@ -163,4 +164,20 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
     }
     ofd_finish_text(reader.text);
     return reader.text;
+}
+
+kwpw_text *ofd_read_text_of_page(fz_context *ctx, ofd_document *doc, int number)
+{
+    ofd_page *page = nullptr;
+    kwpw_text *text = nullptr;
+    fz_var(page);
+    fz_var(text);
+    fz_try(ctx)
+    {
+        page = ofd_load_page(ctx, doc, number - 1);
+        text = page ? ofd_page_read_text(ctx, page) : nullptr;
+    }
+    fz_always(ctx) fz_drop_page(ctx, page ? &page->super : nullptr);
+    fz_catch(ctx) fz_warn(ctx, "cannot read the text of page %d: %s", number, fz_caught_message(ctx));
+    return text;
 }

@@ -99,6 +99,18 @@ const char *ofd_parse_point(const char *text, fz_point *out)
     return text;
 }
 
-// Some programs write "True" and "False".
-bool ofd_is_true(const char *text) { return text && (!strcasecmp(text, "true") || !strcmp(text, "1")); }
-bool ofd_is_false(const char *text) { return text && (!strcasecmp(text, "false") || !strcmp(text, "0")); }
+// Some programs write "True" and "False", and some put an element's text on a line of its own.
+bool ofd_is_word(const char *text, const char *word)
+{
+    while (text && isSpace(*text))
+        ++text;
+    const size_t length = strlen(word);
+    if (!text || strncasecmp(text, word, length) != 0)
+        return false;
+    for (text += length; isSpace(*text);)
+        ++text;
+    return !*text;
+}
+
+bool ofd_is_true(const char *text) { return ofd_is_word(text, "true") || ofd_is_word(text, "1"); }
+bool ofd_is_false(const char *text) { return ofd_is_word(text, "false") || ofd_is_word(text, "0"); }

@@ -17,6 +17,8 @@ int ofd_name_number(const char *name);
 fz_matrix ofd_parse_ctm(const char *text);                    // missing numbers, or a null text: identity
 const char *ofd_parse_point(const char *text, fz_point *out); // answers what follows the point
 
+// Whether the text is that word, whatever its letter case and the blanks around it.
+bool ofd_is_word(const char *text, const char *word);
 // "true" and "false" as XML writes them.
 bool ofd_is_true(const char *text);
 bool ofd_is_false(const char *text);

@@ -7,8 +7,6 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/text.h"
 
-#include <strings.h>
-
 namespace {
 
 // Each may cost the device a mask of the page's size.
@@ -172,8 +170,7 @@ int ofd_push_clips(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_c
     ofd_xml *clips = fz_xml_find_down(object, "Clips");
     if (!clips)
         return 0;
-    const char *transformed = fz_xml_att(clips, "TransFlag");
-    const bool fixed = transformed && !strcasecmp(transformed, "false");
+    const bool fixed = ofd_is_false(fz_xml_att(clips, "TransFlag"));
     const fz_matrix base = fixed ? ofd_state(run)->position : ofd_state(run)->matrix;
     int pushed = 0;
     for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip && pushed < clipLimit;

@@ -23,6 +23,8 @@ static fz_rect shownArea(const ofd_page *page, fz_matrix matrix)
 
 static void runContent(fz_context *ctx, ofd_page *page, ofd_run_context *run, int parts)
 {
+    if (ofd_is_body_hidden(page))
+        parts &= ~PART_LAYERS;
     ofd_take_arrived(ctx, page->doc);
     ofd_entry *entry = ofd_read_page_content(ctx, page);
     if (!entry && page->doc->progressive)
@@ -107,8 +109,7 @@ static ofd_page *pageOf(fz_page *page) { return reinterpret_cast<ofd_page *>(pag
 
 void ofd_run_page_contents(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie)
 {
-    const int layers = pageOf(page)->body_hidden ? 0 : int(PART_LAYERS);
-    ofd_run_page(ctx, pageOf(page), dev, ctm, cookie, "View", layers | PART_TEMPLATES);
+    ofd_run_page(ctx, pageOf(page), dev, ctm, cookie, "View", PART_LAYERS | PART_TEMPLATES);
 }
 
 void ofd_run_page_annots(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie)

@@ -14,8 +14,10 @@ static bool isPageCovered(fz_context *ctx, ofd_document *doc, int number, bool *
 {
     ofd_page *page = nullptr;
     bool covered = false;
+    const int flags = doc->run_flags;
     fz_var(page);
     fz_var(covered);
+    doc->run_flags |= RUN_HIDDEN;
     fz_try(ctx)
     {
         page = ofd_load_page(ctx, doc, number - 1);
@@ -33,7 +35,11 @@ static bool isPageCovered(fz_context *ctx, ofd_document *doc, int number, bool *
             });
         *seen = true;
     }
-    fz_always(ctx) fz_drop_page(ctx, page ? &page->super : nullptr);
+    fz_always(ctx)
+    {
+        doc->run_flags = flags;
+        fz_drop_page(ctx, page ? &page->super : nullptr);
+    }
     fz_catch(ctx) fz_warn(ctx, "cannot see what annotations hide: %s", fz_caught_message(ctx));
     return covered;
 }

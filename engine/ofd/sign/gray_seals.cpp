@@ -80,9 +80,9 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
             continue;
         fz_buffer *png = grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
         const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG;
-        if (!png && crossed) {
+        if (!png && (crossed || signature->value_state == VALUE_MISSING)) {
             for (const ofd_page_signature &stamp : signature->stamps)
-                addSeal(ctx, doc, stamp, 0, crossed, false);
+                addSeal(ctx, doc, stamp, 0, crossed, !crossed);
             continue;
         }
         if (!png) {
@@ -133,7 +133,7 @@ int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *pat
     // What was found here has no signature there that could tell.
     for (ofd_signature *signature : copy->signatures)
         for (const ofd_signature *own : doc->signatures)
-            if (own->id == signature->id) {
+            if (own->path == signature->path) {
                 signature->crossed = own->crossed;
                 signature->doubtful = own->doubtful;
             }

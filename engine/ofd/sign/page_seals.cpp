@@ -155,7 +155,8 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
     if (picture && !signature->by_annot)
         drawPicture(ctx, run, page, signature, stamp, picture);
     const bool wrong = signature->crossed || signature->value_state == VALUE_WRONG;
-    if (!signature->plain && (wrong || (signature->doubtful && picture)))
+    const bool doubtful = signature->value_state == VALUE_MISSING || (signature->doubtful && picture);
+    if (!signature->plain && (wrong || doubtful))
         draw(ctx, run, page, newMark(ctx, *stamp, wrong, !picture && !signature->by_annot), nullptr);
 }
 

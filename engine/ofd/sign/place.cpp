@@ -168,22 +168,6 @@ bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_re
 
 // ---- keywords ----
 
-static kwpw_text *readText(fz_context *ctx, ofd_document *doc, int number)
-{
-    ofd_page *page = nullptr;
-    kwpw_text *text = nullptr;
-    fz_var(page);
-    fz_var(text);
-    fz_try(ctx)
-    {
-        page = ofd_load_page(ctx, doc, number - 1);
-        text = page ? ofd_page_read_text(ctx, page) : nullptr;
-    }
-    fz_always(ctx) fz_drop_page(ctx, page ? &page->super : nullptr);
-    fz_catch(ctx) fz_warn(ctx, "cannot search page %d: %s", number, fz_caught_message(ctx));
-    return text;
-}
-
 fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match)
 {
     fz_rect all = ofd_box_rect(text->chars[size_t(match.first)].box);
@@ -202,7 +186,7 @@ ofd_stamp_list ofd_place_on_keyword(fz_context *ctx, ofd_document *doc, const of
     ofd_stamp_list stamps;
     for (const int number : pages) {
         const fixpage *fix = findPage(ctx, doc, number);
-        kwpw_text *text = fix && !keyword.empty() ? readText(ctx, doc, number) : nullptr;
+        kwpw_text *text = fix && !keyword.empty() ? ofd_read_text_of_page(ctx, doc, number) : nullptr;
         if (!text)
             continue;
         for (const ofd_text_match &match : ofd_find_in_text(text, keyword.c_str(), true, true)) {

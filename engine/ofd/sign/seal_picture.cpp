@@ -3,7 +3,6 @@
 #include "crypto/ses.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
-#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
@@ -93,20 +92,6 @@ static fz_image *read(fz_context *ctx, fz_buffer *bytes)
     return image;
 }
 
-static ofd_value_state stateOf(
-    fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files)
-{
-    ofd_provider none(nullptr);
-    std::string digest;
-    const int code = ofd_digest_part(
-        ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
-    if (code != SIGN_PROVIDER_FAILED)
-        return code ? VALUE_WRONG : ofd_judge_value(files, digest);
-    // The digest is one that only the seal's provider may know: at least the value has to be right in itself.
-    const std::string stated = ses_find_digest(der_from(files.signed_value)).text();
-    return ofd_judge_value(files, stated) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
-}
-
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     if (signature->picture_read)
@@ -120,8 +105,9 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
         return nullptr; // it may still come
     signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.
-    signature->value_state = stateOf(ctx, doc, *signature, files);
-    if (signature->value_state == VALUE_WRONG || !ses_read_picture(der_from(files.seal), &type, &data))
+    signature->value_state = ofd_judge_value(ctx, doc, *signature, files);
+    if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
+        || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
     signature->picture = bytes ? read(ctx, bytes) : nullptr;

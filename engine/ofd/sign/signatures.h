@@ -24,7 +24,8 @@ enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; //
 enum ofd_value_state {
     VALUE_UNKNOWN, // made in a way that only the provider understands
     VALUE_SOUND,
-    VALUE_WRONG, // made by nobody, or for something else
+    VALUE_WRONG,   // made by nobody, or for something else
+    VALUE_MISSING, // the signature names none
 };
 
 struct ofd_signature {

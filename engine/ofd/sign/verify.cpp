@@ -53,7 +53,7 @@ bool ofd_is_wrong(int code)
 {
     return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
         && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED
-        && code != SIGN_UNKNOWN_SIGNER;
+        && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -86,7 +86,7 @@ int ofd_match_signed_value(const ofd_signature_files &files, const std::string &
     return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
 }
 
-ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
+static ofd_value_state judgeValue(const ofd_signature_files &files, const std::string &digest)
 {
     if (ofd_match_signed_value(files, digest))
         return VALUE_WRONG;
@@ -103,6 +103,22 @@ ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::str
     default:
         return VALUE_WRONG;
     }
+}
+
+ofd_value_state ofd_judge_value(
+    fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files)
+{
+    if (files.signed_value_path.empty())
+        return VALUE_MISSING;
+    ofd_provider none(nullptr);
+    std::string digest;
+    const int code = ofd_digest_part(
+        ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
+    if (code != SIGN_PROVIDER_FAILED)
+        return code ? VALUE_WRONG : judgeValue(files, digest);
+    // The digest is one that only the seal's provider may know: at least the value has to be right in itself.
+    const std::string stated = ses_find_digest(der_from(files.signed_value)).text();
+    return judgeValue(files, stated) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -132,8 +148,7 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     if (code)
         return code;
     if (!provider->table) // whom to trust, nobody says
-        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE)
-                                                                                 : int(SIGN_UNKNOWN_SIGNER);
+        return SIGN_UNKNOWN_SIGNER;
     if (signature.plain)
         return verifyPlainValue(provider, digest, files.signed_value);
 
@@ -165,9 +180,15 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
     int parts = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
+    int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
+    // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
+    const bool isFalse = !signature->plain && ofd_judge_value(ctx, doc, *signature, files) == VALUE_WRONG;
+    if (isFalse && !ofd_is_wrong(value)) {
+        value = SES_BAD_SIGNATURE;
+        provider->message.clear();
+    }
     if (parts == SIGN_PROVIDER_FAILED) // the digest is one that nobody here knows
-        parts = SES_UNSUPPORTED;
-    const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
+        parts = isFalse ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code && ofd_find_covered_page(ctx, doc, signature))

@@ -20,9 +20,11 @@ ofd_entry *resourceFile(fz_context *ctx, ofd_document *doc)
         }
     }
     const std::string path = body->folder + "PublicRes.xml";
-    return ofd_add_res_file(ctx, doc, "PublicRes", path)
-        ? nullptr
-        : ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), ofd_new_root(ctx, "Res"));
+    if (ofd_add_res_file(ctx, doc, "PublicRes", path))
+        return nullptr;
+    ofd_xml *root = ofd_new_root(ctx, "Res");
+    kw_xml_set_attribute(ctx, root, "BaseLoc", "Res");
+    return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), root);
 }
 
 const char *suffixOf(fz_context *ctx, fz_buffer *picture)

@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
@@ -80,10 +81,8 @@ void removeMedia(
             if (!id || !unused.count(id))
                 continue;
             addFiles(ctx, doc, baseOf(path, root), element, files);
-            kw_xml_remove(ctx, element);
+            ofd_remove_entry(ctx, element);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
-            if (!fz_xml_down(list)) // such a list may not be empty
-                kw_xml_remove(ctx, list);
         }
     }
     ofd_drop_entry(ctx, entry);
@@ -230,7 +229,7 @@ void forgetEntries(fz_context *ctx, ofd_document *doc, kwpw_outline **outline, i
         item->dest = ofd_dest();
     };
     const auto remove = [&](kwpw_outline *item) {
-        kw_xml_remove(ctx, item->element);
+        ofd_remove_entry(ctx, item->element);
         document.changed();
         ofd_remove_outline(ctx, outline, item);
     };
@@ -274,7 +273,7 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
     for (ofd_xml *mark = fz_xml_down(list), *next; mark; mark = next) {
         next = fz_xml_next(mark);
         if (leadsTo(fz_xml_find_down(mark, "Dest"), page_id)) {
-            kw_xml_remove(ctx, mark);
+            ofd_remove_entry(ctx, mark);
             document.changed();
         }
     }

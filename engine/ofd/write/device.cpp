@@ -63,7 +63,7 @@ bool isSeen(const ofd_page_device *device, fz_rect bounds)
 void beginPath(fz_context *ctx, ofd_page_device *device)
 {
     fz_append_string(ctx, device->out, "<ofd:PathObject");
-    ofd_put_attribute(ctx, device->out, "ID", ofd_new_id(device->resources));
+    ofd_put_attribute(ctx, device->out, "ID", ofd_new_object_id(ctx, device->resources));
     ofd_put_boundary(ctx, device);
 }
 

@@ -17,7 +17,7 @@ void ofd_write_image(
     box.x1 = std::max(box.x1, box.x0 + least);
     box.y1 = std::max(box.y1, box.y0 + least);
     fz_append_string(ctx, out, "<ofd:ImageObject");
-    ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
+    ofd_put_attribute(ctx, out, "ID", ofd_new_object_id(ctx, device->resources));
     ofd_put_attribute(ctx, out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e - box.x0, ctm.f - box.y0 }, 4);
     const fz_point &origin = device->origin;
     ofd_put_attribute(
@@ -137,7 +137,7 @@ void ofd_write_shade(fz_context *ctx, ofd_page_device *device, fz_shade *shade, 
     }
     fz_buffer *out = device->out;
     fz_append_string(ctx, out, "<ofd:PathObject");
-    ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
+    ofd_put_attribute(ctx, out, "ID", ofd_new_object_id(ctx, device->resources));
     ofd_put_boundary(ctx, device);
     fz_append_string(ctx, out, " Fill=\"true\" Stroke=\"false\">");
     ofd_put_clips(ctx, device, area);

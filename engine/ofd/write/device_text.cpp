@@ -264,7 +264,7 @@ void putRun(fz_context *ctx, ofd_page_device *device, const Run &run, fz_rect bo
     std::vector<ofd_text_code> &codes = device->resources->codes;
     readCodes(ctx, run, &codes);
     fz_append_string(ctx, out, "<ofd:TextObject");
-    ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
+    ofd_put_attribute(ctx, out, "ID", ofd_new_object_id(ctx, device->resources));
     ofd_put_boundary(ctx, device);
     if (!isUpright(run.ctm))
         ofd_put_attribute(ctx, out, "CTM", { run.ctm.a, run.ctm.b, run.ctm.c, run.ctm.d, 0, 0 }, 5);

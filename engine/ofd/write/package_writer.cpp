@@ -15,7 +15,6 @@
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
 
-#include <algorithm>
 #include <cstring>
 #include <ctime>
 
@@ -198,7 +197,8 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
         resources->zip = writer->zip;
         resources->folder = "Doc_0/Res/";
         resources->embed_installed = embed_installed;
-        resources->next_id = 1;
+        writer->document->max_unit_id = 1;
+        resources->next_id = &writer->document->max_unit_id;
     }
     fz_catch(ctx)
     {
@@ -230,6 +230,11 @@ void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected)
     writer->resources->lossy_pixels = expected;
 }
 
+std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer)
+{
+    return writer->resources->tagged;
+}
+
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
 
 fz_device *ofd_begin_page(
@@ -241,6 +246,10 @@ fz_device *ofd_begin_page(
     writer->width = width;
     writer->height = height;
     writer->id = id;
+    writer->resources->page = id;
+    std::vector<ofd_tagged_object> &tagged = writer->resources->tagged; // it may have been begun before
+    while (!tagged.empty() && tagged.back().page == id)
+        tagged.pop_back();
     fz_buffer *out = writer->content;
     fz_clear_buffer(ctx, out);
     fz_clear_buffer(ctx, writer->units);
@@ -386,12 +395,7 @@ void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count)
     }
 }
 
-ofd_document *ofd_written_document(ofd_package_writer *writer)
-{
-    ofd_document *doc = writer->document;
-    doc->max_unit_id = std::max(doc->max_unit_id, writer->resources->next_id);
-    return doc;
-}
+ofd_document *ofd_written_document(ofd_package_writer *writer) { return writer->document; }
 
 void ofd_close_package_writer(fz_context *ctx, ofd_package_writer *writer)
 {

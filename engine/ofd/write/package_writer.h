@@ -14,6 +14,7 @@
 
 struct ofd_package_writer;
 struct ofd_resource_writer;
+struct ofd_tagged_object;
 
 // The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this
 // machine, come along; without, the reader's own are used. Raises.
@@ -47,6 +48,10 @@ struct ofd_written_annot {
 // The device is run as that of the page, after its content, and ended before the page is.
 fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot);
 void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer);
+
+// What was written of the objects that custom tags refer to (write/resource_writer.h), since somebody emptied
+// the list.
+std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer);
 
 int ofd_count_written_pages(const ofd_package_writer *writer);
 // Takes the pages behind the first `count` out of the document again.

@@ -27,20 +27,36 @@ struct ofd_text_code {
     bool listed;   // the glyph is named by its number
 };
 
+// An object on a new page that shows what a custom tag of the source refers to.
+struct ofd_tagged_object {
+    const void *tag; // the tag's element
+    int page, object;
+};
+
 struct ofd_resource_writer {
     ofd_zip_writer *zip;  // pictures go there at once, so that memory does not grow with the pages
     std::string folder;   // of resource files in the package: "Doc_0/Res/"
     bool embed_installed; // fonts that the source took from this machine, too
     bool lossy_pixels;    // pictures without stored bytes come from a format with loss
-    int next_id;
+    int *next_id;         // the written document's
     std::vector<ofd_written_font *> fonts;
     std::unordered_map<const fz_font *, ofd_written_font *> known_fonts;
     std::map<std::string, int> images;              // digest, ID
     std::vector<std::pair<int, std::string>> media; // IDs and file names
     std::vector<ofd_text_code> codes;               // kept for its room
+    int page;                                       // that is being written
+    std::vector<ofd_tagged_object> tagged;          // of one source
 };
 
-inline int ofd_new_id(ofd_resource_writer *resources) { return resources->next_id++; }
+inline int ofd_new_id(ofd_resource_writer *resources) { return (*resources->next_id)++; }
+// For an object of the page. Who runs a package says by the context's user value which tag refers to that.
+inline int ofd_new_object_id(fz_context *ctx, ofd_resource_writer *resources)
+{
+    const int id = ofd_new_id(resources);
+    if (const void *tag = fz_user_context(ctx))
+        resources->tagged.push_back({ tag, resources->page, id });
+    return id;
+}
 
 // All of these may raise. `mask` is a mask that the image does not name itself, or null; mask_id gets 0 when
 // the picture needs none.

@@ -37,20 +37,14 @@ KWControlTable DisplayMaskFeature::controls()
 
 void DisplayMaskFeature::changeControls(KWControlTable *all)
 {
-    const struct {
-        const char *verb;
-        QStringList ids;
-    } roads[] = {
-        { "保存", { "quick_access_save", "ribb_menu_save", "quick_access_saveas", "ribb_menu_saveAs" } },
-        { "打印", { "quick_access_print", "ribb_menu_print", "ribb_btn_print" } },
-    };
-    for (const auto &road : roads)
-        for (const QString &id : road.ids) {
-            KWControl &row = (*all)[id];
-            row.run = [this, verb = QString::fromUtf8(road.verb), run = row.run](
-                          const QString &text) { return mayLeaveMasks(verb) && run(text); };
-        }
+    for (const char *id : { "quick_access_print", "ribb_menu_print", "ribb_btn_print" }) {
+        KWControl &row = (*all)[QLatin1String(id)];
+        row.run = [this, run = row.run](
+                      const QString &text) { return mayLeaveMasks(QStringLiteral("打印")) && run(text); };
+    }
 }
+
+bool DisplayMaskFeature::maySave() { return mayLeaveMasks(QStringLiteral("保存")); }
 
 void DisplayMaskFeature::partsMade()
 {

@@ -19,6 +19,7 @@ public:
     KWControlTable controls() override;
     void changeControls(KWControlTable *all) override;
     void partsMade() override;
+    bool maySave() override;
     void documentEnds() override;
 
     bool saveFileWithDispMask(const QString &path);
