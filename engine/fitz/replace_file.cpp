@@ -21,11 +21,12 @@
 
 namespace {
 
-const size_t flushedAtOnce = 8 << 20;
+const size_t flushedFirst = 1 << 20, flushedAtOnce = 8 << 20;
 
 struct new_file {
     int file = -1;
     size_t waiting = 0; // bytes that the system was not yet told to write
+    bool begun = false; // it was told once
     bool named = false; // else it vanishes with this process
     char target[PATH_MAX];
     char folder[PATH_MAX];
@@ -41,9 +42,10 @@ struct new_file {
 void noteWritten(new_file *file, size_t length)
 {
     file->waiting += length;
-    if (file->waiting < flushedAtOnce)
+    if (file->waiting < (file->begun ? flushedAtOnce : flushedFirst))
         return;
     file->waiting = 0;
+    file->begun = true;
     sync_file_range(file->file, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 

@@ -269,6 +269,24 @@ TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
     }
 }
 
+TEST(Coverage, ASheetThatIsLaidOverThePageAfterACheckIsNoticedByTheNext)
+{
+    const TestProvider provider;
+    Signed document(writeFile("checked.ofd",
+        zipOf(sealed(
+            provider, invoice(), namesOf(invoice(), { "Doc_0/Annotations.xml", "Doc_0/Annots.xml" })))));
+    EXPECT_EQ(document.verify(provider), "0");
+    EXPECT_EQ(document.verify(provider), "0");
+    kwpw_page *page = kwpw_load_page(document, 1);
+    kwpw_annot *sheet = kwpw_page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+    const float white[] = { 1, 1, 1, 1 }, px = 96 / 25.4f;
+    EXPECT_EQ(kwpw_annot_set_rect(sheet, 15 * px, 15 * px, 75 * px, 35 * px), KWPW_OK);
+    EXPECT_EQ(kwpw_annot_set_rectangle_path(sheet, 15 * px, 15 * px, 75 * px, 35 * px), KWPW_OK);
+    EXPECT_EQ(kwpw_annot_set_fill_color(sheet, white, 4), KWPW_OK);
+    kwpw_drop_page(page);
+    EXPECT_EQ(document.verify(provider), "partly");
+}
+
 // A sheet with other text over what is signed is no comment.
 TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
 {

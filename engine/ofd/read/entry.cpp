@@ -270,10 +270,10 @@ std::unordered_map<const ofd_zip_entry *, ofd_entry *> ofd_cached_archive_parts(
     return parts;
 }
 
-int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path)
+int ofd_has_archive_entry(fz_context *, ofd_document *doc, const char *path)
 {
-    return doc && path && path[strspn(path, "/")] && doc->archive
-        && fz_has_archive_entry(ctx, doc->archive, path);
+    // Not by way of MuPDF, which copies every name to clean it.
+    return doc && path && path[strspn(path, "/")] && ofd_find_archive_entry(doc->archive, path);
 }
 
 void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry)

@@ -166,3 +166,18 @@ std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fi
     ofd_drop_entry(ctx, entry);
     return path;
 }
+
+std::unordered_map<int, std::string> ofd_list_annot_paths(fz_context *ctx, ofd_document *doc)
+{
+    std::unordered_map<int, std::string> paths;
+    const std::string index = ofd_get_annotations_path(ctx, doc);
+    ofd_entry *entry = index.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, index.c_str());
+    for (ofd_xml *page = fz_xml_find_down(entry ? entry->xml : nullptr, "Page"); page;
+         page = fz_xml_find_next(page, "Page")) {
+        const auto [place, isNew] = paths.emplace(ofd_int_attribute(page, "PageID", 0), std::string());
+        if (isNew) // of two elements for one page the first counts
+            place->second = ofd_listed_page_file(ctx, doc, index, page);
+    }
+    ofd_drop_entry(ctx, entry);
+    return paths;
+}

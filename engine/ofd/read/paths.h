@@ -39,5 +39,7 @@ std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc);
 std::string ofd_attachment_part(fz_context *ctx, ofd_document *doc, ofd_xml *attachment);
 // The annotation file of a page, or "".
 std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fixpage *fix);
+// Those of all pages, by their IDs, for a walk over many: each single question goes through the whole list.
+std::unordered_map<int, std::string> ofd_list_annot_paths(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -171,9 +171,8 @@ int ofd_judge_coverage(
         : int(PARTLY_COVERED);
 }
 
-static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *page)
+static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const std::string path = ofd_page_get_annot_path(ctx, doc, page);
     const std::string name = path.empty() ? path : ofd_part_name(doc, path);
     bool known = false; // a signature that is not good protects nothing
     for (const ofd_signature *signature : doc->signatures) {
@@ -191,8 +190,11 @@ static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *pag
 
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages)
 {
+    if (doc->signatures.empty())
+        return int(pages->size());
+    auto paths = ofd_list_annot_paths(ctx, doc);
     for (const fixpage *page : doc->pages)
-        if (!doc->signatures.empty() && hasOpenAnnots(ctx, doc, page))
+        if (hasOpenAnnots(ctx, doc, paths[page->id]))
             pages->push_back(page->number);
     return int(pages->size());
 }

@@ -23,6 +23,7 @@ struct ofd_known_parts {
     std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
     ofd_shown_list shown;
+    std::unordered_map<std::string, bool> covered_pages;
 };
 
 void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
@@ -55,6 +56,11 @@ bool ofd_is_as_archived(const ofd_document *doc)
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
 {
     return &knownParts(ctx, doc)->shown;
+}
+
+std::unordered_map<std::string, bool> *ofd_kept_covered_pages(fz_context *ctx, ofd_document *doc)
+{
+    return &knownParts(ctx, doc)->covered_pages;
 }
 
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)

@@ -36,5 +36,7 @@ struct ofd_shown_list {
     ofd_shown_parts parts;
 };
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
+// Where ofd_find_covered_page keeps what it saw, by root and number of the page.
+std::unordered_map<std::string, bool> *ofd_kept_covered_pages(fz_context *ctx, ofd_document *doc);
 
 #endif
