@@ -293,8 +293,8 @@ TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
 {
     using Road = std::function<kwpw_result(const std::string &source, const std::string &target)>;
     const auto insert = [this](const std::string &source, const std::string &target, auto operation) {
-        open(target.back() == 'f' ? PdfFile({ "1 g" }, 50, 50).name
-                                  : PackageBuilder().page("").file("empty.ofd"));
+        const PdfFile empty({ "1 g" }, 50, 50);
+        open(target.back() == 'f' ? empty.name : PackageBuilder().page("").file("empty.ofd"));
         const kwpw_result result = operation(source.c_str());
         return result == KWPW_OK ? ops->save_document_as(doc, target.c_str()) : result;
     };
