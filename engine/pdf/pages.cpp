@@ -381,10 +381,10 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
             pdf_graft_mapped_object(ctx, map, group));
     if (!annots)
         return;
+    // With marks on seals: only their pictures come along.
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
-        kw_pdf_mark_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
         copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
             pdf_page_from_fz_page(ctx, shown), fields);
     }

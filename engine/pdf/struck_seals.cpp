@@ -40,12 +40,12 @@ fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks, c
     return content;
 }
 
-void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, bool wrong)
+// `looks` are those of the field without a mark.
+void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, pdf_obj *looks, bool wrong)
 {
     const fz_rect place = pdf_dict_get_rect(ctx, field, PDF_NAME(Rect));
     if (fz_is_empty_rect(place))
         return;
-    pdf_obj *looks = pdf_dict_getp(ctx, field, "AP/N");
     fz_rect box = { 0, 0, place.x1 - place.x0, place.y1 - place.y0 };
     if (pdf_is_stream(ctx, looks))
         box = fz_transform_rect(
@@ -87,12 +87,21 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, bool wrong)
 void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page)
 {
     for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
-        const ofd_signature *signature = signatureOf(ctx, page->doc, pdf_annot_obj(ctx, widget));
-        if (!signature)
+        pdf_obj *const field = pdf_annot_obj(ctx, widget);
+        const ofd_signature *signature = signatureOf(ctx, page->doc, field);
+        if (!signature && !pdf_widget_is_signed(ctx, widget))
             continue;
-        pdf_annot_ensure_local_xref(ctx, widget);
+        pdf_obj *const looks = pdf_dict_getp(ctx, field, "AP/N"); // the file's: the page may have its mark
+        if (signature)
+            pdf_annot_ensure_local_xref(ctx, widget);
         pdf_annot_push_local_xref(ctx, widget);
-        fz_try(ctx) strike(ctx, page->doc, pdf_annot_obj(ctx, widget), signature->crossed);
+        fz_try(ctx)
+        {
+            if (signature)
+                strike(ctx, page->doc, field, looks, signature->crossed);
+            else if (looks && pdf_objcmp(ctx, pdf_dict_getp(ctx, field, "AP/N"), looks)) // no longer in doubt
+                pdf_dict_putp(ctx, field, "AP/N", looks);
+        }
         fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
         fz_catch(ctx) fz_rethrow(ctx);
     }
@@ -101,5 +110,5 @@ void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page)
 void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
     if (const ofd_signature *signature = signatureOf(ctx, pdf, field))
-        strike(ctx, pdf, field, signature->crossed);
+        strike(ctx, pdf, field, pdf_dict_getp(ctx, field, "AP/N"), signature->crossed);
 }

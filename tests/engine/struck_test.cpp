@@ -177,6 +177,16 @@ TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
             EXPECT_EQ(kwpw_judge_seals(printed, true), KWPW_OK);
             EXPECT_EQ(isMarked(printed), !isKnown) << kind;
         }
+        // The mark grows no darker, and goes with the doubt.
+        Signed open(source);
+        kwpw_set_seal_judge(nullptr);
+        ASSERT_EQ(kwpw_judge_seals(open, true), KWPW_OK);
+        const std::string once = colorAt(open, 1, 144, 125);
+        EXPECT_NE(once, "090") << kind;
+        EXPECT_EQ(colorAt(open, 1, 144, 125), once) << kind;
+        kwpw_set_seal_judge(+judge);
+        ASSERT_EQ(kwpw_judge_seals(open, true), KWPW_OK);
+        EXPECT_EQ(colorAt(open, 1, 144, 125), "090") << kind;
         kwpw_set_seal_judge(nullptr);
         if (kind == "ofd") {
             ASSERT_EQ(kwpw_convert_to_gray_seal(source.c_str(), (out + kind).c_str()), KWPW_OK);
