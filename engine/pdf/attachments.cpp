@@ -43,7 +43,7 @@ void putFile(fz_context *ctx, pdf_obj *files, const char *name, pdf_obj *file)
     char key[600];
     snprintf(key, sizeof key, "%s", name);
     for (int number = 1; pdf_dict_gets(ctx, files, key); ++number)
-        snprintf(key, sizeof key, "%s_%d", name, number);
+        snprintf(key, sizeof key, "%.580s_%d", name, number);
     pdf_dict_puts(ctx, files, key, file);
 }
 
@@ -210,7 +210,7 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
         snprintf(name, sizeof name, "%s", ofd_attachment_file_name(attachment).c_str());
         const int known = findFile(ctx, files, name);
         if (known >= 0 && conflict == ATTACHMENT_RENAME) {
-            char first[sizeof name];
+            char first[sizeof name / 2]; // the number has to fit behind it
             snprintf(first, sizeof first, "%s", attachment->name.c_str());
             for (int number = 1; findFile(ctx, files, name) >= 0; ++number) {
                 attachment->name = first + ("_" + std::to_string(number));

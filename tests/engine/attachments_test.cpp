@@ -64,6 +64,15 @@ TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
     EXPECT_EQ(list(), "archive_1.tar.gz:two -报告.txt:newer ");
 }
 
+TEST_F(Attachments, WithEndlessNamesAreToldApart)
+{
+    const std::string name(620, 'a');
+    const PdfFile file({ "1 g" }, 50, 50,
+        "/Names<</KWHiddenFiles<</Names[(" + name + "b)<</F(b)>>(" + name + "c)<</F(c)>>]>>>>");
+    open(file.name);
+    EXPECT_EQ(ops->document_count_attachments(doc), 2);
+}
+
 TEST_F(Attachments, LeaveFilesThatOthersUse)
 {
     PackageBuilder package;
