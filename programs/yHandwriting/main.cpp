@@ -14,8 +14,11 @@ int main(int argc, char **argv)
     ChildChannel channel(argc, argv);
     channel.request(); // it says nothing that matters here
     HandwritingWindow window;
-    QObject::connect(&window, &HandwritingWindow::written, &window,
-        [&channel](const QByteArray &reply) { channel.reply(reply); });
+    QObject::connect(&window, &HandwritingWindow::written, &window, [&](const QByteArray &reply) {
+        channel.reply(reply);
+        if (!channel.isNamed()) // no caller ends it
+            window.done(QDialog::Accepted);
+    });
     // The caller may want another drawing, or have enough.
     QTimer caller;
     QObject::connect(&caller, &QTimer::timeout, &window, [&] {
