@@ -46,9 +46,6 @@ public:
     // Those of the page alone, in the order of their indexes: what a template brings belongs to other pages,
     // too.
     virtual QVector<stPageObject> pageObjects(int page) = 0;
-    // an empty one; text comes with addText
-    virtual bool addTextObject(const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts)
-        = 0;
     // scaled down to fit the page
     virtual bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) = 0;
     virtual kwpw_object *objectAt(int page, double x, double y) = 0;

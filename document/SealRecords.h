@@ -103,11 +103,12 @@ struct stSignInfo { // one signature, as listed
     QString signTime;                  // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
     QString pages;                     // "1,3"
     QString displayName;               // never empty
-    QRect stampRect;                   // on the first page of pages
     QVector<QPair<int, QRect>> places; // page and rectangle of each seal
     QString ownerName;
     bool closes = false;            // nobody can sign after it
     kwpw_sign *signature = nullptr; // null: no such record
+
+    QRect stampRect() const { return places.value(0).second; } // on the first page of pages
 };
 
 struct stSignVerifyInfo { // the report of one verification

@@ -46,10 +46,9 @@ void KWComponentChannel::send(const QJsonObject &message)
             : lineOf({ { "id", id }, { "error", QStringLiteral("the message is too long") } }));
 }
 
-void KWComponentChannel::read() { take(m_socket->readAll()); }
-
-void KWComponentChannel::take(const QByteArray &piece)
+void KWComponentChannel::read()
 {
+    const QByteArray piece = m_socket->readAll();
     int from = 0;
     for (int end; (end = piece.indexOf('\n', from)) >= 0; from = end + 1) {
         m_waiting.enqueue(m_begun + piece.mid(from, end - from));

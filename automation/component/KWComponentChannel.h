@@ -31,7 +31,6 @@ signals:
 
 private:
     void read();
-    void take(const QByteArray &piece);
     void deliver();
     void refuse(const QString &why);
 

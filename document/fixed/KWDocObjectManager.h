@@ -15,8 +15,6 @@ public:
 
     int objectCount(int page) override;
     QVector<stPageObject> pageObjects(int page) override;
-    bool addTextObject(
-        const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts) override;
     bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) override;
     kwpw_object *objectAt(int page, double x, double y) override;
     int addShape(const QVector<QPoint> &points, int page, int shape) override;

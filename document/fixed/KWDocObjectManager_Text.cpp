@@ -50,11 +50,6 @@ static QRectF boundsOf(const stTextObjectInfo &info)
     return bounds;
 }
 
-bool KWDocObjectManager::addTextObject(const QVector<QPoint> &, int page, const QList<stTextObjectInfo> &)
-{
-    return kwEngine()->page_create_object(pageData(page), KWPW_OBJECT_TEXT) && changed(KWPW_OK);
-}
-
 bool KWDocObjectManager::addText(int page, const stTextObjectInfo &info)
 {
     QVector<int> ids;

@@ -41,7 +41,6 @@ void KWDocSignatureManager::locate(stSignInfo *info)
     }
     pages.removeDuplicates();
     info->pages = pages.join(QLatin1Char(','));
-    info->stampRect = info->places.value(0).second;
 }
 
 // After a change of the document: some signatures may have gone, others stand on other pages.

@@ -1,5 +1,6 @@
 #include "engine/pdf/cut_masked.h"
 
+#include "engine/fitz/paper.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/write/picture_file.h"
@@ -351,29 +352,9 @@ bool cut(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 // ---- what is seen in place of it ----
 
-template <class Run> fz_display_list *record(fz_context *ctx, fz_rect bounds, const Run &run)
-{
-    fz_display_list *list = fz_new_display_list(ctx, bounds);
-    fz_device *device = nullptr;
-    fz_var(device);
-    fz_try(ctx)
-    {
-        device = fz_new_list_device(ctx, list);
-        run(device);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx)
-    {
-        fz_drop_display_list(ctx, list);
-        fz_rethrow(ctx);
-    }
-    return list;
-}
-
 fz_display_list *recordMasks(fz_context *ctx, pdf_page *page)
 {
-    return record(ctx, pdf_bound_page(ctx, page), [&](fz_device *device) {
+    return kw_record(ctx, pdf_bound_page(ctx, page), [&](fz_device *device) {
         for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot))
             if (kw_pdf_is_screen_mask(ctx, annot))
                 pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
@@ -383,7 +364,7 @@ fz_display_list *recordMasks(fz_context *ctx, pdf_page *page)
 fz_display_list *recordPicture(fz_context *ctx, pdf_page *page)
 {
     kw_pdf_fill_fields(ctx, &page->super);
-    return record(ctx, pdf_bound_page(ctx, page),
+    return kw_record(ctx, pdf_bound_page(ctx, page),
         [&](fz_device *device) { kw_run_page_out(ctx, &page->super, device, fz_identity, false, false); });
 }
 

@@ -183,9 +183,8 @@ ofd_dest kw_shown_dest(fz_context *ctx, ofd_document *doc, const ofd_dest &dest)
 
 ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
 {
-    if (page->run_page_contents == ofd_run_page_contents)
-        return linksOfPackage(ctx, reinterpret_cast<ofd_page *>(page));
-    return linksOf(ctx, doc, page);
+    ofd_page *own = ofd_page_from_fz_page(page);
+    return own ? linksOfPackage(ctx, own) : linksOf(ctx, doc, page);
 }
 
 pdf_obj *kw_pdf_add_link(fz_context *ctx, pdf_document *pdf, pdf_obj *page)

@@ -311,7 +311,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
     for (const bool backdrop : { false, true }) {
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
         pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
-        const bool package = page->run_page_contents == ofd_run_page_contents;
+        const bool package = ofd_page_from_fz_page(page);
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (masked)
             kw_run_page_out(ctx, page, device, ctm, fields, false);

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/paper.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/open.h"
@@ -54,38 +55,22 @@ void embedAllFonts(kw_pdf_maker *maker, bool embed)
     }
 }
 
-ofd_page *packagePage(fz_page *page)
-{
-    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<ofd_page *>(page) : nullptr;
-}
-
 // What `run` draws of the page. Those of OFD packages leave out what MuPDF's PDF device cannot write.
 template <class Run> fz_display_list *record(fz_context *ctx, fz_page *page, fz_rect bounds, const Run &run)
 {
-    ofd_document *ofd = packagePage(page) ? packagePage(page)->doc : nullptr;
+    ofd_document *ofd = ofd_page_from_fz_page(page) ? ofd_page_from_fz_page(page)->doc : nullptr;
     const int flags = ofd ? ofd->run_flags : 0;
-    fz_display_list *list = fz_new_display_list(ctx, bounds);
-    fz_device *device = nullptr;
-    fz_var(device);
+    fz_display_list *list = nullptr;
+    fz_var(list);
     if (ofd)
         ofd->run_flags |= RUN_PLAIN_DEVICE;
-    fz_try(ctx)
-    {
-        device = fz_new_list_device(ctx, list);
-        run(device);
-        fz_close_device(ctx, device);
-    }
+    fz_try(ctx) list = kw_record(ctx, bounds, run);
     fz_always(ctx)
     {
-        fz_drop_device(ctx, device);
         if (ofd)
             ofd->run_flags = flags;
     }
-    fz_catch(ctx)
-    {
-        fz_drop_display_list(ctx, list);
-        fz_rethrow(ctx);
-    }
+    fz_catch(ctx) fz_rethrow(ctx);
     return list;
 }
 
@@ -113,7 +98,7 @@ bool isPartOfPage(const ofd_annot *annot, int making)
 fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
 {
     kw_pdf_fill_fields(ctx, page);
-    ofd_page *const ofd = packagePage(page);
+    ofd_page *const ofd = ofd_page_from_fz_page(page);
     const bool masked = kw_is_masked(ctx, page);
     fz_cookie cookie = {};
     fz_display_list *list = record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
@@ -285,7 +270,7 @@ void addFields(
 
 void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_copies *fields)
 {
-    ofd_page *const package = packagePage(page);
+    ofd_page *const package = ofd_page_from_fz_page(page);
     fz_display_list *list = nullptr;
     pdf_obj *added = nullptr;
     fz_var(list);

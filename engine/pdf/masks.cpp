@@ -20,12 +20,6 @@ namespace {
 
 const float finestPicture = 300, mostPixels = 64e6f;
 
-const ofd_page *packagePage(const fz_page *page)
-{
-    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<const ofd_page *>(page)
-                                                            : nullptr;
-}
-
 bool isMask(fz_context *ctx, pdf_annot *annot)
 {
     const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
@@ -166,7 +160,7 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
 {
     auto *places = new std::vector<fz_rect>;
-    if (const ofd_page *own = packagePage(page)) {
+    if (const ofd_page *own = ofd_page_from_fz_page(page)) {
         if (paper)
             return places;
         ofd_add_masks(own, places);
@@ -211,7 +205,7 @@ bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pa
 bool kw_has_masks(fz_context *ctx, fz_page *page)
 {
     bool any = false;
-    if (const ofd_page *own = packagePage(page))
+    if (const ofd_page *own = ofd_page_from_fz_page(page))
         for (const ofd_annot *annot : own->annots) {
             const int kind = ofd_annot_get_kind(annot);
             any |= kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
@@ -272,7 +266,7 @@ void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
     fz_try(ctx)
     {
-        if (const ofd_page *own = packagePage(page))
+        if (const ofd_page *own = ofd_page_from_fz_page(page))
             for (ofd_annot *annot : own->annots)
                 if (annot->visible && !annot->hidden && !kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
                     ofd_run_page(ctx, annot->page, device, fz_identity, cookie, "View", 0, annot);
@@ -341,7 +335,7 @@ void kw_run_page_out(
 
 void kw_pdf_copy_paper_masks(fz_context *ctx, fz_page *from, pdf_document *pdf, int page)
 {
-    const ofd_page *source = packagePage(from);
+    const ofd_page *source = ofd_page_from_fz_page(from);
     const auto isOne = [](const ofd_annot *annot) {
         return ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK;
     };

@@ -74,8 +74,8 @@ bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf)
     const int stored = kw_pdf_stored_length(pdf);
     for (int number = 1; number < stored; ++number)
         if (pdf_xref_is_incremental(ctx, pdf, number)
-            && losesWords(ctx, kw_pdf_stored_object(ctx, pdf, number),
-                pdf_get_xref_entry(ctx, pdf, number)->obj))
+            && losesWords(
+                ctx, kw_pdf_stored_object(ctx, pdf, number), pdf_get_xref_entry(ctx, pdf, number)->obj))
             return true;
     return false;
 }

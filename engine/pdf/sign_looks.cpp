@@ -328,16 +328,8 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
 
 bool isSeen(fz_context *ctx, pdf_annot *annot)
 {
-    fz_rect drawn = fz_empty_rect;
-    fz_device *device = fz_new_bbox_device(ctx, &drawn);
-    fz_try(ctx)
-    {
-        pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return !fz_is_empty_rect(drawn);
+    return !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect,
+        [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, annot, device, matrix, nullptr); }));
 }
 
 pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)

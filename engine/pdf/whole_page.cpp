@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/on_paint.h"
+#include "engine/fitz/paper.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
@@ -93,9 +94,8 @@ static bool isBlank(fz_context *ctx, fz_display_list *list)
 
 int kw_page_number(const fz_page *page)
 {
-    return page->run_page_contents == ofd_run_page_contents
-        ? reinterpret_cast<const ofd_page *>(page)->fix->number
-        : page->number + 1;
+    const ofd_page *own = ofd_page_from_fz_page(page);
+    return own ? own->fix->number : page->number + 1;
 }
 
 void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list)
@@ -126,32 +126,23 @@ void kw_check_printed(fz_context *ctx, pdf_page *page)
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)
 {
     fz_cookie cookie = {};
-    fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page));
-    fz_device *device = nullptr;
-    fz_var(device);
-    fz_try(ctx)
-    {
-        device = fz_new_list_device(ctx, list);
-        kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
-            fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
-            kw_run_fields(ctx, page, device, fz_identity, &cookie, true);
-            if (annots)
-                fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
-            else
-                kw_run_covered_annots(ctx, page, device, &cookie);
-            if (fields)
-                kw_run_fields(ctx, page, device, fz_identity, &cookie, false);
+    return kw_record(
+        ctx, fz_bound_page(ctx, page),
+        [&](fz_device *device) {
+            kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
+                fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+                kw_run_fields(ctx, page, device, fz_identity, &cookie, true);
+                if (annots)
+                    fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+                else
+                    kw_run_covered_annots(ctx, page, device, &cookie);
+                if (fields)
+                    kw_run_fields(ctx, page, device, fz_identity, &cookie, false);
+            });
+        },
+        [&](fz_display_list *list) {
+            if (cookie.incomplete)
+                fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
+            kw_check_readable(ctx, page, &cookie, list);
         });
-        fz_close_device(ctx, device);
-        if (cookie.incomplete)
-            fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
-        kw_check_readable(ctx, page, &cookie, list);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx)
-    {
-        fz_drop_display_list(ctx, list);
-        fz_rethrow(ctx);
-    }
-    return list;
 }

@@ -1,5 +1,6 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
+#include "engine/fitz/paper.h"
 #include "engine/fitz/screen_device.h"
 #include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
@@ -52,30 +53,19 @@ void keepRecording(kwpw_page *page)
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
 {
     kw_pdf_fill_fields(ctx, page->page);
-    fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page->page));
-    fz_device *device = nullptr;
-    fz_var(device);
-    fz_try(ctx)
-    {
-        device = fz_new_list_device(ctx, list);
-        fz_run_page_contents(ctx, page->page, device, fz_identity, &page->cookie);
-        kw_run_fields(ctx, page->page, device, fz_identity, &page->cookie, true);
-        if (!page->doc->hide_annots && page->sheet)
-            kw_pdf_run_shown_annots(
-                ctx, pdf_page_from_fz_page(ctx, page->page), page->sheet, device, &page->cookie);
-        else if (!page->doc->hide_annots)
-            fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
-        kw_run_fields(ctx, page->page, device, fz_identity, &page->cookie, false);
-        fz_close_device(ctx, device);
-        kw_check_readable(ctx, page->page, &page->cookie, list);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx)
-    {
-        fz_drop_display_list(ctx, list);
-        fz_rethrow(ctx);
-    }
-    return list;
+    return kw_record(
+        ctx, fz_bound_page(ctx, page->page),
+        [&](fz_device *device) {
+            fz_run_page_contents(ctx, page->page, device, fz_identity, &page->cookie);
+            kw_run_fields(ctx, page->page, device, fz_identity, &page->cookie, true);
+            if (!page->doc->hide_annots && page->sheet)
+                kw_pdf_run_shown_annots(
+                    ctx, pdf_page_from_fz_page(ctx, page->page), page->sheet, device, &page->cookie);
+            else if (!page->doc->hide_annots)
+                fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
+            kw_run_fields(ctx, page->page, device, fz_identity, &page->cookie, false);
+        },
+        [&](fz_display_list *list) { kw_check_readable(ctx, page->page, &page->cookie, list); });
 }
 
 fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)

@@ -101,7 +101,7 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
 
     const stSignInfo info = file.signatures->recordAt(0);
     EXPECT_EQ(info.displayName, "张三");
-    EXPECT_EQ(info.stampRect, QRect(100, 100, 151, 151));
+    EXPECT_EQ(info.stampRect(), QRect(100, 100, 151, 151));
     EXPECT_EQ(info.signTime.size(), 19);
     EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
     EXPECT_EQ(file.signatures->signatureProviderAt(2, 110, 110), "测试");
@@ -136,7 +136,7 @@ TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
     EXPECT_TRUE(file.signatures->addSignatureWithAnnot(2, 100, 300, file.record, stamp, 31, 21));
     file.reopen();
     EXPECT_EQ(file.list(), "1:2");
-    EXPECT_TRUE(file.signatures->recordAt(0).stampRect.contains(150, 340));
+    EXPECT_TRUE(file.signatures->recordAt(0).stampRect().contains(150, 340));
     EXPECT_EQ(file.signatures->signatureAt(2, 150, 340, nullptr), file.signatures->recordAt(0).signature);
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
     EXPECT_EQ(file.document->annotManager()->annotAt(150, 340, 2, nullptr, nullptr), nullptr);
@@ -254,7 +254,7 @@ TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
     EXPECT_TRUE(contentOf(file.path).startsWith(original));
     const stSignInfo info = file.signatures->recordAt(0);
     EXPECT_EQ(info.displayName, "张三");
-    EXPECT_EQ(info.stampRect, QRect(100, 100, 151, 151));
+    EXPECT_EQ(info.stampRect(), QRect(100, 100, 151, 151));
     EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
 
     // Without anybody's word for the certificate it is not called good.

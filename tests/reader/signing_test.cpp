@@ -390,7 +390,7 @@ TEST_F(HostSeals, HitTheWordOnTurnedPages)
         ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 0, 1, "here", "" }), 0);
         IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
         signatures->loadAllSignV2({});
-        const QRect seal = signatures->recordAt(0).stampRect;
+        const QRect seal = signatures->recordAt(0).stampRect();
         EXPECT_NEAR(seal.center().x(), hit[1].toDouble() + 15, 30) << qPrintable(what);
         EXPECT_NEAR(seal.center().y(), hit[2].toDouble() + 8, 20) << qPrintable(what);
     };

@@ -34,7 +34,6 @@ public:
     void mouseMove(QMouseEvent *event);
     void mouseRelease(QMouseEvent *event);
     void giveUp(); // Escape
-    bool isDragged() const { return m_dragged; }
 
     QCursor cursor(QPointF viewport) const;
     void paint(QPainter *painter, bool hovered) const;

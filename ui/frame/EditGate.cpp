@@ -23,20 +23,26 @@ EditGate *EditGate::instance()
     return &gate;
 }
 
+QString askForCopy(IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &word)
+{
+    const QFileInfo original(frame->infoText(PlainFilePath));
+    const QString folder = document->isCloudFile() && kwGlobal() ? kwGlobal()->lastSaveFilePath()
+                                                                 : original.path();
+    return getSaveFileNameWithSuffix(frame, title,
+        freeFile(
+            QStringLiteral("%1/%2 - %3.%4")
+                .arg(folder, original.completeBaseName(), word, QLatin1String(document->format().suffix))),
+        QString::fromUtf8(document->format().files));
+}
+
 static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &document)
 {
     const QString before = document->filePath();
     IKWChildFrame *frame = window ? window->findChildFrame(before) : nullptr;
     if (!frame)
         return false;
-    const QFileInfo original(frame->infoText(PlainFilePath));
-    const QString folder = document->isCloudFile() && kwGlobal() ? kwGlobal()->lastSaveFilePath()
-                                                                 : original.path();
     const QPointer<IKWChildFrame> alive(frame);
-    const QString path = getSaveFileNameWithSuffix(window, QStringLiteral("另存副本"),
-        freeFile(QStringLiteral("%1/%2 - 副本.%3")
-                     .arg(folder, original.completeBaseName(), QLatin1String(document->format().suffix))),
-        QString::fromUtf8(document->format().files));
+    const QString path = askForCopy(frame, document, QStringLiteral("另存副本"), QStringLiteral("副本"));
     return !path.isEmpty() && alive && frame->saveFileAs(path) && document && document->filePath() != before;
 }
 

@@ -7,6 +7,7 @@
 #include "base/KWExport.h"
 #include "document/KWRight.h"
 
+class IKWChildFrame;
 class IKWDocument;
 class IKWMainWindow;
 
@@ -23,7 +24,12 @@ KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight rig
 // itself has made the window read-only binds the user alone.
 KW_EXPORT bool isPermitted(IKWDocument *document, KWRight right);
 
-// Both say so first: what is typed on the pages is kept before anything else changes them.
+// Where to save a copy, by default beside the document as "name - word". Empty: the user wants none.
+KW_EXPORT QString askForCopy(
+    IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &word);
+
+// mayEdit() and isPermitted() say so first: what is typed on the pages is kept before anything else changes
+// them.
 class KW_EXPORT EditGate : public QObject {
     Q_OBJECT
 public:

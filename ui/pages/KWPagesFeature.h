@@ -15,8 +15,6 @@ public:
     void partsMade() override;
     void updateControls(int parts) override;
 
-    KWPageNavigation *navigation() { return &m_navigation; }
-
 private:
     KWCommand goesBy(void (KWPageNavigation::*slot)());
     KWCommand scrollsByScreens(int screens);

@@ -110,7 +110,7 @@ void KWSignatureView::onItemClicked(QTreeWidgetItem *item)
     const int page = record.pages.section(QLatin1Char(','), 0, 0).toInt();
     if (!record.signature || page < 1)
         return;
-    goToRect(scene(), page, record.stampRect, 10);
+    goToRect(scene(), page, record.stampRect(), 10);
     scene()->layer<SealMarks>()->select(index);
     scene()->setFocus(); // keys go on reading there
 }

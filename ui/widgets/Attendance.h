@@ -14,9 +14,8 @@ KW_EXPORT bool isUnattended(const QWidget *widget);
 
 // Before anything is asked or told: true when nobody sees it. Then the text stands in the log and is kept.
 KW_EXPORT bool goesUnheard(const QWidget *asker, const QString &text);
-KW_EXPORT // What only a host can make use of: kept for it, also when a user is there.
-    KW_EXPORT void
-    tellHost(const QWidget *teller, const QString &text);
+// What only a host can make use of: kept for it, also when a user is there.
+KW_EXPORT void tellHost(const QWidget *teller, const QString &text);
 KW_EXPORT QString lastUnheard(const QWidget *object); // since its host's call before
 
 // For the time of a host's call: what has no window of its own to ask in asks in that of the called object.

@@ -56,6 +56,10 @@ public:
         loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
         setAcceptMode(AcceptOpen); // makes the buttons anew, without pictures as the sheet says
     }
+    int exec() override
+    {
+        return goesUnheard(parentWidget(), windowTitle()) ? int(Rejected) : QFileDialog::exec();
+    }
 };
 
 } // namespace
@@ -63,8 +67,6 @@ public:
 QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
     const QString &filters, QString *chosenFilter)
 {
-    if (goesUnheard(parent, title))
-        return QString();
     const QFileInfo start(startPath);
     const bool folderOnly = start.isDir();
     FileDialog dialog(parent, title, folderOnly ? startPath : start.path(), filters);
@@ -94,8 +96,6 @@ static QStringList choose(FileDialog *dialog, QFileDialog::FileMode mode)
 
 QString getOpenFileName(QWidget *parent, const QString &title, const QString &folder, const QString &filters)
 {
-    if (goesUnheard(parent, title))
-        return QString();
     FileDialog dialog(parent, title, folder, filters);
     return choose(&dialog, QFileDialog::ExistingFile).value(0);
 }

@@ -8,15 +8,15 @@
 #include <utility>
 
 // A part as it stood.
-struct ofd_saved_part {
+struct ofd_kept_part {
     std::string path;
     ofd_entry *copy; // null: it was not in the cache
 };
 
 struct ofd_snapshot {
-    std::vector<ofd_saved_part> parts; // each path once
-    fz_archive *archive;               // kept: it has what was not in the cache, also after saving
-    ofd_snapshot *outer;               // records, too; of a page that was kept: what was kept before
+    std::vector<ofd_kept_part> parts; // each path once
+    fz_archive *archive;              // kept: it has what was not in the cache, also after saving
+    ofd_snapshot *outer;              // records, too; of a page that was kept: what was kept before
 };
 
 struct ofd_history_step {
@@ -42,7 +42,7 @@ void dropSnapshot(fz_context *ctx, ofd_snapshot *snapshot)
 {
     if (!snapshot)
         return;
-    for (const ofd_saved_part &part : snapshot->parts)
+    for (const ofd_kept_part &part : snapshot->parts)
         ofd_drop_entry(ctx, part.copy);
     fz_drop_archive(ctx, snapshot->archive);
     delete snapshot;
@@ -69,7 +69,7 @@ ofd_entry *copyOf(fz_context *ctx, const ofd_entry *entry)
 
 void save(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot, const std::string &path)
 {
-    const auto same = [&](const ofd_saved_part &part) { return part.path == path; };
+    const auto same = [&](const ofd_kept_part &part) { return part.path == path; };
     if (std::any_of(snapshot->parts.begin(), snapshot->parts.end(), same))
         return;
     const auto cached = doc->entry_index.find(path);
@@ -107,7 +107,7 @@ void restoreUncached(fz_context *ctx, ofd_document *doc, const ofd_snapshot &fro
     }
 }
 
-void restorePart(fz_context *ctx, ofd_document *doc, const ofd_snapshot &from, const ofd_saved_part &part)
+void restorePart(fz_context *ctx, ofd_document *doc, const ofd_snapshot &from, const ofd_kept_part &part)
 {
     if (!part.copy) {
         restoreUncached(ctx, doc, from, part.path);
@@ -141,7 +141,7 @@ void restore(fz_context *ctx, ofd_document *doc, const ofd_snapshot &from)
 {
     ofd_snapshot *recording = doc->recording;
     doc->recording = nullptr;
-    for (const ofd_saved_part &part : from.parts)
+    for (const ofd_kept_part &part : from.parts)
         restorePart(ctx, doc, from, part);
     doc->recording = recording;
     if (!from.parts.empty())
@@ -290,7 +290,7 @@ int ofd_history_end_step(fz_context *ctx, ofd_document *doc)
     ofd_history_step &step = history->steps.back();
     stopRecording(doc, step.before);
     // Parts are recorded when they are read for a change, which may not have come.
-    const auto unchanged = [&](const ofd_saved_part &part) {
+    const auto unchanged = [&](const ofd_kept_part &part) {
         const auto now = doc->entry_index.find(part.path);
         const int state = now == doc->entry_index.end() ? int(ENTRY_CLEAN) : now->second->state;
         const bool clean = state == ENTRY_CLEAN && (!part.copy || part.copy->state == ENTRY_CLEAN);
@@ -306,7 +306,7 @@ int ofd_history_end_step(fz_context *ctx, ofd_document *doc)
         return 0;
     }
     step.after = newSnapshot(ctx, doc);
-    for (const ofd_saved_part &part : parts)
+    for (const ofd_kept_part &part : parts)
         save(ctx, doc, step.after, part.path);
     return 0;
 }

@@ -6,6 +6,10 @@
 #include <cstring>
 #include <string_view>
 
+// Those that name a picture, sound or film, or a template.
+inline const char *const ofd_media_attributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
+    "TemplateID" };
+
 // Calls `take(value)` for each; values in character references are given as they are written.
 template <class Take> void ofd_scan_attribute(std::string_view part, std::string_view name, const Take &take)
 {

@@ -39,6 +39,15 @@ void ofd_run_page_contents(fz_context *ctx, fz_page *page, fz_device *dev, fz_ma
 void ofd_run_page_annots(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
 // The seals, which lie above all else.
 void ofd_run_page_widgets(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
+// Null for pages of other documents.
+inline ofd_page *ofd_page_from_fz_page(fz_page *page)
+{
+    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<ofd_page *>(page) : nullptr;
+}
+inline const ofd_page *ofd_page_from_fz_page(const fz_page *page)
+{
+    return ofd_page_from_fz_page(const_cast<fz_page *>(page));
+}
 // Fills and frees page->annots from page->annotation_path.
 void ofd_load_page_annots(fz_context *ctx, ofd_page *page);
 void ofd_drop_page_annots(fz_context *ctx, ofd_page *page);

@@ -18,10 +18,6 @@ namespace {
 
 using Names = std::unordered_set<std::string>;
 
-// Attributes that name a picture, sound or film, or a template.
-const char *const mediaAttributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
-    "TemplateID" };
-
 // Runs `read(bytes)` on what saving writes of a part.
 template <class Read>
 void withBytes(fz_context *ctx, ofd_document *doc, const std::string &part, const Read &read)
@@ -35,7 +31,7 @@ void withBytes(fz_context *ctx, ofd_document *doc, const std::string &part, cons
 
 void addMediaIds(std::string_view part, Names *ids)
 {
-    for (const char *attribute : mediaAttributes)
+    for (const char *attribute : ofd_media_attributes)
         ofd_scan_attribute(part, attribute, [ids](std::string_view id) { ids->emplace(id); });
 }
 
@@ -88,23 +84,28 @@ void removeMedia(
     ofd_drop_entry(ctx, entry);
 }
 
-// The parts that go, or change, with these pictures and files.
+// The parts that go, or change, with these pictures, templates and files.
 std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const Names &unused, Names files)
 {
     for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
         for (const std::string &path : *list) {
             ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
             ofd_xml *root = entry ? entry->xml : nullptr;
-            ofd_xml *element = fz_xml_down(fz_xml_find_down(root, "MultiMedias"));
-            for (; element; element = fz_xml_next(element)) {
-                const char *id = fz_xml_att(element, "ID");
-                if (!id || !unused.count(id))
-                    continue;
-                files.insert(path);
-                addFiles(ctx, doc, baseOf(path, root), element, &files);
-            }
+            for (ofd_xml *media = fz_xml_find_down(root, "MultiMedias"); media;
+                 media = fz_xml_find_next(media, "MultiMedias"))
+                for (ofd_xml *element = fz_xml_down(media); element; element = fz_xml_next(element)) {
+                    const char *id = fz_xml_att(element, "ID");
+                    if (!id || !unused.count(id))
+                        continue;
+                    files.insert(path);
+                    addFiles(ctx, doc, baseOf(path, root), element, &files);
+                }
             ofd_drop_entry(ctx, entry);
         }
+    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
+        for (const ofd_template_page &page : *list)
+            if (const std::string id = std::to_string(page.id); unused.count(id))
+                files.insert(ofd_template_path(ctx, doc, id.c_str()));
     return { files.begin(), files.end() };
 }
 
@@ -309,7 +310,8 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
             places.bookmarks.insert(mark->title);
     Remains remains = lookThrough(ctx, doc, places);
     for (const std::string &part : remains.linking)
-        removeDeadLinks(ctx, doc, part, places);
+        if (doc->signatures.empty() || !ofd_is_held(ctx, doc, { part }))
+            removeDeadLinks(ctx, doc, part, places);
     const auto findUnused = [&] {
         for (const std::string &id : doc->deleted_media)
             if (!remains.usedMedia.count(id))

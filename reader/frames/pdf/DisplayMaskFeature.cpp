@@ -2,16 +2,15 @@
 
 #include <utility>
 
-#include <QFileInfo>
 #include <QPointer>
 
 #include "base/IKWGlobalManager.h"
-#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/pdf/MaskedCopy.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
@@ -84,13 +83,10 @@ bool DisplayMaskFeature::mayLeaveMasks(const QString &verb)
 // The copy is shown: what can be seen in it is all that is there.
 void DisplayMaskFeature::saveMasked()
 {
-    const QFileInfo original(frame()->infoText(PlainFilePath));
-    const QString folder = document()->isCloudFile() ? kwGlobal()->lastSaveFilePath() : original.path();
     const QPointer<DisplayMaskFeature> alive(this);
     const QPointer<IKWMainWindow> reader(window());
-    const QString path = getSaveFileNameWithSuffix(frame(), QStringLiteral("另存带遮罩的副本"),
-        freeFile(QStringLiteral("%1/%2 - 遮罩.pdf").arg(folder, original.completeBaseName())),
-        QStringLiteral("版式文档(*.pdf)"));
+    const QString path = askForCopy(
+        frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("遮罩"));
     if (path.isEmpty() || !alive || !document())
         return;
     const bool saved = saveFileWithDispMask(path);
