@@ -404,7 +404,12 @@ const ofd_provider_info &signatureProvider(fz_context *, kwpw_document *, ofd_si
 
 int verify(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int)
 {
-    return kw_pdf_verify_signature(ctx, doc->pdf, doc->password, provider, signature, &doc->checked_values);
+    const int repaired = doc->pdf->repair_attempted;
+    const int code = kw_pdf_verify_signature(
+        ctx, doc->pdf, doc->password, provider, signature, &doc->checked_values);
+    if (doc->pdf->repair_attempted != repaired) // pages show what was checked
+        kwpw_forget_drawings(doc);
+    return code;
 }
 
 int sign(fz_context *, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
