@@ -68,7 +68,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     }
     if (lost)
         return false;
-    all->places->stretches.push_back({ at, end, number });
+    all->places->stretches.push_back({ at, end });
     all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
     return foundNumber == number && foundGeneration == generation;
 }
@@ -82,6 +82,16 @@ void addTable(fz_context *ctx, reading *all, int64_t at)
         addObject(ctx, all, at, 0, 0);
 }
 
+bool isChanged(const pdf_document *pdf, int number) // and in memory
+{
+    for (int i = 0; i < pdf->num_incremental_sections; ++i)
+        for (const pdf_xref_subsec *part = pdf->xref_sections[i].subsec; part; part = part->next)
+            if (number >= part->start && number < part->start + part->len
+                && part->table[number - part->start].type)
+                return true;
+    return false;
+}
+
 void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
@@ -92,18 +102,17 @@ void readAll(fz_context *ctx, reading *all)
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
         const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
         if (entry && entry->type == 'n' && entry->ofs > 0
-            && !addObject(ctx, all, entry->ofs, number, entry->gen) && !pdf_xref_is_incremental(ctx, pdf, number))
-            all->places->lost = number; // and nothing new in its stead
+            && !addObject(ctx, all, entry->ofs, number, entry->gen) && !isChanged(pdf, number))
+            all->places->lost = number;
     }
 }
 
 } // namespace
 
-bool kw_pdf_places::reaches(int64_t begin, int64_t end, int besides) const
+int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 {
-    return std::any_of(stretches.begin(), stretches.end(), [&](const kw_pdf_stretch &stretch) {
-        return stretch.begin < end && stretch.end > begin && stretch.number != besides;
-    });
+    return int(std::count_if(stretches.begin(), stretches.end(),
+        [&](const kw_pdf_stretch &stretch) { return stretch.begin < end && stretch.end > begin; }));
 }
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
@@ -124,11 +133,11 @@ void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *place
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-bool kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
     kw_pdf_read_places(ctx, pdf, places);
     if (!places->lost || pdf->repair_attempted)
-        return false;
+        return;
     // MuPDF does it when it finds nothing where the table sends it.
     pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, places->lost);
     pdf_obj *const known = entry->obj;
@@ -142,5 +151,19 @@ bool kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
         fz_warn(ctx, "object %d is nowhere in the file: %s", places->lost, fz_caught_message(ctx));
     }
     kw_pdf_read_places(ctx, pdf, places);
-    return true;
+}
+
+bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
+{
+    const auto places = new kw_pdf_places;
+    bool steady = false;
+    fz_var(steady);
+    fz_try(ctx)
+    {
+        kw_pdf_read_places(ctx, pdf, places);
+        steady = !places->lost && places->has_ends && !pdf->repair_attempted;
+    }
+    fz_always(ctx) delete places;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return steady;
 }

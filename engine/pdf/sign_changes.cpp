@@ -4,6 +4,7 @@
 // write objects anew without changing them.
 #include "engine/fitz/errors.h"
 #include "engine/pdf/beginning.h"
+#include "engine/pdf/below.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
@@ -44,7 +45,6 @@ struct comparison {
     std::set<std::string> new_fonts;   // names
     kw_pdf_sign_rights rights;
     std::vector<int> comments, filled, emptied; // object numbers, on the page that is compared
-    std::set<int> searched;            // object numbers, by hasLayers
     int found;                         // kw_pdf_change
 };
 
@@ -311,36 +311,23 @@ bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
 // ---- comments ----
 
 // Layers can show one thing on the screen and another on paper.
-bool hasLayers(fz_context *ctx, comparison *all, pdf_obj *drawing)
+bool hasLayers(fz_context *ctx, pdf_obj *drawing)
 {
-    all->searched.clear();
-    all->open.assign(1, { nullptr, drawing, DRAWN });
-    while (!all->open.empty()) {
-        pdf_obj *object = all->open.back().now;
-        all->open.pop_back();
-        const int number = pdf_to_num(ctx, object);
-        if (number && !all->searched.insert(number).second)
-            continue;
+    return kw_pdf_is_below(ctx, drawing, [&](pdf_obj *object) {
         pdf_obj *type = pdf_dict_get(ctx, object, PDF_NAME(Type));
-        if (pdf_name_eq(ctx, type, PDF_NAME(OCG)) || pdf_name_eq(ctx, type, PDF_NAME(OCMD)))
-            return true;
-        for (int i = 0; i < pdf_dict_len(ctx, object); ++i)
-            all->open.push_back({ nullptr, pdf_dict_get_val(ctx, object, i), DRAWN });
-        for (int i = 0; i < pdf_array_len(ctx, object); ++i)
-            all->open.push_back({ nullptr, pdf_array_get(ctx, object, i), DRAWN });
-    }
-    return false;
+        return pdf_name_eq(ctx, type, PDF_NAME(OCG)) || pdf_name_eq(ctx, type, PDF_NAME(OCMD));
+    });
 }
 
 // One that everybody sees: not on paper alone, nor with a layer.
-bool isComment(fz_context *ctx, comparison *all, pdf_obj *annot)
+bool isComment(fz_context *ctx, pdf_obj *annot)
 {
     const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F));
     const bool onPaperAlone = (flags & (PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW))
         && !(flags & PDF_ANNOT_IS_HIDDEN);
     if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT))
         || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || onPaperAlone
-        || hasLayers(ctx, all, pdf_dict_get(ctx, annot, PDF_NAME(AP))))
+        || hasLayers(ctx, pdf_dict_get(ctx, annot, PDF_NAME(AP))))
         return false;
     switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
     case PDF_ANNOT_TEXT:
@@ -370,7 +357,7 @@ bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->rights.closes && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
         return false;
-    if (all->rights.takes_comments && isComment(ctx, all, annot)) {
+    if (all->rights.takes_comments && isComment(ctx, annot)) {
         all->comments.push_back(pdf_to_num(ctx, annot));
         return true;
     }
@@ -436,7 +423,7 @@ bool isLocked(fz_context *ctx, comparison *all, pdf_obj *field)
 bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (all->rights.closes || !pdf_to_num(ctx, now) || isLocked(ctx, all, old)
-        || hasLayers(ctx, all, pdf_dict_get(ctx, now, PDF_NAME(AP))))
+        || hasLayers(ctx, pdf_dict_get(ctx, now, PDF_NAME(AP))))
         return false;
     all->filled.push_back(pdf_to_num(ctx, now));
     return true;
@@ -460,7 +447,11 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
         || differsBeyondLocks(ctx, old, now) || !sameForm(ctx, all, old))
         return false;
-    const bool untouched = drawsValues(ctx, all->old) == drawsValues(ctx, all->now)
+    // Else fields could show what their signer has never seen, and nobody would have filled in anything.
+    const bool redrawn = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
+    if (redrawn && !all->rights.certifies)
+        return false;
+    const bool untouched = !redrawn
         && sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
             { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
         && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)

@@ -1,5 +1,6 @@
 #include "engine/pdf/sign_rights.h"
 
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/pdf/sign_records.h"
 
 #include <algorithm>
@@ -77,7 +78,7 @@ void kw_pdf_read_sign_rights(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_
     pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &wanted, nullptr, nullptr);
 }
 
-bool kw_pdf_is_closed(fz_context *ctx, pdf_document *pdf)
+const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf)
 {
     const auto rights = new kw_pdf_sign_rights;
     bool closed = false;
@@ -89,5 +90,5 @@ bool kw_pdf_is_closed(fz_context *ctx, pdf_document *pdf)
     }
     fz_always(ctx) delete rights;
     fz_catch(ctx) fz_rethrow(ctx);
-    return closed;
+    return closed ? ofd_signing_refusal(DOCUMENT_CLOSED) : nullptr;
 }

@@ -22,7 +22,7 @@ struct kw_pdf_sign_rights {
 // It may raise.
 void kw_pdf_read_sign_rights(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_sign_rights *rights);
 
-// Whether one of its signatures closes the document. It may raise.
-bool kw_pdf_is_closed(fz_context *ctx, pdf_document *pdf);
+// In words for the user, when a signature closes the document; else null. It may raise.
+const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf);
 
 #endif

@@ -5,6 +5,7 @@
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/two_faces.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
@@ -78,7 +79,7 @@ bool isContents(const std::string &gap, const std::string &contents)
 }
 
 // What stands in the gap is not signed: nothing but the value may be read from there.
-bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked, int id,
+bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
     const kw_pdf_signature_value &value)
 {
     const int64_t *range = value.range, size = pdf->file_size;
@@ -86,7 +87,7 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values 
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
-        && !checked->places.reaches(range[1], range[2], id);
+        && checked->places.count_readers(range[1], range[2]) <= 1;
 }
 
 std::string methodName(const kw_pdf_value_info &info)
@@ -96,7 +97,7 @@ std::string methodName(const kw_pdf_value_info &info)
                                     : "unknow";
 }
 
-int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked, int id,
+int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
     const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
     const byte_source data = [&](const byte_sink &sink) {
@@ -113,7 +114,7 @@ int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *c
             }
         return true;
     };
-    return coversFile(ctx, pdf, checked, id, value) ? kw_pdf_value_verify(
+    return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
                                        : int(SES_BAD_SIGNATURE);
 }
@@ -129,7 +130,7 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
 {
     const auto known = checked->by_id.find(id);
     if (known == checked->by_id.end() || !isSame(known->second.value, value)) {
-        const int code = checkAnew(ctx, pdf, checked, id, value, info);
+        const int code = checkAnew(ctx, pdf, checked, value, info);
         checked->by_id[id] = { value, *info, code };
         return code;
     }
@@ -208,6 +209,15 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
 }
 
+bool hasTwoFaces(fz_context *ctx, pdf_document *pdf)
+{
+    int page = 0;
+    fz_var(page);
+    fz_try(ctx) page = kw_pdf_find_two_faced_page(ctx, pdf);
+    fz_catch(ctx) fz_warn(ctx, "cannot tell what is printed: %s", fz_caught_message(ctx));
+    return page > 0;
+}
+
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
 int checkMaker(ofd_provider *provider, const std::string &contents)
 {
@@ -261,7 +271,7 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
     fz_catch(ctx)
     {
         fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
-        checked->places.stretches.assign(1, { 0, INT64_MAX, 0 });
+        checked->places.stretches.assign(2, { 0, INT64_MAX });
     }
     return checked;
 }
@@ -303,7 +313,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (signature->timestamp_state == 0
         && !provider->trusts(info.timestamp.authority, info.timestamp.carried, info.timestamp.time))
         signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
-    if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, *checked, signature->id, value)) { // what was added since shows all the same
+    if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
         std::vector<int> later;
         const int changed = changesSince(
             ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
@@ -319,6 +329,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
                 + " 页的内容。";
+        } else if (code == 0 && hasTwoFaces(ctx, pdf)) {
+            code = PARTLY_COVERED;
+            signature->verdict = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";
         }
     }
     if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it

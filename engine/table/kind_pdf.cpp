@@ -13,6 +13,7 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_place.h"
+#include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
@@ -487,6 +488,7 @@ constexpr kwpw_kind record()
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
+    kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
 
