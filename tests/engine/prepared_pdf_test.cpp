@@ -92,3 +92,57 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         EXPECT_EQ(Signed(writeFile("after.pdf", later)).verify(provider), each.codes) << each.what;
     }
 }
+
+// Whatever is wrong with the file: what its tables list is shown, and nothing else that lies in it.
+TEST(PreparedPdf, ADamagedFileShowsNothingNew)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    const std::string original = revisedPdf(readFile(file.name),
+                          { { 1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>" },
+                              { 6, pdfStream("", green) }, { 7, "<</Count 0>>" } }),
+                      hidden = "6 0 obj\n" + pdfStream("", red) + "\nendobj\n";
+    const size_t end = original.rfind("startxref");
+    const struct {
+        const char *what;
+        std::string file;
+    } cases[] = {
+        { "no table", original.substr(0, end) + "startxref\n7\n%%EOF\n" },
+        { "bookmarks that stand elsewhere",
+            replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
+        { "a stream without end",
+            original.substr(0, end) + "8 0 obj\n<</Length 9999>>stream\n" + original.substr(end) },
+    };
+    for (const auto &each : cases) {
+        Signed document(writeFile("damaged.pdf", each.file));
+        EXPECT_EQ(colorAt(document, 2, 50, 50), "090") << each.what;
+        kwpw_outline_first(document);
+        EXPECT_EQ(colorAt(document, 2, 50, 50), "090") << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_EQ(sealed.verify(provider), "0") << each.what;
+        EXPECT_EQ(colorAt(sealed, 2, 50, 50), "090") << each.what;
+        EXPECT_EQ(readFile(testFolder() + "/sealed.pdf").find(hidden), std::string::npos) << each.what;
+        ASSERT_EQ(sealed.sign(provider, 2), KWPW_OK) << each.what << sealed.message();
+        EXPECT_EQ(sealed.verify(provider), "0 0") << each.what;
+    }
+}
+
+// Some readers draw the fields of such a form themselves, and leave out seals.
+TEST(PreparedPdf, FieldsGetTheirLooksBeforeTheSeal)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    Signed document(writeFile("form.pdf",
+        revisedPdf(readFile(file.name),
+            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[5 0 R]>>>>" },
+                { 3, page("/Resources<<>>/Contents 4 0 R/Annots[5 0 R]") },
+                { 5,
+                    "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 9 99 "
+                    "40]>>" } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    EXPECT_EQ(pdfObject(sealed, 1).find("NeedAppearances"), std::string::npos);
+    EXPECT_NE(pdfObject(sealed, 5).find("/AP<</N "), std::string::npos);
+}
