@@ -52,8 +52,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     fz_try(ctx)
     {
         fz_seek(ctx, pdf->file, at, SEEK_SET);
-        object = pdf_parse_ind_obj(
-            ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         end = fz_tell(ctx, pdf->file);
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));

@@ -18,7 +18,7 @@
 namespace {
 
 enum role {
-    SAID,  // what leads back to pages, fields and the whole document is left out: they are compared themselves
+    SAID, // what leads back to pages, fields and the whole document is left out: they are compared themselves
     DRAWN, // every key can be the name of something that is painted
     FONTS, // by their names in a drawing, to which others may add some
 };
@@ -28,8 +28,8 @@ struct object_pair {
     role as;
 };
 
-using page_places = std::map<int, int>;         // by object number
-using compared = std::tuple<int, int, role>;    // numbers of two objects
+using page_places = std::map<int, int>;      // by object number
+using compared = std::tuple<int, int, role>; // numbers of two objects
 
 struct comparison {
     pdf_document *old, *now;
@@ -45,11 +45,11 @@ struct comparison {
     std::set<std::string> new_fonts;   // names
     kw_pdf_sign_rights rights;
     std::vector<int> comments, filled, emptied; // object numbers, on the page that is compared
-    int found;                         // kw_pdf_change
+    int found;                                  // kw_pdf_change
 };
 
-comparison *newComparison(pdf_document *now, const char *password, const kw_pdf_value_judge *judge,
-    int64_t end, bool same_file)
+comparison *newComparison(
+    pdf_document *now, const char *password, const kw_pdf_value_judge *judge, int64_t end, bool same_file)
 {
     auto *all = new comparison{};
     all->now = now;
@@ -408,8 +408,8 @@ bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
         || (!own && !same(ctx, all, general, pdf_dict_get(ctx, now, PDF_NAME(DA)), SAID)))
         return false;
     return (!drawsValues(ctx, all->now) && pdf_dict_getp(ctx, field, "AP/N"))
-        || keepsResources(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)), pdf_dict_get(ctx, now, PDF_NAME(DR)),
-            pdf_to_text_string(ctx, own ? own : general));
+        || keepsResources(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)),
+            pdf_dict_get(ctx, now, PDF_NAME(DR)), pdf_to_text_string(ctx, own ? own : general));
 }
 
 bool isLocked(fz_context *ctx, comparison *all, pdf_obj *field)
@@ -432,8 +432,8 @@ bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 // Whoever signs may lock fields: that shows nowhere.
 bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
 {
-    const int readOnly = 1, fixed = PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED
-        | PDF_ANNOT_IS_LOCKED_CONTENTS;
+    const int readOnly = 1,
+              fixed = PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED | PDF_ANNOT_IS_LOCKED_CONTENTS;
     const int flags = pdf_dict_get_int(ctx, old, PDF_NAME(F)) ^ pdf_dict_get_int(ctx, now, PDF_NAME(F));
     return (flags & ~fixed) || ((pdf_field_flags(ctx, old) ^ pdf_field_flags(ctx, now)) & ~readOnly);
 }
@@ -441,7 +441,8 @@ bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
 bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (!sameBut(ctx, all, old, now,
-            { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen", "AA" })
+            { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen",
+                "AA" })
         // Some programs draw fields anew, from what these inherit.
         || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
             { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
@@ -452,11 +453,10 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     if (redrawn && !all->rights.certifies)
         return false;
     const bool untouched = !redrawn
-        && sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
-            { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
-        && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
         && sameEntries(
-            ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
+        && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
+        && sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
     return untouched || mayBeFilled(ctx, all, old, now);
 }
 
@@ -474,8 +474,8 @@ bool sameAnnot(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_obj
     if (typeOf(ctx, old) && !isSignatureField(ctx, old))
         return sameField(ctx, all, old, now);
     return same(ctx, all, old, now, SAID)
-        && sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
-            { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
+        && sameEntries(
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
 }
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change

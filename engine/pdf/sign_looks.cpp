@@ -369,7 +369,8 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_try(ctx)
     {
         fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
-        fz_fill_path(ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
+        fz_fill_path(
+            ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
     }
     fz_always(ctx) fz_drop_path(ctx, path);
     fz_catch(ctx) fz_rethrow(ctx);

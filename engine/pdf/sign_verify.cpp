@@ -116,7 +116,7 @@ int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *c
     };
     return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
-                                       : int(SES_BAD_SIGNATURE);
+                                                : int(SES_BAD_SIGNATURE);
 }
 
 bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
@@ -312,8 +312,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const std::string against = provider->message;
     if (signature->timestamp_state == 0
         && !provider->trusts(info.timestamp.authority, info.timestamp.carried, info.timestamp.time))
-        signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
-    if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
+        signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
+    if (code == SES_UNSUPPORTED
+        && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
         std::vector<int> later;
         const int changed = changesSince(
             ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
