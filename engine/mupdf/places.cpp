@@ -15,6 +15,7 @@ struct reading {
     pdf_document *pdf;
     kw_pdf_places *places;
     std::map<int64_t, int64_t> marks; // where one ends, and from where it was the next
+    int64_t parsed;                   // bytes
 };
 
 // MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
@@ -54,6 +55,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
         fz_seek(ctx, pdf->file, at, SEEK_SET);
         object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         end = fz_tell(ctx, pdf->file);
+        all->parsed += end - at;
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
@@ -94,6 +96,7 @@ bool isChanged(const pdf_document *pdf, int number) // and in memory
 void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
+    const int64_t most = 8 * pdf->file_size; // many objects can say that they stand at one place
     addTable(ctx, all, pdf->startxref);
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
         for (pdf_obj *key : { PDF_NAME(Prev), PDF_NAME(XRefStm) })
@@ -101,7 +104,8 @@ void readAll(fz_context *ctx, reading *all)
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
         const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
         if (entry && entry->type == 'n' && entry->ofs > 0
-            && !addObject(ctx, all, entry->ofs, number, entry->gen) && !isChanged(pdf, number))
+            && (all->parsed > most || !addObject(ctx, all, entry->ofs, number, entry->gen))
+            && !isChanged(pdf, number))
             all->places->lost = number;
     }
 }
@@ -116,7 +120,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {} };
+    const auto all = new reading{ pdf, places, {}, 0 };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)

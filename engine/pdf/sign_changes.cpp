@@ -44,8 +44,8 @@ struct comparison {
     std::vector<object_pair> open;     // still to be compared
     std::set<std::string> new_fonts;   // names
     kw_pdf_sign_rights rights;
-    std::vector<int> comments, filled, emptied; // object numbers, on the page that is compared
-    int found;                                  // kw_pdf_change
+    std::vector<int> comments, changed; // object numbers, on the page that is compared
+    int found;                          // kw_pdf_change
 };
 
 comparison *newComparison(
@@ -425,7 +425,8 @@ bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     if (all->rights.closes || !pdf_to_num(ctx, now) || isLocked(ctx, all, old)
         || hasLayers(ctx, pdf_dict_get(ctx, now, PDF_NAME(AP))))
         return false;
-    all->filled.push_back(pdf_to_num(ctx, now));
+    all->changed.push_back(pdf_to_num(ctx, now));
+    all->found |= PDF_FILLED_IN;
     return true;
 }
 
@@ -462,13 +463,10 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 
 // ---- pages ----
 
-bool sameAnnot(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_obj *now)
+bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now)) {
-        // What an empty field has hidden comes to light once it looks otherwise.
-        all->emptied.assign(1, pdf_to_num(ctx, old));
-        if (kw_pdf_is_covered_by(ctx, all->old, page, all->emptied))
-            all->found |= PDF_CHANGED_OTHERWISE;
+        all->changed.push_back(pdf_to_num(ctx, old));
         return !all->rights.closes && isLaterSignature(ctx, all, now);
     }
     if (typeOf(ctx, old) && !isSignatureField(ctx, old))
@@ -480,16 +478,16 @@ bool sameAnnot(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_obj
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change
 // its place: each one covers those before it.
-bool sameAnnots(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_obj *now)
+bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     const int count = pdf_array_len(ctx, old);
     int place = 0;
     all->comments.clear();
-    all->filled.clear();
+    all->changed.clear();
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
-        if (!(known ? sameAnnot(ctx, all, page, before, annot) : mayCome(ctx, all, annot)))
+        if (!(known ? sameAnnot(ctx, all, before, annot) : mayCome(ctx, all, annot)))
             return false;
         place += known;
     }
@@ -498,6 +496,14 @@ bool sameAnnots(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_ob
                 all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i))))
             return false;
     return place == count;
+}
+
+// Fields may look otherwise. But text that they have hidden must not come to light, nor go.
+bool hidesOtherwise(fz_context *ctx, comparison *all, int page)
+{
+    return !all->changed.empty()
+        && (kw_pdf_is_covered_by(ctx, all->now, page, all->changed, all->old)
+            || kw_pdf_is_covered_by(ctx, all->old, page, all->changed, all->now));
 }
 
 bool samePage(fz_context *ctx, comparison *all, int number)
@@ -510,16 +516,16 @@ bool samePage(fz_context *ctx, comparison *all, int number)
             { PDF_NAME(Contents), PDF_NAME(UserUnit), PDF_NAME(Group) })
         || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN,
             { PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox), PDF_NAME(Rotate) })
-        || !sameAnnots(ctx, all, number, pdf_dict_get(ctx, old, PDF_NAME(Annots)),
-            pdf_dict_get(ctx, now, PDF_NAME(Annots)))
+        || !sameAnnots(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)))
         || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments)))
         return false;
     if (!sameBut(ctx, all, old, now,
             { "Contents", "UserUnit", "Group", "Resources", "MediaBox", "CropBox", "Rotate", "Annots", "Tabs",
                 "Metadata", "LastModified" })
-        || (!all->filled.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->filled, all->old)))
+        || hidesOtherwise(ctx, all, number))
         all->found |= PDF_CHANGED_OTHERWISE;
-    all->found |= (all->comments.empty() ? 0 : PDF_COMMENTED) | (all->filled.empty() ? 0 : PDF_FILLED_IN);
+    all->found |= all->comments.empty() ? 0 : PDF_COMMENTED;
     return true;
 }
 
