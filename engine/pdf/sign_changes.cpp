@@ -80,21 +80,30 @@ role roleOf(fz_context *ctx, role owner, pdf_obj *key, pdf_obj *value)
     return owner == DRAWN && pdf_name_eq(ctx, key, PDF_NAME(Font)) && pdf_is_dict(ctx, value) ? FONTS : DRAWN;
 }
 
+// A repair corrects the length that a stream states: its bytes are compared.
+bool isCompared(fz_context *ctx, pdf_obj *dict, pdf_obj *key, role as)
+{
+    return pdf_name_eq(ctx, key, PDF_NAME(Length)) ? !pdf_is_stream(ctx, dict)
+                                                   : as != SAID || !leadsBack(ctx, dict, key);
+}
+
 int countKeys(fz_context *ctx, pdf_obj *dict, role as)
 {
     int count = 0;
     for (int i = 0; i < pdf_dict_len(ctx, dict); ++i)
-        count += as != SAID || !leadsBack(ctx, dict, pdf_dict_get_key(ctx, dict, i));
+        count += isCompared(ctx, dict, pdf_dict_get_key(ctx, dict, i), as);
     return count;
 }
 
-bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
+bool sameBytes(fz_context *ctx, comparison *all, pdf_obj *older, pdf_obj *newer)
 {
+    const int old = pdf_to_num(ctx, older), now = pdf_to_num(ctx, newer);
     const pdf_xref_entry *before = pdf_get_xref_entry(ctx, all->old, old),
                          *after = pdf_get_xref_entry(ctx, all->now, now);
     // The generation is a part of the key, where they are encrypted.
     if (all->same_file && before && after && before->type == 'n' && after->type == 'n'
-        && before->ofs == after->ofs && before->num == after->num && before->gen == after->gen)
+        && before->ofs == after->ofs && before->num == after->num && before->gen == after->gen
+        && pdf_dict_get_int(ctx, older, PDF_NAME(Length)) == pdf_dict_get_int(ctx, newer, PDF_NAME(Length)))
         return true;
     fz_buffer *first = nullptr, *second = nullptr;
     bool same = false;
@@ -128,7 +137,7 @@ bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
 {
     pdf_obj *old = pair.old, *now = pair.now;
     if (pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
-        || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, pdf_to_num(ctx, old), pdf_to_num(ctx, now))))
+        || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, old, now)))
         return false;
     if (countKeys(ctx, old, pair.as) != countKeys(ctx, now, pair.as)) {
         if (pair.as != FONTS)
@@ -139,7 +148,7 @@ bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
     }
     for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
         pdf_obj *key = pdf_dict_get_key(ctx, old, i), *value = pdf_dict_get(ctx, now, key);
-        if (pair.as == SAID && leadsBack(ctx, old, key))
+        if (!isCompared(ctx, old, key, pair.as))
             continue;
         if (!value)
             return false;
