@@ -365,6 +365,23 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
     }
 }
 
+// Anybody can write any name into the field.
+TEST(SignatureValue, TheCertificateNamesTheSigner)
+{
+    const TestProvider provider;
+    const std::string folder = testFolder() + "/house";
+    std::filesystem::create_directory(folder);
+    const std::string command = "cd " + folder
+        + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
+    ASSERT_EQ(system(command.c_str()), 0);
+    Signed document(writeFile(
+        "named.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached/Name(Mayor)", time(nullptr))));
+    kwpw_sign *sign = kwpw_get_sign_list(document);
+    EXPECT_EQ(kwpw_sign_get_signer_name(document, sign), nullptr) << "not read yet";
+    EXPECT_EQ(kwpw_sign_load_info(document, provider, sign), KWPW_OK);
+    EXPECT_STREQ(kwpw_sign_get_signer_name(document, sign), "House");
+}
+
 // Nobody else can have done that in good faith but where a field is locked.
 TEST(SignatureValue, AFormMayBeFilledInAfterwards)
 {
