@@ -404,7 +404,10 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     for (const auto &each : cases) {
         const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256",
             "adbe.pkcs7.detached/Reference[" + each.reference + "]", time(nullptr), field + ">>");
-        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 6, field + "/V(12)>>" } })));
+        // Some programs round the place, and leave it to others to draw the value.
+        const std::string root = replaced(pdfObject(file, 1), "/SigFlags", "/NeedAppearances true/SigFlags"),
+                          value = replaced(field, "9 60", "9.004 60") + "/V(12)>>";
+        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 1, root }, { 6, value } })));
         EXPECT_EQ(document.verify(provider), each.codes) << each.reference;
         const char *verdict = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
         EXPECT_EQ(verdict && strstr(verdict, filled.c_str()), each.codes != "2") << each.reference;
