@@ -396,6 +396,11 @@ int kwpw_count_unlisted_signatures(kwpw_document *doc)
     return kwpw_ask(doc, __func__, 0, &kwpw_kind::count_unlisted_signatures);
 }
 
+int kwpw_find_two_faced_page(kwpw_document *doc)
+{
+    return kwpw_ask(doc, __func__, 0, &kwpw_kind::find_two_faced_page);
+}
+
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
