@@ -1,4 +1,6 @@
 // PDF documents and pictures as OFD packages.
+#include "engine/fitz/font_list.h"
+#include "engine/fitz/font_subset.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
@@ -257,6 +259,35 @@ TEST_F(MakeOfd, FindsWordsWithLigatures)
     for (const std::string &file : { target, back })
         EXPECT_EQ(text(file).substr(0, 6), "a find") << file;
     EXPECT_LT(difference(squares(target, 1), squares(back, 1)), 16);
+}
+
+// Programs that cut fonts down forget what the hints of the letters call.
+TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
+{
+    const TestContext ctx;
+    kw_font_request request;
+    request.name = "Liberation Sans";
+    kw_font_match match;
+    fz_font *font = kw_new_system_font(ctx, kw_lookup_font(request, &match), 0, false);
+    ASSERT_EQ(match, FONT_INSTALLED);
+    fz_buffer *cut = kw_subset_font(ctx, font->buffer, 0, { { fz_encode_character(ctx, font, 'S'), U"S" } });
+    std::string file(reinterpret_cast<char *>(cut->data), cut->len);
+    fz_drop_buffer(ctx, cut);
+    fz_drop_font(ctx, font);
+    file.replace(file.find("fpgm"), 4, "gone");
+
+    std::string bytes = readFile(pdfFile({ "BT /F 60 Tf 20 30 Td (SSS) Tj ET" }));
+    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
+    bytes.replace(bytes.find(plain), plain.size(),
+        "/Subtype/TrueType/BaseFont/ABCDEF+Cut/FirstChar 83/LastChar 83/Widths[667]/Encoding/WinAnsiEncoding"
+        "/FontDescriptor 40 0 R>>");
+    bytes.insert(bytes.find("trailer"),
+        object(40, "<</Type/FontDescriptor/FontName/ABCDEF+Cut/Flags 32/FontFile2 41 0 R>>")
+            + object(41, stream("", file)));
+    const std::string pdf = writeFile("cut.pdf", bytes);
+    const std::vector<int> expected = squares(pdf, 1);
+    EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
+    EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
 TEST_F(MakeOfd, KeepsAnnotations)
