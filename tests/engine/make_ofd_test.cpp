@@ -290,6 +290,21 @@ TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
+// The font has one glyph for the letter and for the radical, and the file names the wrong one.
+TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
+{
+    std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 60 Td (abc) Tj ET" }));
+    bytes.replace(bytes.find("Helvetica>>"), 11, "Helvetica/ToUnicode 40 0 R>>");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("",
+                "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <61> <7532> "
+                "<62> <2F45> <63> <2F3E> endbfchar")));
+    const std::string pdf = writeFile("radicals.pdf", bytes);
+    for (const std::string &file : { pdf, convert(pdf) })
+        EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
 TEST_F(MakeOfd, KeepsAnnotations)
 {
     // One lets the page shine through, the other hides what it covers.

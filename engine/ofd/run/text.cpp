@@ -37,7 +37,8 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout, bool pla
                 trm = fz_pre_shear(trm, slant, 0);
             trm.e = glyph.x + glyph.indent;
             trm.f = glyph.y;
-            fz_show_glyph(ctx, text, font, trm, glyph.glyph, glyph.unicode, 0, 0, FZ_BIDI_LTR, FZ_LANG_UNSET);
+            fz_show_glyph(ctx, text, font, trm, glyph.glyph, kw_radical_letter(glyph.unicode), 0, 0,
+                FZ_BIDI_LTR, FZ_LANG_UNSET);
         }
     }
     fz_catch(ctx)
