@@ -78,6 +78,11 @@ protected:
             ops->document_convert_file(source.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
         return target;
     }
+    std::string makeTemplate(const std::string &form)
+    {
+        EXPECT_EQ(ops->pdf_form_to_ofd_template(form.c_str(), target.c_str(), nullptr), KWPW_OK);
+        return target;
+    }
     // The page in squares of 16 pixels, with the middle of the colours in each: what moves by part of a pixel
     // is still the same.
     std::vector<int> squares(const std::string &file, int number)
@@ -444,8 +449,7 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    ASSERT_EQ(ops->pdf_form_to_ofd_template(pdf.c_str(), target.c_str(), nullptr), KWPW_OK);
-    open(target);
+    open(makeTemplate(pdf));
     EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD_TEMPLATE);
     char *data = nullptr;
     int length = 0;
@@ -465,6 +469,28 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
 }
 
+// The picture of a field may say more than its value.
+TEST_F(MakeOfd, DrawsFormFieldsAsTheyLook)
+{
+    const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(1234.5)/DA(/F 12 Tf 0 g)/Rect[10 50 "
+                               "190 "
+                               "90]/AP<</N 41 0 R>>>>"
+                               "<</Subtype/Widget/FT/Btn/Ff 65536/T(b)/Rect[10 5 190 45]/AP<</N 42 0 R>>>>]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+    const std::string look = "/Type/XObject/Subtype/Form/BBox[0 0 180 40]/Resources<</Font<</F 3 0 R>>>>";
+    bytes.insert(bytes.find("trailer"),
+        object(41, stream(look, "BT /F 12 Tf 2 9 Td (RMB 1,234.50) Tj ET 1 0 0 rg 120 0 60 40 re f"))
+            + object(42, stream(look, ".8 g 0 0 180 40 re f 0 g BT /F 30 Tf 2 9 Td (Send) Tj ET")));
+    const std::string pdf = writeFile("form.pdf", bytes);
+    const std::vector<int> expected = squares(pdf, 1);
+    EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
+    EXPECT_EQ(text(target), "RMB 1,234.50\n\nSend\n\n");
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD);
+    makeTemplate(pdf); // which has the value to be changed, and what nobody fills in
+    EXPECT_EQ(text(target), "Send\n\n1234.5\n\n");
+}
+
 TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
 {
     for (const bool sealed : { false, true }) {
@@ -473,7 +499,7 @@ TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
         bytes.replace(bytes.find("/Catalog"), 8,
             std::string("/Catalog/AcroForm<</Fields[30 0 R<</FT/Sig/T(s)") + (sealed ? "/V<<>>" : "")
                 + ">>]>>");
-        EXPECT_EQ(text(convert(writeFile("form.pdf", bytes))).substr(0, 6), "agreed");
+        EXPECT_EQ(text(makeTemplate(writeFile("form.pdf", bytes))).substr(0, 6), "agreed");
         EXPECT_EQ(ops->document_get_type(doc), sealed ? KWPW_TYPE_OFD : KWPW_TYPE_OFD_TEMPLATE);
     }
 }
@@ -488,7 +514,7 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(convert(pdf)), "bold\n\nEx\n\nWhy\nNay\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "bold\n\nEx\n\nWhy\nNay\n\n");
     kwpw_template *form = ops->template_open(doc, 1);
     ASSERT_EQ(ops->template_field_count(form), 3);
     const std::vector<const char *> expected[] = {
@@ -525,7 +551,7 @@ TEST_F(MakeOfd, GivesFormFieldsBack)
             + object(41, button + "/AS/on/Rect[100 10 130 40]>>")
             + object(42, button + "/AS/Off/Rect[150 10 180 40]>>"));
     const std::string pdf = testFolder() + "/form-again.pdf";
-    convert(writeFile("form.pdf", bytes));
+    makeTemplate(writeFile("form.pdf", bytes));
     kwpw_page *page = (open(target), ops->load_page(doc, 1));
     EXPECT_EQ(colour(page, 153, 100), "000000");
     EXPECT_EQ(colour(page, 220, 100), "ffffff") << "the button that is off has a frame and nothing else";
@@ -570,7 +596,7 @@ TEST_F(MakeOfd, KeepsTheTextOfFieldsOnTurnedPages)
         const std::string pdf = writeFile("form.pdf", bytes);
         const std::vector<int> expected = squares(pdf, 1);
         EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
-        const int changed = difference(expected, squares(convert(pdf), 1));
+        const int changed = difference(expected, squares(makeTemplate(pdf), 1));
         EXPECT_TRUE(upright || changed < 16) << changed;
         EXPECT_EQ(partsWith(target, "Form.xml"), upright ? 1 : 0);
     }
@@ -584,7 +610,7 @@ TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(convert(pdf)), "shown\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "shown\n\n");
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 30, 25), "ffffff"); // nor its frame
     ops->drop_page(page);
@@ -596,8 +622,7 @@ TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)
         pdfFile({ "", "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[9 9 90 40]>>]"));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
-    open(target);
+    open(makeTemplate(pdf));
     EXPECT_EQ(partsWith(target, "Form.xml"), 2);
     ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
     reopen();
