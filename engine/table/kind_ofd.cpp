@@ -183,7 +183,7 @@ void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, cha
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
     if (action == KWPW_ACTION_GOTOA)
-        ofd_attachment_id(ctx, doc->ofd, number - 1, target, size);
+        ofd_attachment_id(ctx, doc->ofd, number, target, size);
     else if (number > 0 && size_t(number) <= pages.size())
         snprintf(target, size, "%d", pages[size_t(number) - 1]->id);
 }
