@@ -197,6 +197,29 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
 }
 
+// PDF counts from the bottom of the page.
+TEST_F(MakeOfd, KeepsTheRectanglesThatLinksShow)
+{
+    const std::string pdf = pdfFile(
+        { "" }, "/Annots[<</Subtype/Link/Rect[10 10 60 30]/Dest[30 0 R/FitR 15 60 90 90]>>]");
+    const std::string back = testFolder() + "/back.pdf", pages = testFolder() + "/pages.pdf";
+    convert(pdf);
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), pages.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { pdf, target, back, pages }) {
+        open(file);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_actions *actions = ops->page_get_click_actions(page);
+        int area[4] = {};
+        ASSERT_EQ(ops->action_get_goto(actions, nullptr, nullptr, area, nullptr, nullptr), KWPW_OK) << file;
+        const int expected[] = { 20, 13, 120, 53 }; // pixels from the top
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(area[i], expected[i], 1) << file;
+        ops->document_release_actions(actions);
+        ops->drop_page(page);
+    }
+}
+
 // From PDF to OFD and back, and into a file of several documents.
 TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
 {
