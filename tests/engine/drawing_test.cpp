@@ -1,6 +1,7 @@
 // Pages as people see them: each row draws one small scene and looks at some points of it.
 #include "engine/ofd/edit/rotate.h"
 #include "engine/ofd/run/path.h"
+#include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/color_elements.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/picture.h"
@@ -212,6 +213,34 @@ TEST(Drawing, KnowsWhatAPathCovers)
 }
 
 // An object keeps its centre, and a picture that is turned step by step keeps its size.
+TEST(Drawing, StretchesTurnsAndMirrorsArcs)
+{
+    const TestContext ctx;
+    const char *const data = "M 10 20 A 14 9 30 1 0 25 14";
+    const fz_path_walker follow = { [](fz_context *, void *, float, float) {},
+        [](fz_context *, void *, float, float) {},
+        [](fz_context *, void *points, float, float, float, float, float x, float y) {
+            static_cast<std::vector<fz_point> *>(points)->push_back({ x, y });
+        },
+        [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
+    std::vector<fz_point> points;
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
+    fz_walk_path(ctx, path, &follow, &points);
+    fz_drop_path(ctx, path);
+    ASSERT_GT(points.size(), 2u);
+    for (const fz_matrix &matrix :
+        { fz_scale(3, 1), fz_rotate(40), fz_scale(1, -1), fz_make_matrix(2, 1, -.5f, 1.5f, 7, 8) }) {
+        char *moved = path_transform(ctx, data, &matrix, 0, 0, 1, true);
+        char *back = path_transform(ctx, moved, &matrix, 0, 0, 1, false);
+        for (const fz_point &point : points) {
+            EXPECT_TRUE(ofd_path_hit_test(ctx, fz_transform_point(point, matrix), 0.02f, moved)) << moved;
+            EXPECT_TRUE(ofd_path_hit_test(ctx, point, 0.02f, back)) << back;
+        }
+        fz_free(ctx, moved);
+        fz_free(ctx, back);
+    }
+}
+
 TEST(Drawing, TurnsObjectsAboutTheirCentre)
 {
     fz_rect boundary = { 10, 10, 30, 20 };
