@@ -360,6 +360,27 @@ TEST(Drawing, RepeatsPatternCells)
     });
 }
 
+// MuPDF's PDF device draws a repeated cell once.
+TEST(Drawing, RepeatsPatternCellsInPdfFiles)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    for (const double size : { 1., 0.3 }) { // as shapes, as a picture
+        const std::string scale = std::to_string(size / 10);
+        const PackageBuilder builder = package(tiled("CTM=\"" + scale + " 0 0 " + scale + " 0 0\""));
+        const std::string pdf = testFolder() + "/cells.pdf";
+        ASSERT_EQ(ops->document_convert_file(builder.file().c_str(), pdf.c_str(), "", "pdf", 0, nullptr, 0),
+            KWPW_OK);
+        const Picture paper(pdf);
+        for (const int cell : { 0, 7, 39 }) {
+            const std::string drawn = paper.at((cell + 0.25) * size, (cell + 0.25) * size);
+            EXPECT_LT(drawn[1], paper.at((cell + 0.75) * size, (cell + 0.25) * size)[1])
+                << size << " " << cell;
+            EXPECT_EQ(drawn[0], '9');
+        }
+    }
+}
+
 TEST(Drawing, PlacesImages)
 {
     const auto image = [](const std::string &attributes, const std::string &children = {}) {
