@@ -404,6 +404,19 @@ TEST(Drawing, PlacesImages)
     });
 }
 
+// Such as the modules of a code that people scan.
+TEST(Drawing, KeepsThePixelsOfSmallPicturesInTwoColorsSharp)
+{
+    const auto shown = [](const std::string &pixels) {
+        PackageBuilder builder = package(
+            "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 40 40\" ResourceID=\"5\"/>");
+        builder.part("Doc_0/Res/picture.png", pixels);
+        return Picture(builder).at(19, 30);
+    };
+    EXPECT_EQ(shown(rgbPicture(2, 2, { 255, 0, 0, 0, 0, 255, 255, 0, 0, 0, 0, 255 })), red);
+    EXPECT_NE(shown(rgbPicture(2, 2, { 255, 0, 0, 0, 0, 255, 255, 0, 0, 0, 0, 254 })), red);
+}
+
 TEST(Drawing, GivesFinePrintersTheirOwnPictures)
 {
     const PackageBuilder builder = package(

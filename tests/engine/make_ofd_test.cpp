@@ -355,7 +355,7 @@ TEST_F(MakeOfd, KeepsAnnotations)
 TEST_F(MakeOfd, KeepsWhatNotesSay)
 {
     const std::string pdf = pdfFile({ "" },
-        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First)/F 4/M(D:20240506070809Z)>>"
+        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First\\rline)/F 4/M(D:20240506070809Z)>>"
         "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>]");
     const std::string back = testFolder() + "/back.pdf";
     ASSERT_EQ(ops->library_init(0, 0), 0);
@@ -370,7 +370,7 @@ TEST_F(MakeOfd, KeepsWhatNotesSay)
         for (kwpw_annot *note = ops->page_first_annot(page); note; note = ops->annot_next(note))
             notes += ops->annot_get_remark(note) + std::string(" ")
                 + std::to_string(ops->annot_get_last_mod_date(note)) + " ";
-        EXPECT_EQ(notes, "First 1714979289 Second 1714979289 ") << file;
+        EXPECT_EQ(notes, "First\nline 1714979289 Second 1714979289 ") << file;
         ops->drop_page(page);
     }
     EXPECT_NE(readFile(back).find("/Subtype/Text"), std::string::npos) << "a sign, no box for text";
