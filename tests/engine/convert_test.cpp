@@ -175,6 +175,23 @@ TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
 }
 
 // What MuPDF's PDF device cannot draw itself looks the same nevertheless.
+// Other programs take a gap between letters for a blank.
+TEST_F(Convert, LeavesNoGapsInUnseenTextOfAMissingFont)
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"Nobody Has It\"/></ofd:Fonts></ofd:Res>")
+        .page("<ofd:TextObject ID=\"9\" Boundary=\"0 0 99 20\" Font=\"3\" Size=\"10\" Fill=\"false\">"
+              "<ofd:TextCode X=\"5\" Y=\"9\" DeltaX=\"8.8 5 3 5\">Tel11</ofd:TextCode></ofd:TextObject>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).second.substr(0, 5), "Tel11");
+}
+
 TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
 {
     const auto path = [](const std::string &attributes, const std::string &children) {
