@@ -163,6 +163,8 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "0 .5 0 rg 0 0 200 50 re f /S gs 1 0 0 rg 50 10 60 80 re f", // nothing blends with the paper
         "1 0 0 rg 0 50 200 50 re f /H gs 0 0 1 rg 0 1 0 RG 12 w 20 20 100 60 re B",
         "/Pattern cs /P scn 9 9 180 81 re f",
+        "0 .5 0 rg 0 0 200 50 re f /M gs /Pattern cs /P scn 9 9 180 81 re f",
+        "/Pattern cs /P scn BT /T 60 Tf 12 16 Td (aa) Tj ET",
         "20 20 160 60 re W n /A sh",
         "0 0 0 1 k 0 0 50 100 re f .2 .7 .1 0 k 50 0 50 100 re f .4 g 100 0 50 100 re f",
     };
