@@ -59,7 +59,7 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
         kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc);
         kw_copy_attachments(ctx, work.source, maker);
         kw_pdf_subset_fonts(ctx, maker);
-        result = kw_pdf_write_to_buffer(ctx, maker->pdf);
+        result = kw_written_bytes(ctx, kw_pdf_write_made, maker->pdf);
     }
     fz_always(ctx)
     {
