@@ -16,4 +16,8 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
 fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
 
+// A kw_write_fn for a document that was made to be written. Drawing takes numbers for objects that nothing
+// needs in the end: where they are many, the others close up in the file.
+void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *made);
+
 #endif

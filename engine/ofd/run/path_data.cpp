@@ -337,6 +337,22 @@ void ofd_append_path(fz_context *ctx, fz_path *path, const fz_path *more)
 
 // ---- other coordinates ----
 
+// Takes the shape of an arc through a matrix: an ellipse stays one, with other axes.
+static void transformArc(Command *arc, const fz_matrix &map)
+{
+    const float cosine = std::cos(arc->v[2] * pi / 180), sine = std::sin(arc->v[2] * pi / 180);
+    const fz_point x = fz_transform_vector({ arc->v[0] * cosine, arc->v[0] * sine }, map),
+                   y = fz_transform_vector({ -arc->v[1] * sine, arc->v[1] * cosine }, map);
+    const float across = x.x * x.x + y.x * y.x, down = x.y * x.y + y.y * y.y, lean = x.x * x.y + y.x * y.y;
+    const float middle = (across + down) / 2, reach = std::hypot((across - down) / 2, lean);
+    const bool upright = std::fabs(lean) <= 1e-6f * middle;
+    arc->v[0] = std::sqrt(upright ? across : middle + reach);
+    arc->v[1] = std::sqrt(upright ? down : std::max(middle - reach, 0.f));
+    arc->v[2] = upright ? 0 : std::atan2(2 * lean, across - down) * 90 / pi;
+    if (map.a * map.d - map.b * map.c < 0) // a mirror turns the direction round
+        arc->v[4] = arc->v[4] == 0;
+}
+
 char *path_transform(
     fz_context *ctx, const char *data, const fz_matrix *matrix, float dx, float dy, float scale, bool forward)
 {
@@ -367,6 +383,8 @@ char *path_transform(
             int i = 0;
             if (c.name == 'A' || c.name == 'a') {
                 const float size = forward ? scale : 1 / scale;
+                if (matrix)
+                    transformArc(&c, forward ? *matrix : inverse);
                 fz_append_printf(ctx, out, "%f %f %f %d %d ", c.v[0] * size, c.v[1] * size, c.v[2],
                     c.v[3] != 0, c.v[4] != 0);
                 i = 5;

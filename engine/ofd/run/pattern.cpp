@@ -1,6 +1,7 @@
 #include "engine/ofd/run/pattern.h"
 
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/run.h"
 #include "engine/ofd/run/shading.h"
 
@@ -13,6 +14,9 @@ namespace {
 // So many objects are drawn one by one, exactly in place; where there would be more, the cells are copies of
 // one picture.
 const double drawnObjects = 1000;
+// MuPDF's PDF device draws such a cell once and no copies. There the limit is what the page may repeat, but
+// for a reserve for all else.
+const int reserve = 10000;
 const double cellLimit = 300000;
 
 struct Grid {
@@ -62,10 +66,15 @@ void runGrid(
         fz_warn(ctx, "a pattern with %g cells is left out", cells);
         return;
     }
-    if (cells * kw_xml_count_children(grid.content) <= drawnObjects) {
+    const bool written = ofd_needs_picture(doc);
+    if (cells * kw_xml_count_children(grid.content) <= (written ? run->budget - reserve : drawnObjects)) {
         for (int row = int(y0); row < int(y1); ++row)
             for (int column = int(x0); column < int(x1); ++column)
                 runCell(ctx, doc, page, run, grid, column, row);
+        return;
+    }
+    if (written) {
+        ofd_draw_as_picture(ctx, doc, run, area, 1, [&] { runGrid(ctx, doc, page, run, grid, area); });
         return;
     }
     const int columns = grid.mirror_x ? 2 : 1, rows = grid.mirror_y ? 2 : 1;
