@@ -6,7 +6,6 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/links.h"
-#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
@@ -36,10 +35,7 @@ bool take(kwpw_document *doc)
 {
     doc->pdf = doc->doc ? pdf_document_from_fz_document(doc->ctx, doc->doc) : nullptr;
     if (doc->pdf)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            kw_pdf_mend_page_count(ctx, doc->pdf);
-            kw_pdf_reserve_lost_numbers(ctx, doc->pdf);
-        });
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_opened(ctx, doc->pdf); });
     return doc->pdf;
 }
 
