@@ -12,6 +12,7 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
@@ -323,6 +324,7 @@ constexpr kwpw_kind record()
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
+    kind.why_not_sign = package<ofd_why_not_sign>;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.place_on_pages = package<ofd_place_on_pages>;

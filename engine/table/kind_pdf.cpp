@@ -12,6 +12,7 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_place.h"
+#include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
@@ -400,7 +401,12 @@ const ofd_provider_info &signatureProvider(fz_context *, kwpw_document *, ofd_si
 
 int verify(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int)
 {
-    return kw_pdf_verify_signature(ctx, doc->pdf, doc->password, provider, signature, &doc->checked_values);
+    const int repaired = doc->pdf->repair_attempted;
+    const int code = kw_pdf_verify_signature(
+        ctx, doc->pdf, doc->password, provider, signature, &doc->checked_values);
+    if (doc->pdf->repair_attempted != repaired) // pages show what was checked
+        kwpw_forget_drawings(doc);
+    return code;
 }
 
 int sign(fz_context *, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
@@ -478,6 +484,7 @@ constexpr kwpw_kind record()
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
+    kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
 

@@ -77,6 +77,7 @@ enum kwpw_open_parts {
     KWPW_OPEN_ANNOTATIONS = 1,
     KWPW_OPEN_ATTACHMENTS = 2,
     KWPW_OPEN_LATER_STATE = 4, // a PDF file was written again since; the pages show the same
+    KWPW_OPEN_FORM = 8,        // but for fields that were filled in since
 };
 
 // Of document_get_type. An OFD package says itself which of its kinds it is.
