@@ -6,6 +6,7 @@
 #include <QPainter>
 
 #include "document/KWDocKinds.h"
+#include "document/image/TiffPixels.h"
 #include "document/model/KWDocName.h"
 
 // A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
@@ -92,6 +93,8 @@ bool KWDocument_Img::readSizes(QIODevice *device)
     m_device.reset(device);
     if (!device->open(QIODevice::ReadOnly))
         return false;
+    const QVector<double> heights = tiffPixelHeights(device);
+    device->seek(0);
     m_reader.setDevice(device);
     m_reader.setDecideFormatFromContent(true);
     m_reader.setAutoTransform(true); // photos stand upright
@@ -99,6 +102,8 @@ bool KWDocument_Img::readSizes(QIODevice *device)
     QVector<QSize> sizes;
     for (int i = 0; i < count && (i == 0 || m_reader.jumpToImage(i)); ++i) {
         QSize size = m_reader.size();
+        if (size.isValid())
+            size.setHeight(qMax(1, qRound(size.height() * heights.value(i, 1))));
         if (m_reader.transformation() & QImageIOHandler::TransformationRotate90)
             size.transpose();
         if (i == 0 && !isReadable(size))
@@ -150,6 +155,9 @@ QImage KWDocument_Img::frame(int page)
     if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isReadable(m_reader.size()))
         return QImage();
     image = m_reader.read();
+    const QSize size = pageSize(page);
+    if (!image.isNull() && image.size() != size && isReadable(size))
+        image = image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     if (!image.isNull())
         s_frames.keep(this, page, image);
     return image;

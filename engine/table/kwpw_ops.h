@@ -123,6 +123,9 @@ enum kwpw_annot_kind {
     KWPW_ANNOT_STRIKE_OUT = 11,
     KWPW_ANNOT_STAMP = 12,
     KWPW_ANNOT_PENCIL = 14,
+    KWPW_ANNOT_FILE = 16, // this and the next two: what others attach to a page
+    KWPW_ANNOT_SOUND = 17,
+    KWPW_ANNOT_FILM = 18,
     KWPW_ANNOT_OTHER_WATERMARK = 23, // of a kind that no other name fits
     KWPW_ANNOT_TEXT_WATERMARK = 27,
     KWPW_ANNOT_PICTURE_WATERMARK = 28,
