@@ -241,10 +241,29 @@ bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried,
     return false;
 }
 
+// Some are for web servers or timestamps and nothing else, and say that nobody may overlook this.
+static bool isForMachines(const X509 *certificate)
+{
+    int critical = 0;
+    const std::unique_ptr<EXTENDED_KEY_USAGE, decltype(&EXTENDED_KEY_USAGE_free)> uses(
+        static_cast<EXTENDED_KEY_USAGE *>(
+            X509_get_ext_d2i(certificate, NID_ext_key_usage, &critical, nullptr)),
+        EXTENDED_KEY_USAGE_free);
+    bool machines = false, others = critical <= 0;
+    for (int i = 0; uses && i < sk_ASN1_OBJECT_num(uses.get()); ++i) {
+        const int use = OBJ_obj2nid(sk_ASN1_OBJECT_value(uses.get(), i));
+        const bool forMachines = use == NID_server_auth || use == NID_time_stamp || use == NID_OCSP_sign;
+        machines = machines || forMachines;
+        others = others || (!forMachines && use != NID_client_auth); // which both log in with
+    }
+    return machines && !others;
+}
+
 bool x509_is_for_signing(const X509 *certificate)
 {
     const uint32_t uses = KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION; // one that tells none is for all
-    return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses);
+    return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses)
+        && !isForMachines(certificate);
 }
 
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }

@@ -105,9 +105,10 @@ int certificateStatus(const QByteArray &der, const QList<QByteArray> &authoritie
         return x509_is_issued_by(derOf(der), derOf(authority));
     };
     const x509_ptr certificate = x509_read(derOf(der));
+    // No authority, known or not, vouches for one that has run out.
+    if (certificate && time.isValid() && !x509_valid_at(certificate.get(), time.toSecsSinceEpoch()))
+        return SoftCertificateExpired;
     if (!certificate || std::none_of(authorities.begin(), authorities.end(), issued))
         return SoftUnknownAuthority;
-    return time.isValid() && x509_valid_at(certificate.get(), time.toSecsSinceEpoch())
-        ? 0
-        : int(SoftCertificateExpired);
+    return time.isValid() ? SoftOk : SoftCertificateExpired;
 }

@@ -23,6 +23,7 @@ enum SoftError {
     SoftUntrusted = 0x0D003023,
     SoftUnknownAuthority = 409,
     SoftCertificateExpired = 410,
+    SoftMayNotSign = 411, // the certificate is for something else
     SoftNotOwner = 2502,
 };
 

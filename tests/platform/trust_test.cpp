@@ -96,7 +96,7 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
                  signer = make({ "SM2", nullptr, -10, 10, "", { { NID_key_usage, "digitalSignature" } } });
     for (const Person *person : { &rsa, &sm2, &brief, &old, &partner, &signer })
         trust(*person);
-    const int unknown = 409;
+    const int unknown = 409, runOut = 410;
     const struct {
         const char *what;
         Person person;
@@ -109,6 +109,7 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
         { "while the authority was valid", make({ "SM2", &brief, -10, 10 }), 0 },
         { "after its authority's end", make({ "SM2", &brief, -2, 10 }), unknown },
         { "before its authority began", make({ "SM2", &brief, -30, 10 }), unknown },
+        { "run out, whoever has issued it", make({ "SM2", &stranger, -20, -5 }), runOut },
         { "by one who is no authority", make({ "SM2", &partner }), unknown },
         { "with a key that is for signing documents", make({ "SM2", &signer }), unknown },
         { "the partner himself", partner, 0 },
@@ -123,6 +124,21 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
             provider().OES_CheckCertStatus(each.person.certificate.toBase64().constData(), now.constData()),
             each.code)
             << each.what;
+}
+
+TEST_F(Trust, isNotInCertificatesForMachines)
+{
+    const struct {
+        const char *uses;
+        bool signs;
+    } cases[] = { { "critical,serverAuth", false }, { "critical,serverAuth,clientAuth", false },
+        { "critical,timeStamping", false }, { "critical,clientAuth", true }, { "serverAuth", true },
+        { "critical,serverAuth,emailProtection", true },
+        { "critical,timeStamping,1.3.6.1.5.5.7.3.36", true } };
+    for (const auto &each : cases) {
+        const Person person = make({ "SM2", nullptr, -10, 10, "", { { NID_ext_key_usage, each.uses } } });
+        EXPECT_EQ(x509_is_for_signing(x509_read(derOf(person.certificate)).get()), each.signs) << each.uses;
+    }
 }
 
 // A token of today for the signature value.
@@ -197,7 +213,7 @@ TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
     makers.write(certificateToPem(maker.certificate));
     makers.close();
     const QDateTime now = QDateTime::currentDateTime();
-    const int untrusted = 0x0D003023, outsidePeriod = 0x0D003017;
+    const int runOut = 410, outsidePeriod = 0x0D003017;
     for (const int kind : { 2, 3 }) {
         const auto codes = [&](const Person &signer, int sealEnds) {
             SoftSealEntry seal;
@@ -216,7 +232,7 @@ TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
                 verify(seal.data, digest, stamped(value, ownClock)) };
         };
         EXPECT_EQ(codes(valid, 40), std::vector<int>({ 0, 0, 0 }));
-        EXPECT_EQ(codes(expired, 40), std::vector<int>({ 0, untrusted, 0 }));
+        EXPECT_EQ(codes(expired, 40), std::vector<int>({ 0, runOut, 0 }));
         EXPECT_EQ(codes(valid, -5), std::vector<int>({ 0, outsidePeriod, 0 }));
     }
     for (const Person *signer : { &valid, &expired }) {
@@ -224,7 +240,7 @@ TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
                          withTime = stampedMessage(value, clock);
         EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), 0);
         EXPECT_EQ(
-            provider().OESV4_Verify(nullptr, IN(digest), IN(withTime), 0), signer == &valid ? 0 : untrusted);
+            provider().OESV4_Verify(nullptr, IN(digest), IN(withTime), 0), signer == &valid ? 0 : runOut);
     }
     makers.remove();
 }
