@@ -37,8 +37,7 @@ QString SealMarks::toolTip(int page, QPointF point)
 {
     const QVector<stSignInfo> all = records();
     const stSignInfo *record = recordAt(all, page, point);
-    return record ? QStringLiteral("%1\n%2").arg(
-               record->displayName, signatureState(record->status, record->message).name())
+    return record ? QStringLiteral("%1\n%2").arg(record->displayName, signatureState(record->status).name())
                   : QString();
 }
 
@@ -90,7 +89,7 @@ void SealMarks::paintAt(
 // The page itself strikes wrong seals out; here it is said in words.
 void SealMarks::paintMark(QPainter *painter, const QRect &seal, const stSignInfo &record) const
 {
-    const SignatureState &state = signatureState(record.status, record.message);
+    const SignatureState &state = signatureState(record.status);
     const int size = dpiScaled(18);
     if (isWrong(record.status)) {
         painter->setFont(themeFont(13, QFont::Bold));
