@@ -90,7 +90,7 @@ private:
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
-    void setRecordStatus(kwpw_sign *signature, int status, const QString &message);
+    void setRecordStatus(kwpw_sign *signature, int status);
     void endBatch();
 
     QString m_boundSealId;

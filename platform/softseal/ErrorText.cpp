@@ -17,6 +17,7 @@ static const struct {
     { SoftUnsupported, "不支持该操作" },
     { SoftWrongPin, "密码错误" },
     { SoftLocked, "密码连续输错次数过多，钥匙已被锁定。请联系印章管理员解锁。" },
+    { SoftKeysDamaged, "钥匙文件丢失或损坏，密码无法验证。请用备份恢复钥匙。" },
     { SoftNoWindow, "手写签名窗口无法打开或意外关闭，请重试。" },
     { SoftOtherData, "签章无效，原文已被修改" },
     { SoftOutsidePeriod, "签章时间不在印章有效期内" },

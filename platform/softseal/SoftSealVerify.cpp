@@ -67,10 +67,13 @@ static int verifyPlainly(const signed_message &message, der_bytes digest)
 {
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
-    if (!x509_has_sm2_key(certificate.get()))
+    if (!certificate)
         return SoftBadSeal;
     if (!signed_message_fits(message, digest))
-        return signed_message_fits(message, message.content) ? SoftOtherData : SoftBadSeal;
+        return signed_message_fits(message, message.content) ? SoftOtherData
+            : signed_message_is_known(message, signer) || signed_message_denies(message, digest)
+            ? SoftBadSeal
+            : SoftUnsupported;
     const int64_t stated = message_signing_time(signer),
                   time = provenTime(message_timestamp(signer), signer.signature, stated);
     if (ses_is_future(stated))
