@@ -24,6 +24,7 @@ public:
     int unlistedSignCount() override;
     QVector<int> openAnnotPages() override;
     bool hasOpenAttachments() override;
+    bool wasFilledIn() override;
     void setBoundSealId(const QString &id) override { m_boundSealId = id; }
     bool setSignPrintStatus(int status) override;
 

@@ -4,7 +4,8 @@
 // It forgets what was changed before, and tells nobody: the changed objects are put back. It takes the last
 // object of each number, wherever that stands, so pages would suddenly show what no table lists: all that the
 // old table still finds stays as it was, and only the rest comes from the repair. And where the repair fails,
-// nothing is left of a document that was shown before: it goes on as it was. Can go once MuPDF keeps all that.
+// nothing is left of a document that was shown before: it goes on as it was. Can go once MuPDF keeps all
+// that.
 #include "engine/mupdf/document_state.h"
 
 #include <algorithm>

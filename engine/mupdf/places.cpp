@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -15,6 +16,8 @@ struct reading {
     pdf_document *pdf;
     kw_pdf_places *places;
     std::map<int64_t, int64_t> marks; // where one ends, and from where it was the next
+    int64_t parsed;                   // bytes
+    std::set<int> packing;            // objects, by number
 };
 
 // MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
@@ -52,9 +55,9 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     fz_try(ctx)
     {
         fz_seek(ctx, pdf->file, at, SEEK_SET);
-        object = pdf_parse_ind_obj(
-            ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         end = fz_tell(ctx, pdf->file);
+        all->parsed += end - at;
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
@@ -92,19 +95,65 @@ bool isChanged(const pdf_document *pdf, int number) // and in memory
     return false;
 }
 
+bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
+{
+    const bool is = pdf_lex(ctx, stream, word) == PDF_TOK_INT;
+    *number = is ? int(word->i) : 0;
+    return is;
+}
+
+// An object that packs others begins with their numbers and places.
+void readPacked(fz_context *ctx, reading *all, int packing)
+{
+    pdf_document *pdf = all->pdf;
+    fz_stream *stream = nullptr;
+    pdf_lexbuf word;
+    int number = 0, place = 0;
+    const auto known = new std::set<int>;
+    fz_var(stream);
+    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
+    fz_try(ctx)
+    {
+        stream = pdf_open_stream_number(ctx, pdf, packing);
+        pdf_obj *object = pdf_get_xref_entry_no_null(ctx, pdf, packing)->obj;
+        for (int left = pdf_dict_get_int(ctx, object, PDF_NAME(N)); left > 0; --left) {
+            if (!readNumber(ctx, stream, &word, &number) || !readNumber(ctx, stream, &word, &place))
+                break;
+            const pdf_xref_entry *entry = number > 0 && number < pdf_xref_len(ctx, pdf)
+                ? pdf_get_xref_entry(ctx, pdf, number)
+                : nullptr;
+            if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
+                all->places->packs_twice = true;
+        }
+    }
+    fz_always(ctx)
+    {
+        pdf_lexbuf_fin(ctx, &word);
+        fz_drop_stream(ctx, stream);
+        delete known;
+    }
+    fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads what it packs
+}
+
 void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
+    const int64_t most = 8 * pdf->file_size; // many objects can say that they stand at one place
     addTable(ctx, all, pdf->startxref);
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
         for (pdf_obj *key : { PDF_NAME(Prev), PDF_NAME(XRefStm) })
             addTable(ctx, all, pdf_to_int64(ctx, pdf_dict_get(ctx, pdf->xref_sections[i].trailer, key)));
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
         const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        if (entry && entry->type == 'o' && entry->ofs > 0 && entry->ofs < pdf_xref_len(ctx, pdf))
+            all->packing.insert(int(entry->ofs));
         if (entry && entry->type == 'n' && entry->ofs > 0
-            && !addObject(ctx, all, entry->ofs, number, entry->gen) && !isChanged(pdf, number))
+            && (all->parsed > most || !addObject(ctx, all, entry->ofs, number, entry->gen))
+            && !isChanged(pdf, number))
             all->places->lost = number;
     }
+    for (const int packing : all->packing)
+        readPacked(ctx, all, packing);
 }
 
 } // namespace
@@ -117,7 +166,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {} };
+    const auto all = new reading{ pdf, places, {}, 0, {} };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)
@@ -161,7 +210,7 @@ bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
     fz_try(ctx)
     {
         kw_pdf_read_places(ctx, pdf, places);
-        steady = !places->lost && places->has_ends && !pdf->repair_attempted;
+        steady = !places->lost && places->has_ends && !places->packs_twice && !pdf->repair_attempted;
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);

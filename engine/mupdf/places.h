@@ -14,7 +14,8 @@ struct kw_pdf_stretch { // the bytes that are read for an object, its stream inc
 struct kw_pdf_places {
     std::vector<kw_pdf_stretch> stretches; // of objects and tables
     int lost = 0;                          // a listed object that does not stand at its place; 0: all do
-    bool has_ends = true; // of all streams: else they go on in what is appended to the file
+    bool has_ends = true;                  // of all streams: else they go on in what is appended to the file
+    bool packs_twice = false; // one object: MuPDF takes the first that it finds, others the listed one
     int count_readers(int64_t begin, int64_t end) const; // of these bytes
 };
 // As the file has them, without what was changed since. It may raise.

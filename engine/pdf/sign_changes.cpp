@@ -18,7 +18,7 @@
 namespace {
 
 enum role {
-    SAID,  // what leads back to pages, fields and the whole document is left out: they are compared themselves
+    SAID, // what leads back to pages, fields and the whole document is left out: they are compared themselves
     DRAWN, // every key can be the name of something that is painted
     FONTS, // by their names in a drawing, to which others may add some
 };
@@ -28,8 +28,8 @@ struct object_pair {
     role as;
 };
 
-using page_places = std::map<int, int>;         // by object number
-using compared = std::tuple<int, int, role>;    // numbers of two objects
+using page_places = std::map<int, int>;      // by object number
+using compared = std::tuple<int, int, role>; // numbers of two objects
 
 struct comparison {
     pdf_document *old, *now;
@@ -44,12 +44,12 @@ struct comparison {
     std::vector<object_pair> open;     // still to be compared
     std::set<std::string> new_fonts;   // names
     kw_pdf_sign_rights rights;
-    std::vector<int> comments, filled, emptied; // object numbers, on the page that is compared
-    int found;                         // kw_pdf_change
+    std::vector<int> comments, changed; // object numbers, on the page that is compared
+    int found;                          // kw_pdf_change
 };
 
-comparison *newComparison(pdf_document *now, const char *password, const kw_pdf_value_judge *judge,
-    int64_t end, bool same_file)
+comparison *newComparison(
+    pdf_document *now, const char *password, const kw_pdf_value_judge *judge, int64_t end, bool same_file)
 {
     auto *all = new comparison{};
     all->now = now;
@@ -80,21 +80,30 @@ role roleOf(fz_context *ctx, role owner, pdf_obj *key, pdf_obj *value)
     return owner == DRAWN && pdf_name_eq(ctx, key, PDF_NAME(Font)) && pdf_is_dict(ctx, value) ? FONTS : DRAWN;
 }
 
+// A repair corrects the length that a stream states: its bytes are compared.
+bool isCompared(fz_context *ctx, pdf_obj *dict, pdf_obj *key, role as)
+{
+    return pdf_name_eq(ctx, key, PDF_NAME(Length)) ? !pdf_is_stream(ctx, dict)
+                                                   : as != SAID || !leadsBack(ctx, dict, key);
+}
+
 int countKeys(fz_context *ctx, pdf_obj *dict, role as)
 {
     int count = 0;
     for (int i = 0; i < pdf_dict_len(ctx, dict); ++i)
-        count += as != SAID || !leadsBack(ctx, dict, pdf_dict_get_key(ctx, dict, i));
+        count += isCompared(ctx, dict, pdf_dict_get_key(ctx, dict, i), as);
     return count;
 }
 
-bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
+bool sameBytes(fz_context *ctx, comparison *all, pdf_obj *older, pdf_obj *newer)
 {
+    const int old = pdf_to_num(ctx, older), now = pdf_to_num(ctx, newer);
     const pdf_xref_entry *before = pdf_get_xref_entry(ctx, all->old, old),
                          *after = pdf_get_xref_entry(ctx, all->now, now);
     // The generation is a part of the key, where they are encrypted.
     if (all->same_file && before && after && before->type == 'n' && after->type == 'n'
-        && before->ofs == after->ofs && before->num == after->num && before->gen == after->gen)
+        && before->ofs == after->ofs && before->num == after->num && before->gen == after->gen
+        && pdf_dict_get_int(ctx, older, PDF_NAME(Length)) == pdf_dict_get_int(ctx, newer, PDF_NAME(Length)))
         return true;
     fz_buffer *first = nullptr, *second = nullptr;
     bool same = false;
@@ -128,7 +137,7 @@ bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
 {
     pdf_obj *old = pair.old, *now = pair.now;
     if (pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
-        || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, pdf_to_num(ctx, old), pdf_to_num(ctx, now))))
+        || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, old, now)))
         return false;
     if (countKeys(ctx, old, pair.as) != countKeys(ctx, now, pair.as)) {
         if (pair.as != FONTS)
@@ -139,7 +148,7 @@ bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
     }
     for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
         pdf_obj *key = pdf_dict_get_key(ctx, old, i), *value = pdf_dict_get(ctx, now, key);
-        if (pair.as == SAID && leadsBack(ctx, old, key))
+        if (!isCompared(ctx, old, key, pair.as))
             continue;
         if (!value)
             return false;
@@ -408,8 +417,8 @@ bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
         || (!own && !same(ctx, all, general, pdf_dict_get(ctx, now, PDF_NAME(DA)), SAID)))
         return false;
     return (!drawsValues(ctx, all->now) && pdf_dict_getp(ctx, field, "AP/N"))
-        || keepsResources(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)), pdf_dict_get(ctx, now, PDF_NAME(DR)),
-            pdf_to_text_string(ctx, own ? own : general));
+        || keepsResources(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)),
+            pdf_dict_get(ctx, now, PDF_NAME(DR)), pdf_to_text_string(ctx, own ? own : general));
 }
 
 bool isLocked(fz_context *ctx, comparison *all, pdf_obj *field)
@@ -425,15 +434,16 @@ bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     if (all->rights.closes || !pdf_to_num(ctx, now) || isLocked(ctx, all, old)
         || hasLayers(ctx, pdf_dict_get(ctx, now, PDF_NAME(AP))))
         return false;
-    all->filled.push_back(pdf_to_num(ctx, now));
+    all->changed.push_back(pdf_to_num(ctx, now));
+    all->found |= PDF_FILLED_IN;
     return true;
 }
 
 // Whoever signs may lock fields: that shows nowhere.
 bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
 {
-    const int readOnly = 1, fixed = PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED
-        | PDF_ANNOT_IS_LOCKED_CONTENTS;
+    const int readOnly = 1,
+              fixed = PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED | PDF_ANNOT_IS_LOCKED_CONTENTS;
     const int flags = pdf_dict_get_int(ctx, old, PDF_NAME(F)) ^ pdf_dict_get_int(ctx, now, PDF_NAME(F));
     return (flags & ~fixed) || ((pdf_field_flags(ctx, old) ^ pdf_field_flags(ctx, now)) & ~readOnly);
 }
@@ -441,7 +451,8 @@ bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
 bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (!sameBut(ctx, all, old, now,
-            { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen", "AA" })
+            { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen",
+                "AA" })
         // Some programs draw fields anew, from what these inherit.
         || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
             { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
@@ -452,44 +463,40 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     if (redrawn && !all->rights.certifies)
         return false;
     const bool untouched = !redrawn
-        && sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
-            { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
-        && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
         && sameEntries(
-            ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
+        && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
+        && sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
     return untouched || mayBeFilled(ctx, all, old, now);
 }
 
 // ---- pages ----
 
-bool sameAnnot(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_obj *now)
+bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now)) {
-        // What an empty field has hidden comes to light once it looks otherwise.
-        all->emptied.assign(1, pdf_to_num(ctx, old));
-        if (kw_pdf_is_covered_by(ctx, all->old, page, all->emptied))
-            all->found |= PDF_CHANGED_OTHERWISE;
+        all->changed.push_back(pdf_to_num(ctx, old));
         return !all->rights.closes && isLaterSignature(ctx, all, now);
     }
     if (typeOf(ctx, old) && !isSignatureField(ctx, old))
         return sameField(ctx, all, old, now);
     return same(ctx, all, old, now, SAID)
-        && sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
-            { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
+        && sameEntries(
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
 }
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change
 // its place: each one covers those before it.
-bool sameAnnots(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_obj *now)
+bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     const int count = pdf_array_len(ctx, old);
     int place = 0;
     all->comments.clear();
-    all->filled.clear();
+    all->changed.clear();
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
-        if (!(known ? sameAnnot(ctx, all, page, before, annot) : mayCome(ctx, all, annot)))
+        if (!(known ? sameAnnot(ctx, all, before, annot) : mayCome(ctx, all, annot)))
             return false;
         place += known;
     }
@@ -498,6 +505,14 @@ bool sameAnnots(fz_context *ctx, comparison *all, int page, pdf_obj *old, pdf_ob
                 all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i))))
             return false;
     return place == count;
+}
+
+// Fields may look otherwise. But text that they have hidden must not come to light, nor go.
+bool hidesOtherwise(fz_context *ctx, comparison *all, int page)
+{
+    return !all->changed.empty()
+        && (kw_pdf_is_covered_by(ctx, all->now, page, all->changed, all->old)
+            || kw_pdf_is_covered_by(ctx, all->old, page, all->changed, all->now));
 }
 
 bool samePage(fz_context *ctx, comparison *all, int number)
@@ -510,16 +525,16 @@ bool samePage(fz_context *ctx, comparison *all, int number)
             { PDF_NAME(Contents), PDF_NAME(UserUnit), PDF_NAME(Group) })
         || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN,
             { PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox), PDF_NAME(Rotate) })
-        || !sameAnnots(ctx, all, number, pdf_dict_get(ctx, old, PDF_NAME(Annots)),
-            pdf_dict_get(ctx, now, PDF_NAME(Annots)))
+        || !sameAnnots(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)))
         || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments)))
         return false;
     if (!sameBut(ctx, all, old, now,
             { "Contents", "UserUnit", "Group", "Resources", "MediaBox", "CropBox", "Rotate", "Annots", "Tabs",
                 "Metadata", "LastModified" })
-        || (!all->filled.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->filled, all->old)))
+        || hidesOtherwise(ctx, all, number))
         all->found |= PDF_CHANGED_OTHERWISE;
-    all->found |= (all->comments.empty() ? 0 : PDF_COMMENTED) | (all->filled.empty() ? 0 : PDF_FILLED_IN);
+    all->found |= all->comments.empty() ? 0 : PDF_COMMENTED;
     return true;
 }
 

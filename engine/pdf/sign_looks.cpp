@@ -369,7 +369,8 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_try(ctx)
     {
         fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
-        fz_fill_path(ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
+        fz_fill_path(
+            ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
     }
     fz_always(ctx) fz_drop_path(ctx, path);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -429,23 +430,23 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *sign
 }
 
 bool kw_pdf_is_covered_by(
-    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots, pdf_document *before)
+    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots, pdf_document *other)
 {
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page), *earlier = nullptr;
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page), *compared = nullptr;
     bool covered = false;
-    fz_var(earlier);
+    fz_var(compared);
     fz_var(covered);
     fz_try(ctx)
     {
         pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
-        earlier = before ? kw_pdf_load_filled_page(ctx, &before->super, page) : nullptr;
+        compared = other ? kw_pdf_load_filled_page(ctx, &other->super, page) : nullptr;
         covered = kw_is_covered(
             ctx, fz_bound_page(ctx, loaded),
             [&](fz_device *device, fz_matrix matrix) {
                 pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
                 runWidgets(ctx, shown, device, matrix, annots, false);
-                if (earlier)
-                    lighten(ctx, pdf_page_from_fz_page(ctx, earlier), device, matrix);
+                if (compared)
+                    lighten(ctx, pdf_page_from_fz_page(ctx, compared), device, matrix);
             },
             [&](fz_device *device, fz_matrix matrix) {
                 for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
@@ -456,7 +457,7 @@ bool kw_pdf_is_covered_by(
     }
     fz_always(ctx)
     {
-        fz_drop_page(ctx, earlier);
+        fz_drop_page(ctx, compared);
         fz_drop_page(ctx, loaded);
     }
     fz_catch(ctx) fz_rethrow(ctx);

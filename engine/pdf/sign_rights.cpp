@@ -78,17 +78,30 @@ void kw_pdf_read_sign_rights(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_
     pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &wanted, nullptr, nullptr);
 }
 
-const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf)
+// Of one signature, or of all.
+static bool ask(fz_context *ctx, pdf_document *pdf, int id, bool (*is)(const kw_pdf_sign_rights &rights))
 {
     const auto rights = new kw_pdf_sign_rights;
-    bool closed = false;
-    fz_var(closed);
+    bool yes = false;
+    fz_var(yes);
     fz_try(ctx)
     {
-        kw_pdf_read_sign_rights(ctx, pdf, 0, rights);
-        closed = rights->closes;
+        kw_pdf_read_sign_rights(ctx, pdf, id, rights);
+        yes = is(*rights);
     }
     fz_always(ctx) delete rights;
     fz_catch(ctx) fz_rethrow(ctx);
+    return yes;
+}
+
+const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf)
+{
+    const bool closed = ask(ctx, pdf, 0, [](const kw_pdf_sign_rights &rights) { return rights.closes; });
     return closed ? ofd_signing_refusal(DOCUMENT_CLOSED) : nullptr;
+}
+
+bool kw_pdf_opens_form(fz_context *ctx, pdf_document *pdf, int id)
+{
+    return ask(
+        ctx, pdf, id, [](const kw_pdf_sign_rights &rights) { return rights.certifies && !rights.closes; });
 }

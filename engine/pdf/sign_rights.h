@@ -24,5 +24,7 @@ void kw_pdf_read_sign_rights(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_
 
 // In words for the user, when a signature closes the document; else null. It may raise.
 const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf);
+// Whether this signature is an author's who lets others fill in the form. It may raise.
+bool kw_pdf_opens_form(fz_context *ctx, pdf_document *pdf, int id);
 
 #endif

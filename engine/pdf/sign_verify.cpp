@@ -5,6 +5,7 @@
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_rights.h"
 #include "engine/pdf/two_faces.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -171,6 +172,25 @@ bool isUnseenTimestamp(fz_context *ctx, pdf_document *pdf, int id, const kw_pdf_
     });
 }
 
+// Whoever signs a form that its author has opened to others knows that they go on filling it in.
+bool isOpenForm(
+    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
+{
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        kw_pdf_signature_value value;
+        kw_pdf_value_info info;
+        bool opens = false;
+        fz_var(opens);
+        fz_try(ctx) opens = kw_pdf_opens_form(ctx, pdf, signature->id);
+        fz_catch(ctx) fz_warn(ctx, "cannot read a signature's rights: %s", fz_caught_message(ctx));
+        if (opens && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() < end
+            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0 && !info.weak_digest
+            && provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)))
+            return true;
+    }
+    return false;
+}
+
 // What was done since, for the user; empty when it leaves no doubt.
 std::string doubtAbout(int changes, bool strangers)
 {
@@ -221,7 +241,10 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     }
     if (changes & PDF_PAGES_CHANGED)
         return KWPW_PAGES_CHANGED;
-    signature->open_parts |= changes & PDF_FILLED_IN ? KWPW_OPEN_FORM : 0;
+    if (changes & PDF_FILLED_IN) {
+        signature->open_parts |= KWPW_OPEN_FORM;
+        changes |= isOpenForm(ctx, pdf, provider, checked, end) ? PDF_CERTIFIED : 0;
+    }
     signature->verdict = doubtAbout(changes, strangers);
     return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
 }
@@ -352,6 +375,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
                 + " 页的内容。";
+        } else if (code == 0 && (*checked)->places.packs_twice) {
+            code = PARTLY_COVERED;
+            signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
         } else if (code == 0 && hasTwoFaces(ctx, pdf)) {
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";

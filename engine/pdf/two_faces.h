@@ -4,8 +4,8 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The first such page, from 1; 0 when there is none. What is only left out on paper, as comments and buttons
-// are, doesn't count, but for layers. It may raise.
+// The first such page, from 1; 0 when there is none. Comments and buttons may be left out on paper, as long
+// as no text comes to light. It may raise.
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf);
 
 #endif

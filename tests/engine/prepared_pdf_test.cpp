@@ -72,6 +72,16 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</Type/Annot/Subtype/Stamp/F 36/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
                 { 8, picture(red) } },
             "partly", {}, "partly" },
+        { "a sheet over the text that no printer gets",
+            { { 5, page(ownPage + "/Annots[7 0 R]") }, { 6, pdfStream("", black) },
+                { 7, "<</Type/Annot/Subtype/Stamp/Rect[0 0 595 842]/AP<</N 8 0 R>>>>" },
+                { 8, picture(white) } },
+            "partly", {}, "partly" },
+        { "a comment that no printer gets",
+            { { 5, page(ownPage + "/Annots[7 0 R]") }, { 6, pdfStream("", black) },
+                { 7, "<</Type/Annot/Subtype/Stamp/Rect[9 9 90 90]/AP<</N 8 0 R>>>>" },
+                { 8, picture(white) } },
+            "0", {}, "0" },
         { "a layer on paper alone",
             { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<<>>>>>>" },
                 { 5, page("/Resources<</Properties<</L 7 0 R>>>>/Contents 6 0 R") },
@@ -93,6 +103,25 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
     }
 }
 
+// A later revision that packs the second page into object 8, twice: some programs take the first one, some
+// the other, which shows nothing.
+static std::string packedTwice(const std::string &file)
+{
+    const std::string one = page(ownPage), other = page("/Resources<<>>/Contents 4 0 R"),
+                      head = "5 0 5 " + std::to_string(one.size()) + " ";
+    const size_t before = file.rfind("startxref\n") + 10, place = file.size();
+    std::string text = file + "8 0 obj\n"
+        + pdfStream("/Type/ObjStm/N 2/First " + std::to_string(head.size()), head + one + other)
+        + "\nendobj\n";
+    const std::string table = std::to_string(text.size()),
+                      rows = { 2, 0, 8, 0, 1, 1, char(place >> 8), char(place), 0, 0 };
+    return text + "9 0 obj\n"
+        + pdfStream("/Type/XRef/W[1 2 2]/Index[5 1 8 1]/Size 10/Root 1 0 R/Prev "
+                + file.substr(before, file.find('\n', before) - before),
+            rows)
+        + "\nendobj\nstartxref\n" + table + "\n%%EOF\n";
+}
+
 // Whatever is wrong with the file: what its tables list is shown, and nothing else that lies in it.
 TEST(PreparedPdf, ADamagedFileShowsNothingNew)
 {
@@ -111,8 +140,8 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
         { "no table", original.substr(0, end) + "startxref\n7\n%%EOF\n" },
         { "bookmarks that stand elsewhere",
             replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
-        { "a stream without end",
-            original.substr(0, end) + "8 0 obj\n<</Length 9999>>stream\n" + original.substr(end) },
+        { "a stream without end", revisedPdf(original, { { 8, "<</Length 9999>>stream\n" } }) },
+        { "a page that is packed twice", packedTwice(original) },
     };
     for (const auto &each : cases) {
         Signed document(writeFile("damaged.pdf", each.file));
@@ -123,7 +152,9 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
         Signed sealed(document.save("sealed.pdf"));
         EXPECT_EQ(sealed.verify(provider), "0") << each.what;
         EXPECT_EQ(colorAt(sealed, 2, 50, 50), "090") << each.what;
-        EXPECT_EQ(readFile(testFolder() + "/sealed.pdf").find(hidden), std::string::npos) << each.what;
+        const std::string written = readFile(testFolder() + "/sealed.pdf");
+        EXPECT_EQ(written.find(hidden), std::string::npos) << each.what;
+        EXPECT_NE(written.compare(0, each.file.size(), each.file), 0) << each.what;
         ASSERT_EQ(sealed.sign(provider, 2), KWPW_OK) << each.what << sealed.message();
         EXPECT_EQ(sealed.verify(provider), "0 0") << each.what;
     }
