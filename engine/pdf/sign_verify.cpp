@@ -405,10 +405,10 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
-        signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
+        signature->verdict = ofd_verify_text(OTHER_PICTURE);
         if (code == SIGN_UNKNOWN_SIGNER)
             signature->verdict += ofd_unknown_signer_too;
-        code = PARTLY_COVERED;
+        code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);
     readSeal(provider, files, signature);

@@ -70,6 +70,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });
         if (readable != KWPW_OK)
             return readable;
+        kwpw_judge_seals(doc, true); // while they can be
     }
     return kwpw_run(
         doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);

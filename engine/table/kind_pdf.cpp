@@ -14,6 +14,7 @@
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/struck_seals.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
@@ -244,7 +245,11 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
         pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, layers, cookie);
     const auto printFields = [&](bool below) {
         for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-            if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget, true) == below)
+            if (!isPrinted(ctx, widget, flags) || kw_pdf_is_below_mask(ctx, widget, true) != below)
+                continue;
+            else if (kw_pdf_seal_printing(ctx, widget) == SEAL_PRINTED_GRAY)
+                kw_pdf_run_gray_seal(ctx, widget, device, cookie);
+            else
                 pdf_run_annot(ctx, widget, device, fz_identity, cookie);
     };
     printFields(true);

@@ -254,8 +254,11 @@ TEST_P(Annotations, KeepAPlaceForASeal)
     seal.id = "seal-7";
     seal.name = "合同章";
     seal.widthMM = seal.heightMM = 40;
+    seal.seal = QPixmap(40, 40);
+    seal.seal.fill(Qt::red);
     ASSERT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 150, 150));
     const QImage seen = document->getPageImage(1, QRectF(300, 500, 150, 150));
+    EXPECT_GT(QColor(seen.pixel(10, 140)).saturation(), 30) << "but a pale one";
     for (int y = 0; y < seen.height(); ++y) {
         for (int x = 0; x < seen.width(); ++x)
             ASSERT_LT(QColor(seen.pixel(x, y)).saturation(), 100) << "no red of a seal";

@@ -197,6 +197,7 @@ void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const cha
     // Nobody is asked for one here, but others are.
     addFact("签名原因 :", report.signReason.isEmpty() ? QStringLiteral("无") : report.signReason);
     addFact("签章厂商 :", report.providerName);
+    addFact("不受保护 :", report.openParts);
     if (!verdictText(report).contains(report.message))
         addFact("验证说明 :", report.message);
 }
