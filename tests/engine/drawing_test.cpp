@@ -354,6 +354,21 @@ TEST(Drawing, PlacesImages)
     });
 }
 
+// Together they would have ten billion pixels.
+TEST(Drawing, ShowsAWidePictureThroughATallMask)
+{
+    const int length = 100000;
+    std::vector<int> halfWhite(size_t(length) * 3);
+    std::fill_n(halfWhite.begin(), halfWhite.size() / 2, 255);
+    PackageBuilder builder = package("<ofd:ImageObject ID=\"10\" Boundary=\"0 0 40 40\" ResourceID=\"5\" "
+                                     "ImageMask=\"6\" CTM=\"40 0 0 40 0 0\"/>");
+    builder.part("Doc_0/Res/picture.png", rgbPicture(length, 1, { 255, 0, 0 }))
+        .part("Doc_0/Res/mask.png", rgbPicture(1, length, halfWhite));
+    const Picture shown(builder);
+    EXPECT_EQ(shown.at(20, 10), red);
+    EXPECT_EQ(shown.at(20, 30), white);
+}
+
 TEST(Drawing, GivesFinePrintersTheirOwnPictures)
 {
     const PackageBuilder builder = package(
