@@ -362,6 +362,8 @@ bool KWFixedDocument::uploadFile(const QString &url, const QString &fileName)
             data, fileName.isEmpty() ? uploadName() : fileName, url);
 }
 
+    if (QThread::currentThread() == thread())
+        transfer->setWorkRunner(m_runner);
 QString KWFixedDocument::uploadFileWithResponse(const QString &url)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(withoutLogin(url)));
