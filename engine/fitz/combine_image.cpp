@@ -54,7 +54,9 @@ void join(const fz_pixmap *color, const fz_pixmap *mask, fz_pixmap *out)
     }
 }
 
-fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
+// `halved` times smaller than the picture: a wide one and a tall mask, both small, can ask for more than any
+// memory holds.
+fz_pixmap *combine(fz_context *ctx, MaskedImage *masked, int halved)
 {
     fz_pixmap *color = nullptr, *mask = nullptr, *out = nullptr;
     fz_var(color);
@@ -62,12 +64,8 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
     fz_var(out);
     fz_try(ctx)
     {
-        // A wide picture and a tall mask, both small, can ask for more than any memory holds.
-        const double enough = std::max({ double(1 << 24), double(masked->image->w) * masked->image->h,
-            double(masked->mask->w) * masked->mask->h });
-        const double finer = std::min(1.0, std::sqrt(enough / (double(masked->super.w) * masked->super.h)));
-        const int width = std::max(1, int(masked->super.w * finer)),
-                  height = std::max(1, int(masked->super.h * finer));
+        const int width = std::max(1, masked->super.w >> halved),
+                  height = std::max(1, masked->super.h >> halved);
         color = fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr);
         convert(ctx, &color, fz_device_rgb(ctx));
         mask = fz_get_pixmap_from_image(ctx, masked->mask, nullptr, nullptr, nullptr, nullptr);
@@ -92,12 +90,25 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
     return out;
 }
 
-fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *area, int, int, int *)
+int halvings(const MaskedImage *masked)
+{
+    const auto pixels = [](const fz_image &image) { return double(image.w) * image.h; };
+    const double enough = std::max({ double(1 << 24), pixels(*masked->image), pixels(*masked->mask) });
+    int halved = 0;
+    while (std::ldexp(pixels(masked->super), -2 * halved) > enough)
+        ++halved;
+    return halved;
+}
+
+fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *area, int, int, int *smaller)
 {
     if (area) // of what was asked for, all is answered
         *area = fz_make_irect(0, 0, image->w, image->h);
     MaskedImage *masked = reinterpret_cast<MaskedImage *>(image);
-    fz_pixmap *pixels = combine(ctx, masked);
+    const int halved = halvings(masked);
+    fz_pixmap *pixels = combine(ctx, masked, halved);
+    if (pixels && smaller)
+        *smaller = std::max(0, *smaller - halved); // what is left to do
     return pixels ? pixels : fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr);
 }
 

@@ -365,8 +365,8 @@ TEST(Drawing, ShowsAWidePictureThroughATallMask)
     builder.part("Doc_0/Res/picture.png", rgbPicture(length, 1, { 255, 0, 0 }))
         .part("Doc_0/Res/mask.png", rgbPicture(1, length, halfWhite));
     const Picture shown(builder);
-    EXPECT_EQ(shown.at(20, 10), red);
-    EXPECT_EQ(shown.at(20, 30), white);
+    EXPECT_EQ(shown.at(20, 19.5), red);
+    EXPECT_EQ(shown.at(20, 20.5), white);
 }
 
 TEST(Drawing, GivesFinePrintersTheirOwnPictures)
