@@ -439,6 +439,21 @@ TEST(Drawing, TellsResourcesApartByTheWholeId)
     EXPECT_EQ(page.at(5, 5) + page.at(15, 5) + page.at(25, 5) + page.at(35, 5), "900009900009");
 }
 
+// Together they would have ten billion pixels.
+TEST(Drawing, ShowsAWidePictureThroughATallMask)
+{
+    const int length = 100000;
+    std::vector<int> halfWhite(size_t(length) * 3);
+    std::fill_n(halfWhite.begin(), halfWhite.size() / 2, 255);
+    PackageBuilder builder = package("<ofd:ImageObject ID=\"10\" Boundary=\"0 0 40 40\" ResourceID=\"5\" "
+                                     "ImageMask=\"6\" CTM=\"40 0 0 40 0 0\"/>");
+    builder.part("Doc_0/Res/picture.png", rgbPicture(length, 1, { 255, 0, 0 }))
+        .part("Doc_0/Res/mask.png", rgbPicture(1, length, halfWhite));
+    const Picture shown(builder);
+    EXPECT_EQ(shown.at(20, 19.5), red);
+    EXPECT_EQ(shown.at(20, 20.5), white);
+}
+
 TEST(Drawing, GivesFinePrintersTheirOwnPictures)
 {
     const PackageBuilder builder = package(
