@@ -320,6 +320,16 @@ TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
+// As browsers write most Chinese fonts.
+TEST_F(MakeOfd, TakesDrawnLettersForText)
+{
+    convert(pdfFile({ "BT /T 20 Tf 10 30 Td (aaa) Tj ET" }));
+    EXPECT_EQ(partsWith(target, ".otf"), 1);
+    for (const auto &[name, content] : partsOf(target))
+        EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
+    EXPECT_EQ(text(target).substr(0, 3), "aaa");
+}
+
 // The font has one glyph for the letter and for the radical, and the file names the wrong one.
 TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
 {

@@ -311,30 +311,6 @@ bool ofd_path_hit_test(fz_context *ctx, fz_point point, float tolerance, const c
     return hit.found;
 }
 
-// ---- adding one path to another ----
-
-static void moveTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void lineTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
-{
-    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
-}
-static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
-
-static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
-    nullptr };
-
-void ofd_append_path(fz_context *ctx, fz_path *path, const fz_path *more)
-{
-    fz_walk_path(ctx, more, &copier, path);
-}
-
 // ---- other coordinates ----
 
 // Takes the shape of an arc through a matrix: an ellipse stays one, with other axes.

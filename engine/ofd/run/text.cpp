@@ -1,6 +1,7 @@
 #include "engine/ofd/run/text.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/path_data.h"
@@ -114,10 +115,10 @@ void ofd_add_text_outline(fz_context *ctx, fz_path *path, const fz_text *text)
             fz_matrix trm = span->trm;
             trm.e = span->items[i].x;
             trm.f = span->items[i].y;
-            fz_path *glyph = fz_outline_glyph(ctx, span->font, span->items[i].gid, trm);
+            fz_path *glyph = kw_new_letter_shape(ctx, span->font, span->items[i].gid, trm);
             if (!glyph)
                 continue;
-            fz_try(ctx) ofd_append_path(ctx, path, glyph);
+            fz_try(ctx) kw_append_path(ctx, path, glyph);
             fz_always(ctx) fz_drop_path(ctx, glyph);
             fz_catch(ctx) fz_rethrow(ctx);
         }

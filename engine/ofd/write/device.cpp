@@ -135,10 +135,10 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
 
 // ---- text ----
 
-bool isDrawn(const fz_text *text)
+bool isDrawn(fz_context *ctx, ofd_page_device *device, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next)
-        if (span->font->t3procs)
+        if (ofd_is_drawn(ctx, device->resources, span))
             return true;
     return false;
 }
@@ -151,7 +151,8 @@ void drawLetters(fz_context *ctx, ofd_page_device *device, const fz_text *text, 
     const float *const before = device->color;
     const float alphaBefore = device->alpha;
     for (const fz_text_span *span = text->head; span; span = span->next) {
-        for (int i = 0; i < span->len; ++i) {
+        const int count = ofd_is_drawn(ctx, device->resources, span) ? span->len : 0;
+        for (int i = 0; i < count; ++i) {
             fz_font *font = span->font;
             const int glyph = span->items[i].gid;
             if (glyph < 0 || !font->t3procs || glyph > 255 || !font->t3lists || !font->t3lists[glyph])
@@ -205,7 +206,7 @@ void fillText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix 
             ofd_write_text(ctx, device, text, ctm, alpha > 0 ? device->fill : nullptr, nullptr, nullptr);
             device->filled = fz_keep_text(ctx, text);
             device->filled_ctm = ctm;
-            letters = isDrawn(text);
+            letters = isDrawn(ctx, device, text);
         });
     if (letters)
         writeLetters(ctx, device, text, ctm, colorspace, color, alpha, params);
@@ -229,7 +230,7 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
                 device->out->len = device->filled_at;
             ofd_write_text(ctx, device, text, ctm, again ? device->fill : nullptr, value, stroke);
             forgetFilled(ctx, device);
-            letters = isDrawn(text);
+            letters = isDrawn(ctx, device, text);
         });
     if (letters)
         writeLetters(ctx, device, text, ctm, colorspace, color, alpha, params);
@@ -359,7 +360,7 @@ void clipLetters(fz_context *ctx, fz_device *super, const PassOn &passOn, const 
     const fz_stroke_state *stroke, fz_matrix ctm)
 {
     ofd_page_device *device = self(super);
-    if (!isOver(device) && !device->recording && isDrawn(text)) {
+    if (!isOver(device) && !device->recording && isDrawn(ctx, device, text)) {
         ofd_write_object(ctx, device, [&] {
             ofd_begin_recording(ctx, device);
             device->recording->masks = true;
