@@ -1,4 +1,5 @@
 // Writing annotations into a PDF document.
+#include "engine/fitz/packed_image.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
@@ -9,6 +10,7 @@
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/shared_images.h"
 
 #include <algorithm>
 #include <cstring>
@@ -240,24 +242,41 @@ void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot, bool ro
 
 void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, fz_matrix toDocument)
 {
+    const size_t worthPacking = 1000;
+    const fz_rect box = fz_transform_rect(kw_pdf_annot_place(ctx, annot), toDocument);
+    kw_pdf_common_looks *const common = annot->common;
+    if (common && common->form && !memcmp(&common->box, &box, sizeof box)
+        && !memcmp(&common->to_document, &toDocument, sizeof toDocument)) {
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), common->form);
+        return;
+    }
     pdf_obj *resources = pdf_new_dict(ctx, pdf, 2);
-    fz_buffer *contents = fz_new_buffer(ctx, 256);
+    fz_buffer *contents = fz_new_buffer(ctx, 256), *packed = nullptr;
     fz_device *device = nullptr;
+    fz_var(packed);
     fz_var(device);
     fz_try(ctx)
     {
         device = pdf_new_pdf_device(ctx, pdf, toDocument, resources, contents);
         ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
         fz_close_device(ctx, device);
-        pdf_obj *looks = pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1);
-        pdf_dict_put_drop(ctx, looks, PDF_NAME(N),
-            pdf_new_xobject(ctx, pdf, fz_transform_rect(kw_pdf_annot_place(ctx, annot), toDocument),
-                fz_identity, resources, contents));
+        kw_pdf_share_images(ctx, pdf, resources);
+        packed = contents->len > worthPacking ? kw_new_deflated(ctx, contents->data, contents->len) : nullptr;
+        pdf_obj *const form = pdf_new_xobject(
+            ctx, pdf, box, fz_identity, resources, packed ? packed : contents);
+        pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), form);
+        if (packed)
+            pdf_dict_put(ctx, form, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        if (common) {
+            pdf_drop_obj(ctx, common->form);
+            *common = { pdf_keep_obj(ctx, form), box, toDocument };
+        }
     }
     fz_always(ctx)
     {
         fz_drop_device(ctx, device);
         fz_drop_buffer(ctx, contents);
+        fz_drop_buffer(ctx, packed);
         pdf_drop_obj(ctx, resources);
     }
     fz_catch(ctx) fz_rethrow(ctx);
