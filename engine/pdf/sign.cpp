@@ -10,6 +10,7 @@
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/keep_looks.h"
+#include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_picture.h"
 #include "engine/pdf/sign_records.h"
@@ -293,6 +294,7 @@ pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *p
         pdf = pdf_open_document_with_stream(ctx, stream);
         if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
             ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+        kw_pdf_mend_opened(ctx, pdf);
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)

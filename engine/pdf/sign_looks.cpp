@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include "crypto/ses.h"
+#include "engine/fitz/alike.h"
 #include "engine/fitz/covered.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
@@ -10,10 +11,6 @@
 #include <cstdlib>
 
 namespace {
-
-// Pixels of what is compared: enough to tell one letter from another.
-const float longestSide = 288;
-const int pieceSide = 36, lineStep = 8;
 
 // Calls `look(page, widget)` for what the signature shows, until that answers false. It may raise.
 template <class Look>
@@ -55,89 +52,6 @@ void forEachWidget(fz_context *ctx, pdf_document *pdf, ofd_signature *signature,
         signature->doubtful = doubtful;
     }
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// The part of the seal's picture that begins there, in the size of what is shown.
-fz_pixmap partOf(const fz_pixmap *seal, const fz_pixmap *shown, bool lies, int at)
-{
-    fz_pixmap part = *seal;
-    part.samples += lies ? ptrdiff_t(at) * seal->stride : ptrdiff_t(at) * seal->n;
-    part.w = shown->w;
-    part.h = shown->h;
-    return part;
-}
-
-// Of a few lines along the seal's width, which tell well enough which part of it is shown.
-int64_t difference(const fz_pixmap *a, const fz_pixmap *b, bool lies)
-{
-    const int down = lies ? 1 : lineStep, across = lies ? lineStep : 1;
-    int64_t sum = 0;
-    for (int y = 0; y < a->h; y += down)
-        for (int x = 0; x < a->w; x += across)
-            for (int i = 0; i < a->n; ++i)
-                sum += std::abs(
-                    a->samples[y * a->stride + x * a->n + i] - b->samples[y * b->stride + x * b->n + i]);
-    return sum;
-}
-
-// Whether the same lies in a piece of both: the cosine between their inks. Other letters are far from 1, the
-// same ones near it, however pale their edges have become.
-bool isSamePiece(const fz_pixmap *a, const fz_pixmap *b, int left, int top)
-{
-    const int bottom = std::min(top + pieceSide, a->h), right = std::min(left + pieceSide, a->w);
-    double aa = 0, ab = 0, bb = 0;
-    for (int y = top; y < bottom; ++y)
-        for (int x = left * a->n; x < right * a->n; ++x) {
-            const int one = 255 - a->samples[y * a->stride + x], other = 255 - b->samples[y * b->stride + x];
-            aa += one * one;
-            ab += one * other;
-            bb += other * other;
-        }
-    const double full = 255. * 255 * a->n * pieceSide * pieceSide;
-    return std::max(aa, bb) < 0.03 * full || ab * ab > 0.8 * 0.8 * aa * bb; // nothing, or alike
-}
-
-bool isAlike(const fz_pixmap *a, const fz_pixmap *b)
-{
-    for (int top = 0; top < a->h; top += pieceSide / 2)
-        for (int left = 0; left < a->w; left += pieceSide / 2)
-            if (!isSamePiece(a, b, left, top))
-                return false;
-    return true;
-}
-
-// A seal across several pages shows a part of its width on each.
-bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio, int turn)
-{
-    const bool lies = turn % 180;
-    const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
-    const int whole = std::max(width, int(std::lround(float(height) * ratio)));
-    fz_pixmap *seal = kw_new_paper(ctx, lies ? height : whole, lies ? whole : height);
-    bool alike = false;
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
-        const fz_matrix place = fz_concat(
-            fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(seal->w), float(seal->h)));
-        kw_draw_on(ctx, seal, [&](fz_device *device) {
-            fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
-        });
-        fz_pixmap nearest = partOf(seal, shown, lies, 0);
-        int64_t least = difference(shown, &nearest, lies);
-        for (int at = 1; at + width <= whole; ++at) {
-            const fz_pixmap part = partOf(seal, shown, lies, at);
-            const int64_t found = difference(shown, &part, lies);
-            if (found < least) {
-                least = found;
-                nearest = part;
-            }
-        }
-        alike = isAlike(shown, &nearest);
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
 }
 
 // Notes where the largest picture is painted.
@@ -195,14 +109,14 @@ bool isBlankBeside(const fz_pixmap *shown, fz_irect picture)
 bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
 {
     const fz_rect box = pdf_bound_widget(ctx, widget);
-    const float least = 0.25f, most = 4 * longestSide, edge = 2;
+    const float least = 0.25f, most = 4 * kw_alike_side, edge = 2;
     int width = 0, height = 0;
-    fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height),
+    fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height),
               place = findPicture(ctx, widget, matrix);
     if (areaOf(place) < least * float(width) * float(height))
         return false;
     const float side = std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d));
-    matrix = kw_paper_matrix(box, std::min(most, longestSide * longestSide / side), &width, &height);
+    matrix = kw_paper_matrix(box, std::min(most, kw_alike_side * kw_alike_side / side), &width, &height);
     place = findPicture(ctx, widget, matrix);
     const fz_rect covered = fz_transform_rect(fz_unit_rect, place);
     if (covered.x0 < -edge || covered.y0 < -edge || covered.x1 > float(width) + edge
@@ -220,7 +134,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
         kw_draw_on(ctx, seal, [&](fz_device *device) {
             fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
         });
-        alike = isAlike(shown, seal)
+        alike = kw_is_alike(shown, seal)
             && isBlankBeside(shown, fz_irect_from_rect(fz_expand_rect(covered, edge)));
     }
     fz_always(ctx)
@@ -235,7 +149,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
 bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), longestSide, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
     fz_pixmap *shown = kw_new_paper(ctx, width, height);
     bool alike = false;
     fz_var(alike);
@@ -244,7 +158,7 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
         kw_draw_on(
             ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = showsPart(ctx, shown, picture, ratio, turn);
+            alike = kw_shows_part(ctx, shown, picture, ratio, turn);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -258,7 +172,7 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
 {
     const fz_rect box = pdf_bound_widget(ctx, widget);
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
     bool any = false, mostOfIt = false;
     for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above)) {
         const fz_rect both = fz_intersect_rect(box, pdf_bound_widget(ctx, above));

@@ -94,8 +94,15 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values 
 std::string methodName(const kw_pdf_value_info &info)
 {
     const algorithm *method = algorithm_find(info.digest_method);
-    return method && method->digest ? std::string(method->digest) + (info.sm2 ? "WithSM2" : "WithRSA")
-                                    : "unknow";
+    const x509_ptr signer = x509_read(der_from(info.signer));
+    const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
+    for (const char *own : { "ED25519", "ED448" })
+        if (key && EVP_PKEY_is_a(key, own))
+            return own;
+    return !method || !method->digest     ? "unknow"
+        : info.sm2                        ? method->digest + std::string("WithSM2")
+        : key && EVP_PKEY_is_a(key, "EC") ? method->digest + std::string("WithECDSA")
+                                          : method->digest + std::string("WithRSA");
 }
 
 int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
@@ -156,6 +163,15 @@ int findHiddenPage(
     return 0;
 }
 
+// A timestamp of the document shows nothing, as a rule.
+bool isUnseenTimestamp(fz_context *ctx, pdf_document *pdf, int id, const kw_pdf_value_info &info)
+{
+    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
+    return info.is_timestamp && std::any_of(all.begin(), all.end(), [id](const ofd_signature *signature) {
+        return signature->id == id && signature->stamps.empty();
+    });
+}
+
 // Whoever signs a form that its author has opened to others knows that they go on filling it in.
 bool isOpenForm(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
@@ -208,7 +224,8 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
+            || (!isUnseenTimestamp(ctx, pdf, other, info)
+                && !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)));
         signed_end = std::max(signed_end, value.end());
         later->push_back(other);
         return value.end();
@@ -253,14 +270,21 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
         der_time_text(seal.time), value.whole.text(), 0);
 }
 
-// All else is as it was signed, or in doubt: that must not hide a fault.
+// All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
+// of a seal whose maker or signer it does not know.
 int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t when, int doubt,
-    ofd_signature *signature)
+    const std::string &stranger, ofd_signature *signature)
 {
     std::string words;
-    const int code = provider->check_certificate(signature->signer, carried, when, &words);
+    int code = provider->check_certificate(signature->signer, carried, when, &words);
+    if (!stranger.empty() && !ofd_is_wrong(code)) {
+        code = SIGN_UNKNOWN_SIGNER;
+        words = stranger;
+    }
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
+    else if (code)
+        signature->verdict += ofd_unknown_signer_too;
     const bool filled = signature->open_parts & KWPW_OPEN_FORM;
     if (!code && !doubt && filled)
         signature->verdict = "签章有效，签章之后填写了表单，其余内容未被修改。";
@@ -334,9 +358,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = SES_OUTSIDE_PERIOD;
     const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
     const std::string against = provider->message;
-    if (signature->timestamp_state == 0
-        && !provider->trusts(info.timestamp.authority, info.timestamp.carried, info.timestamp.time))
-        signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
+    signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
     if (code == SES_UNSUPPORTED
         && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
         std::vector<int> later;
@@ -362,7 +384,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             signature->verdict = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";
         }
     }
-    if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
+    const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
+    if (maker && !isStranger
+        && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
         code = maker;
         signature->verdict = against;
     }
@@ -374,13 +398,18 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
         when = time(nullptr);
     if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(provider, info.carried, when, code, signature);
+        code = checkSigner(
+            provider, info.carried, when, code, isStranger ? against : std::string(), signature);
+    if (code == 0 && info.is_timestamp)
+        signature->verdict = "文档时间戳有效，此后文档未被修改。";
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
-        code = PARTLY_COVERED;
-        signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
+        signature->verdict = ofd_verify_text(OTHER_PICTURE);
+        if (code == SIGN_UNKNOWN_SIGNER)
+            signature->verdict += ofd_unknown_signer_too;
+        code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);
     readSeal(provider, files, signature);

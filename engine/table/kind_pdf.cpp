@@ -6,7 +6,6 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/links.h"
-#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
@@ -38,10 +37,7 @@ bool take(kwpw_document *doc)
 {
     doc->pdf = doc->doc ? pdf_document_from_fz_document(doc->ctx, doc->doc) : nullptr;
     if (doc->pdf)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            kw_pdf_mend_page_count(ctx, doc->pdf);
-            kw_pdf_reserve_lost_numbers(ctx, doc->pdf);
-        });
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_opened(ctx, doc->pdf); });
     return doc->pdf;
 }
 
@@ -249,7 +245,11 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
         pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, layers, cookie);
     const auto printFields = [&](bool below) {
         for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-            if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget, true) == below)
+            if (!isPrinted(ctx, widget, flags) || kw_pdf_is_below_mask(ctx, widget, true) != below)
+                continue;
+            else if (kw_pdf_seal_printing(ctx, widget) == SEAL_PRINTED_GRAY)
+                kw_pdf_run_gray_seal(ctx, widget, device, cookie);
+            else
                 pdf_run_annot(ctx, widget, device, fz_identity, cookie);
     };
     printFields(true);
