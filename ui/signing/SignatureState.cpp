@@ -27,7 +27,8 @@ static QString unconfirmedText(QString reason)
     const QString valid = QStringLiteral("签章有效，"), end = QStringLiteral("。");
     if (reason.startsWith(valid))
         reason.remove(0, valid.size());
-    return QStringLiteral("签章后内容未被修改。") + reason + (reason.endsWith(end) ? QString() : end)
+    return QStringLiteral("签章后，受保护的内容未被修改。") + reason
+        + (reason.endsWith(end) ? QString() : end)
         + QStringLiteral("如需确认，请联系印章管理员添加有关机构的证书，然后重新验证。");
 }
 

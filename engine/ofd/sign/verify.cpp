@@ -203,8 +203,7 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code && ofd_find_covered_page(ctx, doc, signature))
         code = TEXT_COVERED;
-    if (isOpen && value)
-        signature->coverage_known = false; // a stranger protects nothing
+    signature->by_stranger = isOpen && value;
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
     if (code) // the provider spoke of the value
