@@ -252,8 +252,8 @@ void ofd_describe_signature(
         readTimestamp(provider, value.timestamp, value.signature, value.time, signature);
     } else if (signed_message_read(bytes, &message)) {
         const message_signer &signer = message.signers.front();
-        const int64_t time = message_signing_time(signer);
-        if (time)
+        int64_t time = message_signing_time(signer);
+        if (time || timestamp_read_time(bytes, &time)) // a PDF document may be stamped itself
             signature->time = der_time_text(time);
         signature->signer = x509_write(signed_message_certificate(message, signer).get());
     }
