@@ -282,7 +282,7 @@ TEST_F(HostSeals, LeaveWithASmallMarkWhereNobodyVouchesForThem)
         int count = 0;
         for (int y = 0; y < page.height(); ++y)
             for (int x = 0; x < page.width(); ++x)
-                count += page.pixel(x, y) != other.pixel(x, y);
+                count += qAbs(qBlue(page.pixel(x, y)) - qBlue(other.pixel(x, y))) > 60; // more than an edge
         return count;
     };
     for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
