@@ -310,6 +310,7 @@ TEST_F(HostSeals, LeaveWithASmallMarkWhereNobodyVouchesForThem)
         qputenv("SOFTSEAL_STORE", folder.filePath("empty").toUtf8());
         frame->getDoc()->changeDocStatus(true); // what was known of it counts no more
         const QVector<QImage> doubtful = copies();
+        EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>False"));
         qputenv("SOFTSEAL_STORE", store);
         for (int i = 0; i < 3; ++i) {
             const int mark = differences(good[i], doubtful[i]);
