@@ -524,3 +524,25 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
     words = cases[0].words;
     EXPECT_EQ(document.verify(provider), std::to_string(SES_EXPIRED));
 }
+
+// The provider is told the file's digest alone, and in a way that is not that of the signature.
+TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    Signed document(threePages().file());
+    ASSERT_EQ(kwpw_sign_certificate(document, provider, "1", 1), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    const std::string folder = place, file = partOf(parts, folder + "Signature.xml");
+    const struct {
+        std::string data, answer;
+    } cases[] = { { file, "0" }, { file + " ", "code 311" } };
+    for (const auto &each : cases) {
+        openssl("version >/dev/null", "data");
+        std::ofstream(testFolder() + "/openssl/plain") << each.data;
+        partOf(parts, folder + "SignedValue.dat") = openssl(
+            "cms -sign -md sha256 -in plain -binary -signer cert.pem -inkey key.pem -outform DER -out out",
+            "out");
+        EXPECT_EQ(Signed(writeFile("plain.ofd", zipOf(parts))).verify(provider), each.answer);
+    }
+}
