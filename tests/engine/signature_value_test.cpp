@@ -109,11 +109,17 @@ TEST(SignatureValue, UnknownKeysAndDigestsAreNoFault)
         return other;
     };
     const std::string rsa = der_oid("1.2.840.113549.1.1.1"), sha256 = der_oid("2.16.840.1.101.3.4.2.1");
+    const std::string pss = openssl("cms -sign " + sign + " -md sha256 -keyopt rsa_padding_mode:pss", "out");
+    std::string otherMask = pss;
+    const std::string mgf1 = der_oid("1.2.840.113549.1.1.8") + "\x30";
+    otherMask.replace(
+        otherMask.find(mgf1) + mgf1.size() + 1, sha256.size(), der_oid("2.16.840.1.101.3.4.2.99"));
     const struct {
         const char *what;
         std::string value;
         int original, other;
     } cases[] = {
+        { "mask", otherMask, SES_UNSUPPORTED, SES_BAD_SIGNATURE },
         { "key", changed(rsa, der_oid("1.2.840.113549.1.9.9")), SES_UNSUPPORTED, SES_BAD_SIGNATURE },
         { "digest", changed(sha256, der_oid("2.16.840.1.101.3.4.2.99")), SES_UNSUPPORTED, SES_UNSUPPORTED },
     };
