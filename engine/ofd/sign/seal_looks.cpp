@@ -47,7 +47,7 @@ fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &
 
 bool isReadable(const ofd_box &box, const ses_seal &seal)
 {
-    const float least = 5; // mm
+    const float least = 3; // mm
     const float own = seal.width > 0 && seal.height > 0 ? float(std::min(seal.width, seal.height))
                                                         : 2 * least;
     return std::min(box.w, box.h) >= std::min(least, own / 2);
