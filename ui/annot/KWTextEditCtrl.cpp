@@ -100,7 +100,8 @@ void KWTextEditCtrl::setText(const QString &text)
     showLooks();
 }
 
-bool KWTextEditCtrl::isEmpty() const { return m_text->toPlainText().trimmed().isEmpty(); }
+QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
+bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
 
 static void choose(QComboBox *box, const QString &text)
 {
