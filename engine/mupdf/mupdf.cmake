@@ -4,7 +4,7 @@
 # otherwise. Before you name another version here, read them.
 set(version 1.21.1)
 set(redirected
-    fz_load_html_font pdf_load_to_unicode pdf_font_writing_supported
+    fz_load_html_font pdf_load_to_unicode pdf_annot_language pdf_font_writing_supported
     fz_load_tiff fz_load_tiff_subimage pdf_add_image pdf_load_image pdf_process_contents pdf_open_contents_stream
     fz_load_page pdf_lookup_page_obj pdf_load_page_tree pdf_drop_page_tree
     pdf_insert_page pdf_delete_page pdf_delete_page_range pdf_repair_xref
