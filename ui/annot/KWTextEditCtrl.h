@@ -42,6 +42,7 @@ signals:
 
 private:
     QStringList textLines() const; // as they are laid out
+    void stretchLetters();
     void showLooks();
     void chooseColor();
     void fit();
