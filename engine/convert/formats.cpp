@@ -56,8 +56,8 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
         maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
         kw_pdf_add_bookmarks(ctx, maker, work.source.doc, work.pages);
-        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc);
-        kw_copy_attachments(ctx, work.source, maker);
+        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
+        kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_subset_fonts(ctx, maker);
         result = kw_written_bytes(ctx, kw_pdf_write_made, maker->pdf);
     }
@@ -81,7 +81,7 @@ void writeForm(fz_context *ctx, fz_output *out, void *user)
     fz_try(ctx)
     {
         kw_copy_restrictions(ctx, work.source, made);
-        kw_copy_attachments(ctx, work.source, made);
+        kw_copy_attachments(ctx, work.source, work.pages, made);
         bytes = ofd_write_document_to_buffer(ctx, made);
         if (!bytes)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the form cannot be written");
@@ -104,7 +104,7 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
         ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
         ofd_copy_information(ctx, writer, work.source.doc);
         kw_copy_restrictions(ctx, work.source, ofd_written_document(writer));
-        kw_copy_attachments(ctx, work.source, ofd_written_document(writer));
+        kw_copy_attachments(ctx, work.source, work.pages, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);

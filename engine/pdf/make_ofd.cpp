@@ -415,6 +415,10 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
             continue;
+        if (kw_repeats_covered(ofd_covered_text(making.writer), entry->title)) {
+            addEntries(ctx, making, parent, entry->down, depth + 1);
+            continue;
+        }
         ofd_xml *element = kw_xml_append_child(
             ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
         kw_copy_outline_element(ctx, entry, element);
@@ -457,7 +461,7 @@ void addBookmarks(fz_context *ctx, const Making &making)
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
         ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
         place.page_id = making.idOf(place.page_id);
-        if (!place.page_id)
+        if (!place.page_id || kw_repeats_covered(ofd_covered_text(making.writer), mark->title.c_str()))
             continue;
         const ofd_document_part document(ctx, ofd_written_document(making.writer));
         ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
@@ -504,6 +508,7 @@ int ofd_make_pages(
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
                 addFiles(ctx, *making, page);
+                kw_add_covered_text(ctx, page, &ofd_covered_text(writer));
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -567,12 +572,15 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
         { FZ_META_INFO_SUBJECT, "Subject" }, { FZ_META_INFO_KEYWORDS, "Keywords" } };
     char value[4096] = "";
     for (const auto &text : texts)
-        if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value)
+        if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
+            && !kw_repeats_covered(ofd_covered_text(writer), value))
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
     const auto addCustom = [](fz_context *ctx, void *made, const char *name, const char *value) {
-        ofd_set_custom_data(ctx, static_cast<ofd_document *>(made), name, value);
+        const auto writer = static_cast<ofd_package_writer *>(made);
+        if (!kw_repeats_covered(ofd_covered_text(writer), value))
+            ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
     };
-    kw_each_custom_info(ctx, source, addCustom, ofd_written_document(writer));
+    kw_each_custom_info(ctx, source, addCustom, writer);
     kw_copy_view_preferences(ctx, source, ofd_written_document(writer));
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;

@@ -90,11 +90,20 @@ void checkPages(fz_context *ctx, pdf_document *pdf)
 
 void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber)
 {
+    if (pdf->file) {
+        checkPages(ctx, pdf);
+        kw_pdf_mark_lost_pages(ctx, pdf);
+    }
     restoreProtection(ctx, pdf);
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = renumber ? 2 : 1;
     options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
     kw_pdf_write_anew(ctx, pdf, out, &options);
+}
+
+void writeWhole(fz_context *ctx, fz_output *out, void *pdf)
+{
+    writeAnew(ctx, static_cast<pdf_document *>(pdf), out, false);
 }
 
 void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
@@ -111,13 +120,8 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
     }
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
-    if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
-        return;
-    if (pdf->file) {
-        checkPages(ctx, pdf);
-        kw_pdf_mark_lost_pages(ctx, pdf);
-    }
-    writeAnew(ctx, pdf, out, false); // the document goes on being used
+    if (!pdf->file || !kw_pdf_write_leftover(ctx, pdf, out))
+        writeAnew(ctx, pdf, out, false); // the document goes on being used
 }
 
 void checkSteady(fz_context *ctx, const pdf_document *pdf)
@@ -194,4 +198,9 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *made)
 fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
 {
     return kw_written_bytes(ctx, write, pdf);
+}
+
+fz_buffer *kw_pdf_write_anew_to_buffer(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_written_bytes(ctx, writeWhole, pdf);
 }

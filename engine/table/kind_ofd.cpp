@@ -12,6 +12,8 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
@@ -47,6 +49,11 @@ void leave(kwpw_document *doc)
 {
     ofd_end_use(doc->ctx, doc->ofd);
     doc->ofd = nullptr;
+}
+
+int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
+{
+    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr);
 }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
@@ -323,6 +330,8 @@ constexpr kwpw_kind record()
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
+    kind.why_not_sign = package<ofd_why_not_sign>;
+    kind.find_two_faced_page = findTwoFacedPage;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.place_on_pages = package<ofd_place_on_pages>;

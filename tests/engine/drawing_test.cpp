@@ -417,6 +417,43 @@ TEST(Drawing, KeepsThePixelsOfSmallPicturesInTwoColorsSharp)
     EXPECT_NE(shown(rgbPicture(2, 2, { 255, 0, 0, 0, 0, 255, 255, 0, 0, 0, 0, 254 })), red);
 }
 
+// Whichever of them was shown first.
+TEST(Drawing, TellsResourcesApartByTheWholeId)
+{
+    const std::string red = rgbPicture(1, 1, { 255, 0, 0 }), blue = rgbPicture(1, 1, { 0, 0, 255 });
+    PackageBuilder package;
+    std::string list, objects;
+    int x = 0;
+    for (const char *id : { "50", "050", "img1", "img2" }) {
+        const std::string file = std::string(id) + ".png", place = std::to_string(10 * x);
+        list += "<ofd:MultiMedia ID=\"" + std::string(id) + "\" Type=\"Image\"><ofd:MediaFile>" + file
+            + "</ofd:MediaFile></ofd:MultiMedia>";
+        objects += "<ofd:ImageObject ID=\"" + std::to_string(10 + x) + "\" Boundary=\"" + place
+            + " 0 10 10\" ResourceID=\"" + id + "\"/>";
+        package.part("Doc_0/" + file, x++ % 2 ? blue : red);
+    }
+    package.commonData = "<ofd:PublicRes>Res.xml</ofd:PublicRes>";
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res") + "<ofd:MultiMedias>" + list + "</ofd:MultiMedias></ofd:Res>");
+    const Picture page(package.page(objects));
+    EXPECT_EQ(page.at(5, 5) + page.at(15, 5) + page.at(25, 5) + page.at(35, 5), "900009900009");
+}
+
+// Together they would have ten billion pixels.
+TEST(Drawing, ShowsAWidePictureThroughATallMask)
+{
+    const int length = 100000;
+    std::vector<int> halfWhite(size_t(length) * 3);
+    std::fill_n(halfWhite.begin(), halfWhite.size() / 2, 255);
+    PackageBuilder builder = package("<ofd:ImageObject ID=\"10\" Boundary=\"0 0 40 40\" ResourceID=\"5\" "
+                                     "ImageMask=\"6\" CTM=\"40 0 0 40 0 0\"/>");
+    builder.part("Doc_0/Res/picture.png", rgbPicture(length, 1, { 255, 0, 0 }))
+        .part("Doc_0/Res/mask.png", rgbPicture(1, length, halfWhite));
+    const Picture shown(builder);
+    EXPECT_EQ(shown.at(20, 19.5), red);
+    EXPECT_EQ(shown.at(20, 20.5), white);
+}
+
 TEST(Drawing, GivesFinePrintersTheirOwnPictures)
 {
     const PackageBuilder builder = package(
