@@ -14,6 +14,7 @@
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/struck_seals.h"
 #include "engine/pdf/two_faces.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
