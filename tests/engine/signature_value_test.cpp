@@ -109,11 +109,17 @@ TEST(SignatureValue, UnknownKeysAndDigestsAreNoFault)
         return other;
     };
     const std::string rsa = der_oid("1.2.840.113549.1.1.1"), sha256 = der_oid("2.16.840.1.101.3.4.2.1");
+    const std::string pss = openssl("cms -sign " + sign + " -md sha256 -keyopt rsa_padding_mode:pss", "out");
+    std::string otherMask = pss;
+    const std::string mgf1 = der_oid("1.2.840.113549.1.1.8") + "\x30";
+    otherMask.replace(
+        otherMask.find(mgf1) + mgf1.size() + 1, sha256.size(), der_oid("2.16.840.1.101.3.4.2.99"));
     const struct {
         const char *what;
         std::string value;
         int original, other;
     } cases[] = {
+        { "mask", otherMask, SES_UNSUPPORTED, SES_BAD_SIGNATURE },
         { "key", changed(rsa, der_oid("1.2.840.113549.1.9.9")), SES_UNSUPPORTED, SES_BAD_SIGNATURE },
         { "digest", changed(sha256, der_oid("2.16.840.1.101.3.4.2.99")), SES_UNSUPPORTED, SES_UNSUPPORTED },
     };
@@ -595,4 +601,26 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
     refuse();
     words = cases[0].words;
     EXPECT_EQ(document.verify(provider), std::to_string(SES_EXPIRED));
+}
+
+// The provider is told the file's digest alone, and in a way that is not that of the signature.
+TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    Signed document(threePages().file());
+    ASSERT_EQ(kwpw_sign_certificate(document, provider, "1", 1), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    const std::string folder = place, file = partOf(parts, folder + "Signature.xml");
+    const struct {
+        std::string data, answer;
+    } cases[] = { { file, "0" }, { file + " ", "code 311" } };
+    for (const auto &each : cases) {
+        openssl("version >/dev/null", "data");
+        std::ofstream(testFolder() + "/openssl/plain") << each.data;
+        partOf(parts, folder + "SignedValue.dat") = openssl(
+            "cms -sign -md sha256 -in plain -binary -signer cert.pem -inkey key.pem -outform DER -out out",
+            "out");
+        EXPECT_EQ(Signed(writeFile("plain.ofd", zipOf(parts))).verify(provider), each.answer);
+    }
 }

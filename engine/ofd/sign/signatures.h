@@ -50,6 +50,7 @@ struct ofd_signature {
     std::string verdict;
     int open_parts = 0;
     bool coverage_known = false; // all that it covers is as it was, and its value is good
+    bool by_stranger = false;    // the value of somebody whom nobody here knows
     std::unordered_set<std::string> open_annotations; // the files of annotations among them, by ofd_part_name
 
     // Filled by a check or by ofd_sign_load_info.
