@@ -117,6 +117,7 @@ struct stSignVerifyInfo { // the report of one verification
     bool isUnconfirmed = false; // doubtful only because nobody here knows who made the seal or signed
     bool hasAnnot = false;      // an annotation is its stamp
     bool closes = false;        // nobody can sign after it
+    QString openParts;          // what it does not protect, in words
     QByteArray certData;        // the signer's certificate, DER
     QByteArray sealData, signedValue;
     QString docId, sealName;

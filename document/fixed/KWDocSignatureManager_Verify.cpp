@@ -30,6 +30,21 @@ static int statusOf(kwpw_result result)
     }
 }
 
+// What anybody could change without the signature telling.
+static QString openParts(int parts)
+{
+    static const struct {
+        int part;
+        const char *name;
+    } names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" }, { KWPW_OPEN_ATTACHMENTS, "附件" },
+        { KWPW_OPEN_TAGS, "语义标签" }, { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" } };
+    QStringList open;
+    for (const auto &row : names)
+        if (parts & row.part)
+            open.append(QString::fromUtf8(row.name));
+    return open.join(QStringLiteral("、"));
+}
+
 // The engine hands them out in two calls: the first tells the length.
 static QByteArray fetch(
     kwpw_result (*get)(kwpw_document *, kwpw_sign *, int *, void *), kwpw_document *doc, kwpw_sign *signature)
@@ -85,6 +100,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     report.signMethod = text(engine->sign_get_method);
     report.signReason = text(engine->sign_get_reason);
     report.closes = engine->sign_is_closing(handle(), signature) != 0;
+    report.openParts = openParts(engine->sign_get_open_parts(handle(), signature));
     report.hasAnnot = engine->sign_get_annot(handle(), signature) != nullptr;
     report.timestampState = engine->sign_get_timestamp_state(handle(), signature);
     if (report.timestampState == 0 || report.timestampState == TimestampUnconfirmed) {

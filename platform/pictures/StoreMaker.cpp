@@ -10,6 +10,7 @@
 
 #include "base/CJsonObject.h"
 #include "base/KWText.h"
+#include "base/PictureFile.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/pictures/SealPicture.h"
@@ -116,7 +117,7 @@ QByteArray Maker::picture(const neb::CJsonObject &description, const QString &na
     const std::string file = description("image");
     const QImage image = file.empty()
         ? drawSeal(name)
-        : QImage(QDir(m_request.pictures).filePath(QString::fromStdString(file)));
+        : pictureInFile(QDir(m_request.pictures).filePath(QString::fromStdString(file)));
     QBuffer png;
     png.open(QIODevice::WriteOnly);
     must(!image.isNull() && image.save(&png, "PNG"), "无法读取印章图片");

@@ -432,9 +432,61 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         Signed document(writeFile("certified.pdf", file));
         EXPECT_EQ(document.verify(provider), "0");
         EXPECT_STREQ(kwpw_sign_get_reason(document, kwpw_get_sign_list(document)), "Approved");
-        ASSERT_EQ(document.sign(provider), KWPW_OK);
-        EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");
+        const char *refusal = permission == 1 ? "文档已有封闭签章，不能再签章" : nullptr;
+        EXPECT_STREQ(kwpw_get_signing_refusal(document), refusal);
+        EXPECT_EQ(document.sign(provider), refusal ? KWPW_SIGN_FAILED : KWPW_OK);
+        EXPECT_EQ(document.verify(provider), refusal ? "0" : "0 0");
     }
+}
+
+// Nobody else can have done that in good faith but where a field is locked.
+TEST(SignatureValue, AFormMayBeFilledInAfterwards)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    const std::string filled = "签章之后填写了表单",
+                      field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 60 90 90]";
+    const auto author = [](int permission) {
+        return "<</TransformMethod/DocMDP/TransformParams<</P " + std::to_string(permission) + ">>>>";
+    };
+    const auto lock = [](const char *fields) {
+        return "<</TransformMethod/FieldMDP/TransformParams<</Action/Include/Fields[(" + std::string(fields)
+            + ")]>>>>";
+    };
+    const struct {
+        std::string reference, codes;
+    } cases[] = { { "", "partly" }, { author(1), "2" }, { author(2), "0" }, { author(3), "0" },
+        { lock("sum"), "2" }, { lock("su"), "partly" }, { author(2) + lock("sum"), "2" } };
+    for (const auto &each : cases) {
+        const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256",
+            "adbe.pkcs7.detached/Reference[" + each.reference + "]", time(nullptr), field + ">>");
+        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 6, field + "/V(12)>>" } })));
+        EXPECT_EQ(document.verify(provider), each.codes) << each.reference;
+        const char *verdict = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
+        EXPECT_EQ(verdict && strstr(verdict, filled.c_str()), each.codes != "2") << each.reference;
+        Signed moved(
+            writeFile("moved.pdf", revisedPdf(file, { { 6, replaced(field, "9 60", "9 6") + ">>" } })));
+        EXPECT_EQ(moved.verify(provider), "2") << each.reference;
+    }
+}
+
+// The bytes of the value are the only ones that are not signed.
+TEST(SignatureValue, NothingElseIsReadFromItsPlace)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    const std::pair<const char *, const char *> pictures[] = { { "9", "0" }, { "999", "305" } };
+    for (const auto &[length, codes] : pictures)
+        EXPECT_EQ(
+            Signed(
+                writeFile("gap.pdf",
+                    signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                        "<</Subtype/Image/Length " + std::string(length) + ">>stream\n123456789\nendstream")))
+                .verify(provider),
+            codes)
+            << length;
 }
 
 // The provider knows the highest authority; the signature brings the one that has certified the signer.

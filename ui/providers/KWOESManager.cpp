@@ -13,6 +13,7 @@
 #include "base/KWPaths.h"
 #include "base/KWSecret.h"
 #include "base/KWText.h"
+#include "base/PictureFile.h"
 #include "base/PinCache.h"
 #include "document/KWPng.h"
 #include "document/SealRecords.h"
@@ -185,7 +186,7 @@ bool KWOESManager::loadSealList(stOESInfo *provider)
 // Providers draw their seals as they like; everybody above works with PNG.
 static QByteArray asPng(const QByteArray &picture)
 {
-    return picture.startsWith("\x89PNG") ? picture : kwPng(QImage::fromData(picture));
+    return picture.startsWith("\x89PNG") ? picture : kwPng(pictureOf(picture));
 }
 
 static int sealById(ofd_sign_interface *entries, const QByteArray &id, QByteArray *seal)

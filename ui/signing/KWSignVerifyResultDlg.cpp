@@ -10,6 +10,7 @@
 #include <QPushButton>
 
 #include "base/KWText.h"
+#include "base/PictureFile.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
@@ -172,8 +173,7 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
             addFact("封闭章 :", QStringLiteral("是，此后不能再加盖其他印章"));
         addFact("制章证书 :", text(seal->getSignerName()));
         addSigning(report, "签章时间 :");
-        const std::string &data = seal->getPictureData();
-        picture.loadFromData(reinterpret_cast<const uchar *>(data.data()), uint(data.size()));
+        picture = QPixmap::fromImage(pictureOf(QByteArray::fromStdString(seal->getPictureData())));
     }
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {
@@ -197,6 +197,7 @@ void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const cha
     // Nobody is asked for one here, but others are.
     addFact("签名原因 :", report.signReason.isEmpty() ? QStringLiteral("无") : report.signReason);
     addFact("签章厂商 :", report.providerName);
+    addFact("不受保护 :", report.openParts);
     if (!verdictText(report).contains(report.message))
         addFact("验证说明 :", report.message);
 }

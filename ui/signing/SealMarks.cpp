@@ -117,5 +117,8 @@ void SealMarks::paintMark(QPainter *painter, const QRect &seal, const stSignInfo
             painter->drawText(band, Qt::AlignCenter, state.name());
         }
     }
+    // Round what it vouches for: other seals may be pictures of the page.
+    painter->setPen(QPen(QColor(state.colour), 1));
+    painter->drawRect(seal);
     painter->drawPixmap(seal.topRight() - QPoint(size / 2, size / 2), state.pixmap(size));
 }
