@@ -65,7 +65,6 @@ ofd_signature *recordOf(
     signature->stamps.clear();
     pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
     signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
-    signature->stated_signer = pdf_dict_get_text_string(ctx, value, PDF_NAME(Name));
     signature->stated_reason = pdf_dict_get_text_string(ctx, value, PDF_NAME(Reason));
     const char *filter = pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter)));
     signature->plain = !kw_pdf_is_seal_filter(filter);
@@ -197,6 +196,7 @@ bool kw_pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, kw_
         object = pdf_load_object(ctx, pdf, id);
         pdf_obj *dict = valueOf(ctx, object);
         value->sub_filter = pdf_to_name(ctx, pdf_dict_get(ctx, dict, PDF_NAME(SubFilter)));
+        value->stated_signer = pdf_dict_get_text_string(ctx, dict, PDF_NAME(Name));
         pdf_obj *certificate = pdf_dict_get(ctx, dict, PDF_NAME(Cert));
         if (pdf_is_array(ctx, certificate))
             certificate = pdf_array_get(ctx, certificate, 0);

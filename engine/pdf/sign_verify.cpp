@@ -352,6 +352,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         if (info.time)
             signature->time = der_time_text(info.time);
         signature->signer = info.signer;
+        signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
         signature->timestamp_state = info.timestamp_state;
         signature->timestamp_authority = info.timestamp.authority;
         signature->timestamp_time = info.timestamp.time;
@@ -428,5 +429,8 @@ void kw_pdf_describe_signature(
     ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     files.date_time = signature->time;
     ofd_describe_signature(provider, files, signature);
+    kw_pdf_signature_value value;
+    if (signature->signer.empty() && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value))
+        signature->stated_signer = value.stated_signer;
     readSeal(provider, files, signature);
 }

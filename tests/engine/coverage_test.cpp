@@ -394,6 +394,8 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
         { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
                 + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
             "0" },
+        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 1 1\""), "partly" },
+        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 9 9\""), "partly" },
     };
     for (const auto &each : cases) {
         const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);

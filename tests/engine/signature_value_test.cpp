@@ -439,6 +439,23 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
     }
 }
 
+// Anybody can write any name into the field.
+TEST(SignatureValue, TheCertificateNamesTheSigner)
+{
+    const TestProvider provider;
+    const std::string folder = testFolder() + "/house";
+    std::filesystem::create_directory(folder);
+    const std::string command = "cd " + folder
+        + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
+    ASSERT_EQ(system(command.c_str()), 0);
+    Signed document(writeFile(
+        "named.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached/Name(Mayor)", time(nullptr))));
+    kwpw_sign *sign = kwpw_get_sign_list(document);
+    EXPECT_EQ(kwpw_sign_get_signer_name(document, sign), nullptr) << "not read yet";
+    EXPECT_EQ(kwpw_sign_load_info(document, provider, sign), KWPW_OK);
+    EXPECT_STREQ(kwpw_sign_get_signer_name(document, sign), "House");
+}
+
 // Nobody else can have done that in good faith but where a field is locked.
 TEST(SignatureValue, AFormMayBeFilledInAfterwards)
 {
@@ -461,7 +478,10 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     for (const auto &each : cases) {
         const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256",
             "adbe.pkcs7.detached/Reference[" + each.reference + "]", time(nullptr), field + ">>");
-        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 6, field + "/V(12)>>" } })));
+        // Some programs round the place, and leave it to others to draw the value.
+        const std::string root = replaced(pdfObject(file, 1), "/SigFlags", "/NeedAppearances true/SigFlags"),
+                          value = replaced(field, "9 60", "9.004 60") + "/V(12)>>";
+        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 1, root }, { 6, value } })));
         EXPECT_EQ(document.verify(provider), each.codes) << each.reference;
         const char *verdict = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
         EXPECT_EQ(verdict && strstr(verdict, filled.c_str()), each.codes != "2") << each.reference;
