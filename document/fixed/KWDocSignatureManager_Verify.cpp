@@ -78,6 +78,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
     const kwpw_result result = engine->verify_signature(handle(), provider.oesEntries, signature, online);
     report.status = statusOf(result);
+    report.isUnconfirmed = result == KWPW_UNKNOWN_SIGNER;
     report.message = text(engine->sign_get_verdict);
     if (report.message.isEmpty() && result != KWPW_OK)
         report.message = errorText(result);
@@ -102,7 +103,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     report.openParts = openParts(engine->sign_get_open_parts(handle(), signature));
     report.hasAnnot = engine->sign_get_annot(handle(), signature) != nullptr;
     report.timestampState = engine->sign_get_timestamp_state(handle(), signature);
-    if (report.timestampState == 0) {
+    if (report.timestampState == 0 || report.timestampState == TimestampUnconfirmed) {
         void *token = nullptr;
         int64_t seconds = 0;
         if (engine->sign_get_timestamp(handle(), signature, &token, &length) == KWPW_OK)
@@ -144,13 +145,12 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     return reports;
 }
 
-void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status, const QString &message)
+void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status)
 {
     for (int i = 0; i < m_records.size(); ++i) {
         if (m_records[i].signature != signature)
             continue;
         m_records[i].status = status;
-        m_records[i].message = message;
         emit recordStatusChanged(i);
         return;
     }
@@ -169,7 +169,7 @@ bool KWDocSignatureManager::verifySignatureEx(
         return false;
     if (report)
         *report = result;
-    setRecordStatus(signature, result.status, result.message);
+    setRecordStatus(signature, result.status);
     if (result.status == SignatureValid)
         emit signatureVerified(result.sealName, true);
     return true;
@@ -209,10 +209,10 @@ void KWDocSignatureManager::batchVerifySign(
     m_reports = reports;
     m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
     connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
-        [this](int done, kwpw_sign *signature, int status, const QString &message) {
+        [this](int done, kwpw_sign *signature, int status) {
             if (!m_batch)
                 return; // broken off
-            setRecordStatus(signature, status, message);
+            setRecordStatus(signature, status);
             emit updateProgress(done);
         });
     connect(m_batch.get(), &KWDocBatchVerifyThread::finished, this, &KWDocSignatureManager::endBatch);

@@ -22,6 +22,7 @@ struct kw_archive_index {
     std::string comment;
     std::string folder;  // of a folder archive
     uint64_t length = 0; // of the file; of a download as far as its parts are taken up
+    size_t searched = 0; // of the next part there, whose end is still to come
     bool growing = false;
 
     const ofd_zip_entry *find(const char *name);

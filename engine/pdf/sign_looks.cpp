@@ -260,6 +260,39 @@ pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)
     return annot;
 }
 
+bool isListed(fz_context *ctx, pdf_annot *annot, const std::vector<int> &numbers)
+{
+    return std::count(numbers.begin(), numbers.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, annot)));
+}
+
+void runWidgets(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matrix,
+    const std::vector<int> &numbers, bool listed)
+{
+    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
+        if (isListed(ctx, widget, numbers) == listed)
+            pdf_run_annot(ctx, widget, device, matrix, nullptr);
+}
+
+// Leaves only what this page shows, too.
+void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matrix)
+{
+    const float white = 1;
+    const fz_rect box = fz_transform_rect(pdf_bound_page(ctx, page), matrix);
+    fz_begin_group(ctx, device, box, nullptr, 1, 0, FZ_BLEND_LIGHTEN, 1);
+    fz_path *path = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
+        fz_fill_path(
+            ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
+    }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+    pdf_run_page_widgets(ctx, page, device, matrix, nullptr);
+    fz_end_group(ctx, device);
+}
+
 fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 {
     fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
@@ -310,27 +343,37 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *sign
     return found;
 }
 
-bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots)
+bool kw_pdf_is_covered_by(
+    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots, pdf_document *other)
 {
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page), *compared = nullptr;
     bool covered = false;
+    fz_var(compared);
     fz_var(covered);
     fz_try(ctx)
     {
         pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
+        compared = other ? kw_pdf_load_filled_page(ctx, &other->super, page) : nullptr;
         covered = kw_is_covered(
             ctx, fz_bound_page(ctx, loaded),
             [&](fz_device *device, fz_matrix matrix) {
                 pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
-                pdf_run_page_widgets(ctx, shown, device, matrix, nullptr);
+                runWidgets(ctx, shown, device, matrix, annots, false);
+                if (compared)
+                    lighten(ctx, pdf_page_from_fz_page(ctx, compared), device, matrix);
             },
             [&](fz_device *device, fz_matrix matrix) {
                 for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
-                    if (std::count(annots.begin(), annots.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, one))))
+                    if (isListed(ctx, one, annots))
                         pdf_run_annot(ctx, one, device, matrix, nullptr);
+                runWidgets(ctx, shown, device, matrix, annots, true);
             });
     }
-    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_always(ctx)
+    {
+        fz_drop_page(ctx, compared);
+        fz_drop_page(ctx, loaded);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return covered;
 }

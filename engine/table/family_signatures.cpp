@@ -362,11 +362,10 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
     return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
 }
 
-// In words for the user; null while the document takes further signatures.
 const char *kwpw_get_signing_refusal(kwpw_document *doc)
 {
     const char *none = nullptr;
-    return kwpw_ask(doc, __func__, none, ofd_why_not_sign);
+    return kwpw_ask(doc, __func__, none, &kwpw_kind::why_not_sign);
 }
 
 int kwpw_sign_is_closing(kwpw_document *doc, kwpw_sign *sign)
@@ -451,11 +450,12 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
     std::string &name = doc->texts["signer" + std::to_string(signature->id)];
     certificate_fields certificate;
     certificate_read_fields(der_from(certificateOf(signature)), &certificate);
-    name = subjectEntry(certificate, "2.5.4.3");
-    if (name.empty())
+    name.clear();
+    for (const char *entry : { "2.5.4.3", "2.5.4.10", "2.5.4.11" }) // the person, else the house
+        if (name.empty())
+            name = subjectEntry(certificate, entry);
+    if (certificate.subject.empty()) // anybody can state a name
         name = signature->stated_signer;
-    if (name.empty())
-        name = subjectEntry(certificate, "2.5.4.10");
     return textOrNull(name);
 }
 

@@ -215,7 +215,7 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
         int unlisted;
         std::string color;
     } cases[] = {
-        { "1", { { "/AcroForm", "/Nothing" } }, "0", 0, "090" }, // it is still on the page
+        { "1", { { "/AcroForm", "/Extensions" } }, "0", 0, "090" }, // it is still on the page
         { widget, { { "/V ", "/W " } }, "301", 0, "900" },
         { widget, { { "/FT/Sig", "/FT/Btn" } }, "", 1, "090" },
         { widget, { { "/V ", "/W " }, { "/AP<<", "/AP<</N 98 0 R>>/Old<<" } }, "", 0, "999" }, // emptied

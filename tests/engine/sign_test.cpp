@@ -749,6 +749,17 @@ TEST(Sign, PdfWithEitherGenerationOfEntries)
     }
 }
 
+// What was corrected when the document was opened is so for the signed file, too.
+TEST(Sign, CountsThePagesOfASignedPdfAnew)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string pages = "<</Type/Pages/Count 90000000/Kids[3 0 R 5 0 R]/MediaBox[0 0 283 283]>>";
+    Signed document(writeFile("many.pdf", revisedPdf(readFile(file.name), { { 2, pages } })));
+    TestProvider provider;
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    EXPECT_EQ(kwpw_count_pages(document), 2);
+}
+
 // Of a page's picture. A seal that is broken anyhow keeps nothing in the file, and one that follows covers
 // what is saved.
 TEST(Sign, KeepsNoPictureThatWasTakenOut)

@@ -18,6 +18,7 @@
 #include "ui/frame/UnsealedCopy.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/Attendance.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/frame/DocumentAddress.h"
@@ -260,6 +261,8 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
     if (!documents || !file.open(QIODevice::ReadOnly))
         return {};
     const QPointer<IKWHttpFile> upload(documents->createHttpFile(this));
+    upload->setWorkRunner([window = QPointer<QWidget>(m_window)](const auto &text, const auto &work,
+                              KWProgress *progress) { doLongWork(window, text, work, progress); });
     connect(upload, &IKWHttpFile::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(upload, &IKWHttpFile::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     const QString answer = upload->uploadFileWithReponseByData(file.readAll(), info.fileName(), address);

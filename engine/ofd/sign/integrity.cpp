@@ -7,6 +7,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/version_files.h"
 
@@ -125,10 +126,12 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     if (!entry)
         return OFD_ERROR_NO_PART;
     int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3_oid);
-    if (code)
+    if (ofd_is_wrong(code))
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
-    else
-        code = ofd_verify_filelist(ctx, doc, entry->xml);
+    else if (const int changed = ofd_verify_filelist(ctx, doc, entry->xml)) {
+        code = changed;
+        provider->message.clear(); // it speaks of the signer
+    }
     ofd_drop_entry(ctx, entry);
     return code;
 }

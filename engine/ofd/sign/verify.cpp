@@ -16,6 +16,8 @@
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
+const char ofd_unknown_signer_too[] = "另外，无法在本机确认签章者的身份。";
+
 const char *ofd_verify_text(int code)
 {
     static const struct {
@@ -46,6 +48,7 @@ const char *ofd_verify_text(int code)
         { SES_BAD_SEAL, "印章验证失败" },
         { SES_OUTSIDE_PERIOD, "签章时间过期" },
         { SES_OTHER_DATA, "签名值不属于该文档" },
+        { SIGN_UNKNOWN_SIGNER, "签章有效，证书有效性未知" },
     };
     for (const auto &row : texts)
         if (row.code == code)
@@ -147,7 +150,7 @@ static int verifyPlainValue(ofd_provider *provider, const std::string &digest, c
 {
     signed_message message;
     const int code = provider->verify_plain(digest, value);
-    const bool other = !code && signed_message_read(der_from(value), &message)
+    const bool other = !ofd_is_wrong(code) && signed_message_read(der_from(value), &message)
         && signed_message_denies(message, der_from(digest));
     return other ? int(SES_OTHER_DATA) : code;
 }
@@ -166,21 +169,28 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code)
         return code;
-    if (!provider->table) // whom to trust, nobody says
-        return SIGN_UNKNOWN_SIGNER;
     if (signature.plain)
-        return verifyPlainValue(provider, digest, files.signed_value);
+        return provider->table ? verifyPlainValue(provider, digest, files.signed_value)
+                               : int(SIGN_UNKNOWN_SIGNER);
 
     ses_signature value; // it has the method and the time, too, which need not be told beside it
     ses_read_signature(der_from(files.signed_value), &value);
     const std::string method = files.sign_method.empty() ? der_oid_text(value.method) : files.sign_method;
     const std::string time = files.date_time.empty() ? der_time_text(value.time) : files.date_time;
-    code = provider->verify(files.seal, value.property.text(), digest, method.empty() ? sm2_with_sm3 : method,
-        time, files.signed_value, online);
+    code = provider->table // else nobody says whom to trust
+        ? provider->verify(files.seal, value.property.text(), digest, method.empty() ? sm2_with_sm3 : method,
+            time, files.signed_value, online)
+        : int(SIGN_UNKNOWN_SIGNER);
+    if (ofd_is_wrong(code))
+        return code;
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
-    code = code ? code : ofd_match_signed_value(files, digest);
-    return !code && ses_is_future(value.time) ? int(SES_OUTSIDE_PERIOD) : code;
+    const int other = ofd_match_signed_value(files, digest),
+              fault = code == SIGN_UNKNOWN_SIGNER ? ses_verify(value, der_from(digest)) : int(SES_VALID);
+    return other                                              ? other
+        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD ? fault
+        : ses_is_future(value.time)                           ? int(SES_OUTSIDE_PERIOD)
+                                                              : code;
 }
 
 static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &covered)
@@ -225,21 +235,31 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
         signature->coverage_known = false; // a stranger protects nothing
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
-    if (code)
-        provider->message.clear(); // it speaks of the value
+    if (code) // the provider spoke of the value
+        provider->message = isOpen && value ? ofd_verify_text(code) + std::string(ofd_unknown_signer_too)
+                                            : "";
     return code ? code : value;
 }
 
 // ---- what the value says ----
 
+int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
+{
+    std::string words;
+    const int authority = state == SES_VALID
+        ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
+        : 0;
+    return authority == SIGN_UNKNOWN_SIGNER ? int(TIMESTAMP_OF_STRANGER)
+        : authority                         ? int(SES_UNTRUSTED)
+                                            : state;
+}
+
 static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes signature_value,
     int64_t signed_at, ofd_signature *signature)
 {
     timestamp_info stamp;
-    int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
-    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.carried, stamp.time))
-        state = SES_UNTRUSTED; // anybody can make one
-    signature->timestamp_state = state;
+    const int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
+    signature->timestamp_state = ofd_judge_timestamp(provider, state, stamp);
     signature->timestamp_authority = stamp.authority;
     signature->timestamp_time = stamp.time;
 }
