@@ -7,6 +7,7 @@
 
 #include "base/PictureFile.h"
 #include "document/KWDocKinds.h"
+#include "document/image/TiffPixels.h"
 #include "document/model/KWDocName.h"
 
 namespace {
@@ -88,14 +89,21 @@ bool KWDocument_Img::readSizes(QIODevice *device)
     m_device.reset(device);
     if (!device->isOpen() || !openPicture(&m_reader, device))
         return false;
+    const QVector<double> heights = tiffPixelHeights(device);
     device->seek(0);
     m_reader.setDevice(device);      // that of a TIFF counts no pages any more once it told the size of one
     m_reader.setAutoTransform(true); // photos stand upright
     const int count = m_reader.supportsAnimation() ? 1 : qMax(1, m_reader.imageCount());
     QVector<QSize> sizes;
     for (int i = 0; i < count && (i == 0 || m_reader.jumpToImage(i)); ++i) {
-        const QSize size = shownSize(m_reader);
-        sizes.append(isPictureSize(size) ? size : sizes.value(0)); // its place stays, and says so
+        QSize size = m_reader.size();
+        if (size.isValid())
+            size.setHeight(qMax(1, qRound(size.height() * heights.value(i, 1))));
+        if (m_reader.transformation() & QImageIOHandler::TransformationRotate90)
+            size.transpose();
+        if (i == 0 && !isPictureSize(size))
+            return false;
+        sizes.append(isPictureSize(size) ? size : sizes.first()); // its place stays, and says so
     }
     const std::lock_guard<std::mutex> lock(m_lock);
     m_sizes = sizes;
@@ -142,6 +150,9 @@ QImage KWDocument_Img::frame(int page)
     if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isPictureSize(m_reader.size()))
         return QImage();
     image = m_reader.read();
+    const QSize size = pageSize(page);
+    if (!image.isNull() && image.size() != size && isPictureSize(size))
+        image = image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     if (!image.isNull())
         s_frames.keep(this, page, image);
     return image;

@@ -96,7 +96,7 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
             });
         checkJoined(ctx, work);
         kw_pdf_subset_fonts(ctx, maker);
-        kw_pdf_replace_file(ctx, maker->pdf, path);
+        kw_replace_file(ctx, path, kw_pdf_write_made, maker->pdf);
     }
     fz_always(ctx)
     {

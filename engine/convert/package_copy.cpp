@@ -10,6 +10,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
@@ -72,6 +73,14 @@ int save(fz_context *ctx, ofd_document *doc, const char *path)
     return !code || code == OFD_ERROR_FILE_CHANGED || code == OFD_ERROR_UNPACKED ? code : KWPW_IN_USE;
 }
 
+bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
+{
+    bool same = pages.size() == doc->pages.size();
+    for (size_t i = 0; same && i < pages.size(); ++i)
+        same = pages[i] == int(i) + 1;
+    return same;
+}
+
 // A copy that loses the other pages. It does so before it becomes a file, so that none with all pages is left
 // when that fails.
 int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages,
@@ -86,6 +95,8 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
     int code = set_active_doc(ctx, copy, body) ? KWPW_FAILED : KWPW_OK;
+    if (!code && !copy->signatures.empty() && !isWhole(copy, pages))
+        code = ofd_keep_seal_pictures(ctx, copy, doc, false) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);
     if (!code && !whole)
         code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });

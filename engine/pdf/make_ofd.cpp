@@ -70,8 +70,9 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
 {
     for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field)) {
         const bool filled = kw_pdf_is_filled_in(ctx, field);
-        // Nobody fills in a seal, and fields of packages know only upright text.
-        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE
+        const int type = pdf_widget_type(ctx, field);
+        // Nobody fills in a seal or a button with words on it, and fields of packages know only upright text.
+        if (type == PDF_WIDGET_TYPE_SIGNATURE || (filled && type == PDF_WIDGET_TYPE_BUTTON)
             || (filled && kw_pdf_is_turned(ctx, field))) {
             pdf_run_annot(ctx, field, device, ctm, nullptr);
             continue;
@@ -86,7 +87,7 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
         fz_var(stroke);
         fz_try(ctx)
         {
-            if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON)
+            if (type == PDF_WIDGET_TYPE_RADIOBUTTON)
                 addCircle(ctx, path, box);
             else
                 fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);

@@ -9,6 +9,7 @@
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
+#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -424,9 +425,7 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-} // namespace
-
-void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
+void mendPageCount(fz_context *ctx, pdf_document *pdf)
 {
     const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
     pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
@@ -437,6 +436,14 @@ void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
     const int real = countPages(ctx, pages, pdf_xref_len(ctx, pdf), 0);
     if (claimed < 0 || real < claimed)
         pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
+}
+
+} // namespace
+
+void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf)
+{
+    mendPageCount(ctx, pdf);
+    kw_pdf_reserve_lost_numbers(ctx, pdf);
 }
 
 void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)

@@ -70,6 +70,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });
         if (readable != KWPW_OK)
             return readable;
+        kwpw_judge_seals(doc, true); // while they can be
     }
     return kwpw_run(
         doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);
@@ -199,7 +200,8 @@ kwpw_result kwpw_pdf_form_to_ofd_template(const char *src, const char *dst, cons
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
     return kwpw_with_file(src, [&](kwpw_document *doc) {
-        return doc->kind->has_pdf_pages ? kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0)
+        return doc->kind->has_pdf_pages ? convert(doc, pages, 1, 0, "kwpw_pdf_form_to_ofd_template",
+                   [&](fz_context *ctx, const kw_conversion &work) { kw_convert_form(ctx, work, dst); })
                                         : KWPW_BAD_ARGUMENT;
     });
 }

@@ -162,6 +162,23 @@ TEST(Pictures, ATiffHasSeveralPages)
     EXPECT_EQ(picture->getPageImage(4, QRectF()).size(), QSize(10, 10));
 }
 
+TEST(Pictures, FaxesHaveTheirTrueHeight)
+{
+    QImage page(204, 98, QImage::Format_Mono); // an inch each way
+    page.fill(1);
+    for (int x = 0; x < 204; ++x)
+        page.setPixel(x, 10, 0);
+    page.setDotsPerMeterX(8031);
+    page.setDotsPerMeterY(3858);
+    for (auto turned : { QImageIOHandler::TransformationNone, QImageIOHandler::TransformationRotate90 }) {
+        OpenPicture fax("fax.tif", fileOf(page, "tiff", turned));
+        EXPECT_EQ(fax->pageSize(1), QSize(204, 204));
+        const QImage seen = fax->getPageImage(1, QRectF());
+        EXPECT_EQ(seen.size(), QSize(204, 204));
+        EXPECT_LT(qGray(turned ? seen.pixel(182, 50) : seen.pixel(50, 21)), 128);
+    }
+}
+
 TEST(Pictures, FollowNoNamesWhateverTheyAreCalled)
 {
     const QString secret = writeTestFile("secret.png", fileOf(board(40, 40, 40), "png"));
