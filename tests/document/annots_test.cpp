@@ -254,8 +254,11 @@ TEST_P(Annotations, KeepAPlaceForASeal)
     seal.id = "seal-7";
     seal.name = "合同章";
     seal.widthMM = seal.heightMM = 40;
+    seal.seal = QPixmap(40, 40);
+    seal.seal.fill(Qt::red);
     ASSERT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 150, 150));
     const QImage seen = document->getPageImage(1, QRectF(300, 500, 150, 150));
+    EXPECT_GT(QColor(seen.pixel(10, 140)).saturation(), 30) << "but a pale one";
     for (int y = 0; y < seen.height(); ++y) {
         for (int x = 0; x < seen.width(); ++x)
             ASSERT_LT(QColor(seen.pixel(x, y)).saturation(), 100) << "no red of a seal";
@@ -628,6 +631,52 @@ TEST(ForeignPdfAnnotations, WithoutLooksAreSeenAfterOthersAreAdded)
     ASSERT_TRUE(document->annotManager()->addAnnotation({ { 100, 800 }, { 200, 900 } }, 1));
     EXPECT_EQ(qRed(lineColor()), 0);
     docManager()->close(document);
+}
+
+// The picture of the box, here a blue one, shows the words it had before.
+TEST(ForeignPdfAnnotations, TextBoxesShowTheirNewWords)
+{
+    QByteArray pdf = annotatedPdf();
+    pdf.replace("/Subtype/Square", "/Subtype/FreeText/DA(/Helv 24 Tf 1 0 0 rg)/RC(<body>look</body>)");
+    const QString path = writeTestFile("box.pdf", pdf);
+    for (const char *words : { "look", "HHHH", "甲方应当付款" }) {
+        IKWDocument *document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        const stAnnotProp box = document->annotManager()->loadAnnot(1).value(0);
+        EXPECT_TRUE(document->annotManager()->setAnnotRemark(box.handle, words));
+        ASSERT_TRUE(document->save());
+        docManager()->close(document);
+
+        document = docManager()->open(path, nullptr);
+        const QImage seen = document->getPageImage(1, { 100, 300, 100, 100 });
+        int reds = 0, blues = 0, second = 0;
+        for (int i = 0; i < 10000; ++i) {
+            const QRgb pixel = seen.pixel(i % 100, i / 100);
+            const bool red = qRed(pixel) > 200 && qBlue(pixel) < 100;
+            reds += red;
+            second += red && i > 4200 && i < 8000 && i % 100 > 4 && i % 100 < 95;
+            blues += qBlue(pixel) > 200 && qRed(pixel) < 100;
+        }
+        EXPECT_EQ(blues, *words == 'l' ? 10000 : 0) << words << " keeps its picture while it says the same";
+        EXPECT_EQ(reds > 100, *words != 'l') << words;
+        EXPECT_EQ(second > 100, strlen(words) > 4) << words << " need two lines";
+        EXPECT_EQ(document->annotManager()->loadAnnot(1).value(0).remark, words);
+        docManager()->close(document);
+    }
+}
+
+TEST(ForeignPdfAnnotations, HaveNames)
+{
+    for (const auto &[type, name] : std::initializer_list<std::pair<const char *, const char *>>{
+             { "FileAttachment", "附件批注" }, { "Sound", "声音批注" }, { "Movie", "视频批注" },
+             { "RichMedia", "视频批注" }, { "Screen", "视频批注" }, { "Caret", "未知类型" } }) {
+        QByteArray pdf = annotatedPdf();
+        pdf.replace("/Subtype/Square", QByteArray("/Subtype/") + type);
+        IKWDocument *document = docManager()->open(writeTestFile("named.pdf", pdf), nullptr);
+        ASSERT_TRUE(document);
+        EXPECT_EQ(document->annotManager()->loadAnnot(1).value(0).typeName, name) << type;
+        docManager()->close(document);
+    }
 }
 
 // Japanese fonts lack it.

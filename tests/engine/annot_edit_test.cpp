@@ -394,8 +394,8 @@ TEST_F(AnnotEdit, ALinkLeadsToItsAttachment)
               "</ofd:Attachments>");
     open(builder.file());
     kwpw_annot *annot = ops->page_create_annot(page, 1);
-    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "3"), 6u); // no such attachment
-    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "2"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "2"), 6u); // no such attachment
+    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "1"), KWPW_OK);
     EXPECT_EQ(ops->annot_set_rect(annot, 10, 10, 50, 50), KWPW_OK);
     reopen();
     kwpw_actions *actions = ops->page_get_click_actions(page);

@@ -41,9 +41,7 @@ ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
     if (!page->annotation_path.empty())
         return ofd_read_entry_push(ctx, page->doc, page, page->annotation_path.c_str());
     const int id = page->fix->id;
-    std::string path = page->fix->folder + "Annotation.xml";
-    if (ofd_has_part(ctx, page->doc, path)) // of another page in the same folder
-        path = page->fix->folder + "Annotation_" + std::to_string(id) + ".xml";
+    const std::string path = ofd_free_part(ctx, page->doc, page->fix->folder + "Annotation.xml");
     if (!ofd_list_annot_file(ctx, page->doc, id, path))
         return nullptr;
     page->annotation_path = path;

@@ -67,6 +67,12 @@ const Kind kinds[] = {
     { KWPW_ANNOT_AFFIX, "Stamp", "affix", true, false },
     { KWPW_ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
     { KWPW_ANNOT_PICTURE_DS, "Watermark", "PictureDS", true, false },
+    // As PDF documents name what no package has.
+    { KWPW_ANNOT_FILE, "FileAttachment", nullptr, false, false },
+    { KWPW_ANNOT_SOUND, "Sound", nullptr, false, false },
+    { KWPW_ANNOT_FILM, "Movie", nullptr, false, false },
+    { KWPW_ANNOT_FILM, "RichMedia", nullptr, false, false },
+    { KWPW_ANNOT_FILM, "Screen", nullptr, false, false },
     { KWPW_ANNOT_POLY_LINE, "Path", "", false, true },
     { KWPW_ANNOT_HIGHLIGHT, "Highlight", nullptr, false, false },
     { KWPW_ANNOT_STAMP, "Stamp", nullptr, false, false },

@@ -5,6 +5,8 @@
 #include "engine/ofd/package.h"
 
 // One Annot element of the page's annotation file.
+struct kw_pdf_common_looks; // pdf/annots.h
+
 struct ofd_annot {
     ofd_page *page = nullptr; // not kept: it owns the annotation
     size_t place = 0;         // in the page's list when last looked for
@@ -17,6 +19,7 @@ struct ofd_annot {
     pdf_annot *twin = nullptr;
     pdf_obj *link = nullptr; // of a link, instead
     std::string looks;
+    kw_pdf_common_looks *common = nullptr; // while the same one comes onto many pages
 };
 
 ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element);
