@@ -11,6 +11,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTextEdit>
 #include <QTimer>
 #include <QTreeWidget>
 #include <gtest/gtest.h>
@@ -452,6 +453,33 @@ TEST_F(DocumentWindow, aChangedDocumentIsSavedBeforeItIsConverted)
     EXPECT_FALSE(frame->getDoc()->isModified());
     const QString made = folder.filePath("a.pdf");
     EXPECT_TRUE(QTest::qWaitFor([&] { return kwGlobal()->docManager()->filePageCount(made) == 1; }));
+}
+
+TEST_F(DocumentWindow, aDocumentWithHiddenPagesIsNotConvertedAndTheUserLearnsWhy)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    ASSERT_TRUE(frame->getDoc()->visiblePages("2", false, QString()));
+    KWConvertDlg dialog(window.get(), OfdDocument, PdfDocument);
+    EXPECT_EQ(dialog.files(), QStringList()) << "and nobody is asked before the dialog shows";
+    answerNext("OkBtn");
+    dialog.addFiles({ frame->GetFilePath() });
+    EXPECT_EQ(answered, 1);
+    EXPECT_TRUE(said.contains("被隐藏的页面")) << said.toStdString();
+}
+
+TEST_F(DocumentWindow, thePagesOfATabHaveTheKeysWhenItIsSeenAgain)
+{
+    IKWFixedChildFrame *first = openPages(2);
+    QTextEdit field(first); // of something that is open on the page
+    field.show();
+    field.setFocus();
+    IKWFixedChildFrame *second = open(write("b.ofd", ofdOf({ "other" })));
+    EXPECT_TRUE(second->isAncestorOf(window->focusWidget()));
+    field.hide();
+    window->nextTab();
+    ASSERT_EQ(window->currentChildFrame(), first);
+    ASSERT_TRUE(window->focusWidget());
+    EXPECT_TRUE(window->focusWidget()->isVisible() && first->isAncestorOf(window->focusWidget()));
 }
 
 TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
