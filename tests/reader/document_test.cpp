@@ -589,6 +589,21 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     server.waitForFinished();
 }
 
+TEST_F(DocumentWindow, theTabOfAPictureFromAnAddressKeepsItsSecret)
+{
+    QImage picture(9, 9, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const QString file = folder.filePath("p.png");
+    ASSERT_TRUE(picture.save(file));
+    QFile data(file);
+    ASSERT_TRUE(data.open(QIODevice::ReadOnly));
+    ASSERT_TRUE(window->openFileByStream("http://127.0.0.1:1/p.png?token=secret", data.readAll(), 1));
+    IKWChildFrame *frame = window->currentChildFrame();
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->infoText(TabCaption), "p.png");
+    EXPECT_FALSE(frame->infoText(TabTip).contains("secret"));
+}
+
 TEST_F(DocumentWindow, theRibbonFollowsTheDocument)
 {
     IKWFixedChildFrame *frame = openPages(3);

@@ -144,10 +144,8 @@ QString ImageChildFrame::infoText(int kind)
         return QString();
     const QString path = m_document->filePath();
     const bool isName = kind == TabCaption || kind == BareFileName;
-    if (m_document->isCloudFile() && (isName || kind == TabTip)) { // its query may hold a secret
-        const QString name = m_document->cloudFileName();
-        return name.isEmpty() || name.contains(QLatin1Char('?')) ? QUrl(path).fileName() : name;
-    }
+    if (m_document->isCloudFile() && (isName || kind == TabTip)) // the address may hold a secret
+        return m_document->cloudFileName();
     return isName ? QFileInfo(path).fileName() : path;
 }
 
