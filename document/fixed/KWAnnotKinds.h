@@ -9,6 +9,7 @@ struct KWAnnotKind {
     enAnnotType made; // what windows ask for; AnnotNone: they cannot
     kwpw_annot_kind engineKind;
     const char *name;
+    int traits = 0;          // of AnnotTrait
     enAnnotType type = made; // what windows are told of one that is there
 };
 

@@ -216,8 +216,7 @@ void KWAnnotFeature::onRightAnnotMenu(QPoint global, int annotType)
                 run();
         });
     };
-    const bool isStamp = annotType >= AnnotChapter && annotType <= AnnotStamp;
-    if (!isStamp)
+    if (!annotHas(annotType, AnnotTrait::Stamp))
         offer(QStringLiteral("属性设置"), [=] {
             stAnnotProp annot;
             if (annots()->annotInfoAt(point.x(), point.y(), page, &annot))
