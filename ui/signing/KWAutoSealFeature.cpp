@@ -112,24 +112,26 @@ QPointF middleOf(const stTextChars &hit)
 KWCommandTable KWAutoSealFeature::commands()
 {
     return {
-        { "CreateSignature", command(this, &Feature::createSignature) },
-        { "SeriesSignature", command(this, &Feature::seriesSignature) },
-        { "CreateStraddleSignature", command(this, &Feature::createStraddleSignature) },
-        { "CreateSignatureByImage", command(this, &Feature::createSignatureByImage) },
-        { "DeleteSignature", command(this, &Feature::deleteSignature) },
-        { "DestroySignature", command(this, &Feature::destroySignature) },
-        { "AuthSignature", command(this, &Feature::authSignature) },
+        { "CreateSignature", command(this, &Feature::createSignature).needs(KWRight::Signs, -1) },
+        { "SeriesSignature", command(this, &Feature::seriesSignature).needs(KWRight::Signs) },
+        { "CreateStraddleSignature",
+            command(this, &Feature::createStraddleSignature).needs(KWRight::Signs, -1) },
+        { "CreateSignatureByImage",
+            command(this, &Feature::createSignatureByImage).needs(KWRight::Signs, -1) },
+        { "DeleteSignature", command(this, &Feature::deleteSignature).needs(KWRight::Signs) },
+        { "DestroySignature", command(this, &Feature::destroySignature).needs(KWRight::Signs) },
+        { "AuthSignature", command(this, &Feature::authSignature).needs(KWRight::Signs) },
     };
 }
 
-bool KWAutoSealFeature::isPermitted() const
+IKWDocSignatureManager *KWAutoSealFeature::signatures() const
 {
-    return document() && document()->signatureManager() && ::isPermitted(document(), KWRight::Signs);
+    return document() ? document()->signatureManager() : nullptr;
 }
 
 bool KWAutoSealFeature::mayBegin()
 {
-    if (!isPermitted())
+    if (!signatures())
         return false;
     if (document()->isModified()) {
         frame()->tell(title, QStringLiteral("文档已经修改，请先保存然后签章"));
@@ -356,7 +358,7 @@ static QByteArray lastSealId(IKWDocSignatureManager *signatures)
 // Without the PIN of the signer's key, the provider asks the user for it.
 bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin)
 {
-    if (!isPermitted())
+    if (!signatures())
         return false;
     IKWOESManager *manager = sealProviders();
     stOESInfo *provider = manager->providerByName(cloudProvider);
@@ -364,7 +366,7 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
         frame()->tell(title, QStringLiteral("没有找到对应的签章插件，无法删除该签章！"));
         return false;
     }
-    IKWDocSignatureManager *signatures = document()->signatureManager();
+    IKWDocSignatureManager *const signatures = this->signatures();
     if (!keySN.isEmpty())
         manager->setCurrentUKey(keySN, provider);
     const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
@@ -382,9 +384,9 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
 bool KWAutoSealFeature::destroySignature()
 {
     KW_INFO(KWLogSign, QStringLiteral("DestroySignature"));
-    if (!isPermitted())
+    if (!signatures())
         return false;
-    IKWDocSignatureManager *signatures = document()->signatureManager();
+    IKWDocSignatureManager *const signatures = this->signatures();
     signatures->deleteAllSignature(providerRefs());
     for (stOESInfo *provider : sealProviders()->providers())
         sealProviders()->logoutProvider(provider);
@@ -396,7 +398,7 @@ bool KWAutoSealFeature::destroySignature()
 bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
 {
     KW_INFO(KWLogSign, QStringLiteral("AuthSignature"));
-    IKWDocSignatureManager *signatures = isPermitted() ? document()->signatureManager() : nullptr;
+    IKWDocSignatureManager *const signatures = this->signatures();
     for (int i = 0; signatures && i < signatures->recordCount(); ++i) {
         const stSignInfo record = signatures->recordAt(i);
         if (reinterpret_cast<qlonglong>(record.signature) != handle)

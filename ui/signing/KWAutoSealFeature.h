@@ -7,6 +7,8 @@
 #include "document/SealRecords.h"
 #include "ui/frame/KWFrameFeature.h"
 
+class IKWDocSignatureManager;
+
 class KW_EXPORT KWAutoSealFeature : public KWFrameFeature {
     Q_OBJECT
 public:
@@ -32,7 +34,7 @@ private:
     bool destroySignature();
     bool authSignature(qlonglong handle, const QString &text);
 
-    bool isPermitted() const; // by the document
+    IKWDocSignatureManager *signatures() const;
     bool mayBegin();
     QVector<Place> places(int mode, int page, const QString &pos);
     bool shares(int ratioMode, const QString &ratios, stSealData *seal);
