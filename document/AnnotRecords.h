@@ -64,6 +64,7 @@ enum {
     GrowsByClicks = 8, // a corner a click, until a double click
     Revision = 16,     // a mark for a change of the text
     Stamp = 32,
+    Watermark = 64,
 };
 }
 KW_EXPORT bool hasAnnotRecord(int annotType); // else no tool can draw it

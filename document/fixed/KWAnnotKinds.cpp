@@ -18,8 +18,9 @@ static const KWAnnotKind kinds[] = {
     { AnnotPen, KWPW_ANNOT_PENCIL, "铅笔", Moves | Stretches }, { AnnotNone, KWPW_ANNOT_FILE, "附件批注", 0 },
     { AnnotNone, KWPW_ANNOT_SOUND, "声音批注", 0 }, { AnnotNone, KWPW_ANNOT_FILM, "视频批注", 0 },
     { AnnotNone, KWPW_ANNOT_OTHER_WATERMARK, "水印批注", 0 },
-    { AnnotNone, KWPW_ANNOT_TEXT_WATERMARK, "文本水印", 0 },
-    { AnnotNone, KWPW_ANNOT_PICTURE_WATERMARK, "图片水印", 0 },
+    { AnnotNone, KWPW_ANNOT_TEXT_WATERMARK, "文本水印", Watermark },
+    { AnnotNone, KWPW_ANNOT_PICTURE_WATERMARK, "图片水印", Watermark },
+    { AnnotNone, KWPW_ANNOT_TILED_WATERMARK, "其他批注", Watermark },
     { AnnotArrow, KWPW_ANNOT_ARROW, "箭头", Moves | Stretches },
     { AnnotNoteBox, KWPW_ANNOT_NOTE_BOX, "注释框", Moves },
     { AnnotTablet, KWPW_ANNOT_TABLET, "手写笔迹", Moves | Stretches },
@@ -73,3 +74,5 @@ bool annotHas(int annotType, int trait)
     const KWAnnotKind *const record = recordOf(annotType);
     return record && record->traits & trait;
 }
+
+bool isWatermark(int engineKind) { return kwAnnotKind(engineKind).traits & Watermark; }

@@ -15,10 +15,6 @@ struct KWAnnotKind {
 
 const KWAnnotKind &kwAnnotKind(int engineKind); // an unknown one is another annotation
 kwpw_annot_kind kwEngineKindOf(int annotType);  // KWPW_ANNOT_UNKNOWN for one that no annotation has
-
-inline bool isWatermark(int engineKind)
-{
-    return engineKind >= KWPW_ANNOT_TEXT_WATERMARK && engineKind <= KWPW_ANNOT_TILED_WATERMARK;
-}
+bool isWatermark(int engineKind);               // that was made here: the user has a dialog for these
 
 #endif
