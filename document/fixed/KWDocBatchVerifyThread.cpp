@@ -25,7 +25,7 @@ void KWDocBatchVerifyThread::run()
         if (isInterruptionRequested()) // perhaps in the middle of it
             return;
         m_reports.append(report);
-        emit ThreadUpdateProgress(m_reports.size(), signature, report.status, report.message);
+        emit ThreadUpdateProgress(m_reports.size(), signature, report.status);
         msleep(1); // whoever waits for the document, to draw a page, comes first
     }
 }

@@ -24,11 +24,13 @@ public:
     int unlistedSignCount() override;
     QVector<int> openAnnotPages() override;
     bool hasOpenAttachments() override;
+    bool wasFilledIn() override;
     void setBoundSealId(const QString &id) override { m_boundSealId = id; }
     bool setSignPrintStatus(int status) override;
 
     // _Add
     QString signingRefusal() override;
+    int twoFacedPage() override;
     bool addSignature(int page, double x, double y, const stSealData &record, int mode) override;
     bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, kwpw_annot *annot,
         int widthMM, int heightMM) override;
@@ -90,7 +92,7 @@ private:
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
-    void setRecordStatus(kwpw_sign *signature, int status, const QString &message);
+    void setRecordStatus(kwpw_sign *signature, int status);
     void endBatch();
 
     QString m_boundSealId;

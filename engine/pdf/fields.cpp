@@ -1,6 +1,7 @@
 #include "engine/pdf/fields.h"
 
 #include "engine/fitz/ascii.h"
+#include "engine/mupdf/open_pages.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
 
@@ -235,9 +236,8 @@ bool drawValues(fz_context *ctx, pdf_page *page)
     pdf_annot *const first = pdf_first_widget(ctx, page);
     if (!first) {
         // With every change MuPDF forgets the looks that it made up, those of comments, too.
-        pdf_annot *comment = page->doc->resynth_required ? pdf_first_annot(ctx, page) : nullptr;
-        if (comment)
-            pdf_update_annot(ctx, comment); // and all others
+        if (page->doc->resynth_required && pdf_first_annot(ctx, page))
+            kw_pdf_renew_looks(ctx, page);
         return false;
     }
     bool fontsMissing = false;
@@ -249,8 +249,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         forgetLooks(ctx, widget);
         fontsMissing |= needsFonts(ctx, widget);
     }
-    page->doc->resynth_required = 1;
-    pdf_update_annot(ctx, first); // and all others
+    kw_pdf_renew_looks(ctx, page);
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (isPlaceForSignature(ctx, widget))
             forgetLabel(ctx, widget);

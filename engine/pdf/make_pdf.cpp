@@ -313,6 +313,7 @@ void drawPages(
             {
                 drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
+                kw_add_covered_text(ctx, page, &maker->covered);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -354,7 +355,7 @@ void addOutline(
     fz_try(ctx)
     {
         outline = fz_load_outline(ctx, source);
-        kw_copy_outline(ctx, source, outline, nullptr, pages, add);
+        kw_copy_outline(ctx, source, outline, nullptr, pages, maker->covered, add);
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
@@ -613,10 +614,12 @@ void kw_pdf_make_pages(
     fz_var(whole);
     fz_try(ctx)
     {
-        if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
+        if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
-        else
+            kw_add_covered_text(ctx, source, pages, &maker->covered);
+        } else {
             drawPages(ctx, maker, source, pages, firstPage);
+        }
         whole = true;
     }
     fz_always(ctx)
@@ -642,7 +645,7 @@ void kw_pdf_add_bookmarks(
         for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
             go->dest = kw_shown_dest(ctx, package, mark->dest);
             const auto found = std::find(pages.begin(), pages.end(), go->dest.page_id);
-            if (found == pages.end())
+            if (found == pages.end() || kw_repeats_covered(maker->covered, mark->title.c_str()))
                 continue;
             go->dest.page_id = firstPage + int(found - pages.begin());
             if (!heading)

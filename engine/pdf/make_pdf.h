@@ -6,6 +6,7 @@
 
 #include <array>
 #include <map>
+#include <string>
 #include <vector>
 
 struct kw_page_form;
@@ -31,6 +32,7 @@ struct kw_pdf_maker {
     kw_page_form *form = nullptr;                         // of the page that is being made
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
     std::vector<kw_pdf_pin> pins;    // of the last source, whose attachments come after its pages
+    std::string covered;             // on all pages (covered_text.h)
 };
 
 // Adds these pages (from 1) to the end, with the links and outline entries that lead to them. A PDF source

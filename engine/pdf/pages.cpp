@@ -9,6 +9,7 @@
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
+#include "engine/pdf/lost_pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -305,6 +306,9 @@ void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
     kw_pdf_forget_copies(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
+    // The other form of the form says what stands on each page, and has the values of all fields.
+    if (pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm"))
+        pdf_dict_dels(ctx, form, "XFA");
 }
 
 using PageSet = std::unordered_set<const pdf_obj *>;
@@ -345,6 +349,33 @@ bool removeDeadNames(fz_context *ctx, pdf_document *pdf, pdf_obj *node, const Pa
     return true;
 }
 
+// In the words of a tag.
+void forgetWords(fz_context *ctx, pdf_obj *tag)
+{
+    for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
+        if (pdf_dict_get(ctx, tag, key))
+            pdf_dict_del(ctx, tag, key);
+}
+
+// A tag that says something of deleted pages alone, such as the description of a picture, says no more.
+// Answers which pages it and those below it name.
+enum { DeadPages = 1, LivePages = 2 };
+int forgetDeadTags(fz_context *ctx, pdf_obj *tag, const PageSet &pages, int *tagsLeft, int depth = 0)
+{
+    const int deepest = 64;
+    pdf_obj *page = pdf_dict_gets(ctx, tag, "Pg"), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+    int named = !page ? 0 : pages.count(pdf_resolve_indirect(ctx, page)) ? LivePages : DeadPages;
+    const bool several = pdf_is_array(ctx, parts);
+    for (int i = 0; i < (several ? pdf_array_len(ctx, parts) : 1); ++i) {
+        pdf_obj *part = several ? pdf_array_get(ctx, parts, i) : parts;
+        if (pdf_is_dict(ctx, part) && depth < deepest && --*tagsLeft > 0)
+            named |= forgetDeadTags(ctx, part, pages, tagsLeft, depth + 1);
+    }
+    if (named == DeadPages)
+        forgetWords(ctx, tag);
+    return named;
+}
+
 void removeDeadLinks(fz_context *ctx, pdf_document *pdf, PageSet *pages)
 {
     const int count = pdf_count_pages(ctx, pdf);
@@ -365,6 +396,8 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, PageSet *pages)
     for (int i = pdf_dict_len(ctx, older) - 1; i >= 0; --i)
         if (leadsNowhere(ctx, pdf, *pages, pdf_dict_get_val(ctx, older, i)))
             pdf_dict_del(ctx, older, pdf_dict_get_key(ctx, older, i));
+    int tags = 2 * pdf_xref_len(ctx, pdf); // one that is named again and again must not take for ever
+    forgetDeadTags(ctx, pdf_dict_getp(ctx, root, "StructTreeRoot"), *pages, &tags);
 }
 
 void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_document *source, int from)
@@ -392,9 +425,7 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-} // namespace
-
-void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
+void mendPageCount(fz_context *ctx, pdf_document *pdf)
 {
     const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
     pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
@@ -405,6 +436,14 @@ void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
     const int real = countPages(ctx, pages, pdf_xref_len(ctx, pdf), 0);
     if (claimed < 0 || real < claimed)
         pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
+}
+
+} // namespace
+
+void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf)
+{
+    mendPageCount(ctx, pdf);
+    kw_pdf_reserve_lost_numbers(ctx, pdf);
 }
 
 void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)
@@ -437,7 +476,11 @@ void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
 
 void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
+    pdf_obj *order = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/CO"); // of calculating
     for (int depth = 0; depth < 64; ++depth) {
+        const int calculated = pdf_array_find(ctx, order, field);
+        if (calculated >= 0)
+            pdf_array_delete(ctx, order, calculated);
         pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
         pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
                               : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
@@ -459,9 +502,8 @@ void kw_pdf_forget_copies(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
         for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
             if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
                 isShared |= !isSame(ctx, other, page);
-        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
-            if (!isShared && pdf_dict_get(ctx, tag, key))
-                pdf_dict_del(ctx, tag, key);
+        if (!isShared)
+            forgetWords(ctx, tag);
     }
     for (const char *key : { "Thumb", "PieceInfo", "Metadata" })
         pdf_dict_dels(ctx, page, key);

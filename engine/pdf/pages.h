@@ -7,8 +7,9 @@
 
 #include <vector>
 
-// After opening: a file may claim any number of pages. The document counts as unchanged.
-void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf);
+// Whoever opens a document, or a copy, goes on with this: a file may claim any number of pages, and name
+// objects that it has lost. The document counts as unchanged.
+void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf);
 
 void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box);
 // With its form fields. Links to it stay until kw_pdf_remove_dead_links, which looks at all pages: before

@@ -6,11 +6,15 @@
 #include "crypto/ses.h"
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/keep_looks.h"
+#include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_picture.h"
 #include "engine/pdf/sign_records.h"
+#include "engine/pdf/sign_rights.h"
 
 #include <cstring>
 #include <ctime>
@@ -51,18 +55,35 @@ value_marks newMarks(size_t room)
     return marks;
 }
 
+void refuse(fz_context *ctx, signing *job, const char *reason)
+{
+    job->refusal = reason;
+    ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
+}
+
+// What is signed can be read in one way only, today and later: a damaged file is written anew for that.
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     fz_buffer *bytes = kw_pdf_write_to_buffer(ctx, pdf);
     pdf_document *copy = nullptr;
+    fz_var(bytes);
     fz_var(copy);
     fz_try(ctx)
     {
         copy = kw_pdf_open_bytes(ctx, bytes, job->password);
-        if (!kw_pdf_can_append(ctx, copy)) {
-            job->refusal = "请先保存文档！";
-            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
+        const bool sound = kw_pdf_can_append(ctx, copy) && kw_pdf_is_steady(ctx, copy);
+        if (!sound && kw_pdf_is_signed(ctx, copy))
+            refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
+        if (!sound) {
+            fz_drop_buffer(ctx, bytes);
+            bytes = nullptr;
+            bytes = kw_pdf_write_anew_to_buffer(ctx, copy);
+            pdf_drop_document(ctx, copy);
+            copy = nullptr;
+            copy = kw_pdf_open_bytes(ctx, bytes, job->password);
         }
+        if (!kw_pdf_can_append(ctx, copy))
+            refuse(ctx, job, "文件已损坏，无法签章");
     }
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx)
@@ -166,6 +187,8 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
 // The file with the new signature's marks.
 fz_buffer *draft(fz_context *ctx, pdf_document *pdf, signing *job)
 {
+    if (const char *refusal = kw_pdf_why_not_sign(ctx, pdf))
+        refuse(ctx, job, refusal);
     pdf_document *copy = openCopy(ctx, pdf, job);
     pdf_obj *value = nullptr, *picture = nullptr;
     fz_buffer *file = nullptr;
@@ -173,6 +196,8 @@ fz_buffer *draft(fz_context *ctx, pdf_document *pdf, signing *job)
     fz_var(picture);
     fz_try(ctx)
     {
+        if (!kw_pdf_is_signed(ctx, copy)) // who has signed already answers for the looks of today
+            kw_pdf_keep_looks(ctx, pdf, copy);
         job->refusal = "操作签章图片外观失败！";
         picture = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
         job->refusal = nullptr;
@@ -269,6 +294,7 @@ pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *p
         pdf = pdf_open_document_with_stream(ctx, stream);
         if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
             ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+        kw_pdf_mend_opened(ctx, pdf);
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)

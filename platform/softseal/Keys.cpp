@@ -48,6 +48,18 @@ std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin)
     return keys;
 }
 
+int countKeys(const QByteArray &pem)
+{
+    const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
+    int count = 0;
+    while (X509_SIG *enciphered = PEM_read_bio_PKCS8(in.get(), nullptr, nullptr, nullptr)) {
+        X509_SIG_free(enciphered);
+        ++count;
+    }
+    ERR_clear_error();
+    return count;
+}
+
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data)
 {
     const Sm2Context context(key.get());

@@ -254,8 +254,11 @@ TEST_P(Annotations, KeepAPlaceForASeal)
     seal.id = "seal-7";
     seal.name = "合同章";
     seal.widthMM = seal.heightMM = 40;
+    seal.seal = QPixmap(40, 40);
+    seal.seal.fill(Qt::red);
     ASSERT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 150, 150));
     const QImage seen = document->getPageImage(1, QRectF(300, 500, 150, 150));
+    EXPECT_GT(QColor(seen.pixel(10, 140)).saturation(), 30) << "but a pale one";
     for (int y = 0; y < seen.height(); ++y) {
         for (int x = 0; x < seen.width(); ++x)
             ASSERT_LT(QColor(seen.pixel(x, y)).saturation(), 100) << "no red of a seal";
@@ -478,6 +481,41 @@ static QByteArray annotatedPdf()
         "23 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 10 10]/Length 25>>stream\n"
         "0 0 1 rg 0 0 10 10 re f  \nendstream\nendobj\n");
     return pdf; // its table is wrong now, as in many files
+}
+
+// As conversion leaves it: the page's own places, and a line in pieces.
+TEST(ForeignOfdAnnotations, ATextBoxTakesAnotherLetter)
+{
+    const auto text = [](const QByteArray &attributes, const QByteArray &code, const QByteArray &letters) {
+        return "<ofd:TextObject ID=\"9\" Boundary=\"-20 -20 210 297\" Font=\"2\" " + attributes
+            + "><ofd:FillColor Value=\"0 0 255\"/><ofd:TextCode " + code + ">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    const QByteArray box = "<ofd:Annot ID=\"8\" Type=\"Stamp\" Subtype=\"FreeText\"><ofd:Appearance "
+                           "Boundary=\"20 20 60 20\">"
+        + text("Size=\"5\"", "X=\"20\" Y=\"25\" DeltaX=\"5\"", "甲方")
+        + text("Size=\"1\" CTM=\"5 0 0 5 0 0\"", "X=\"6\" Y=\"5\"", "签")
+        + text("Size=\"5\"", "X=\"20\" Y=\"32\"", "日") + "</ofd:Appearance></ofd:Annot>";
+    IKWDocument *document = docManager()->open(writeTestFile("box.ofd", ofdOfObjects({}, box)), nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAnnotManager *annots = document->annotManager();
+    kwpw_annot *annot = annots->loadAnnot(1).value(0).handle;
+    const auto property = [&](int number) { return annots->getAnnotProperty(annot, number); };
+    ASSERT_EQ(property(AnnotProperty::Text).toString(), "甲方签\n日");
+    EXPECT_EQ(property(AnnotProperty::TextColor).value<QColor>(), QColor(Qt::blue));
+    const QRectF before = property(AnnotProperty::Rect).toRectF();
+    EXPECT_TRUE(annots->setAnnotProperty(annot, AnnotProperty::Text, "甲方签字\n日"));
+    EXPECT_EQ(property(AnnotProperty::Text).toString(), "甲方签字\n日");
+    EXPECT_EQ(property(AnnotProperty::Rect).toRectF().topLeft().toPoint(), before.topLeft().toPoint());
+    const QImage picture = document->getPageImage(1, before);
+    for (int line = 0; line < 2; ++line) {
+        bool blue = false;
+        for (int y = line * picture.height() / 2; y < (line + 1) * picture.height() / 2; ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                blue = blue || qRed(picture.pixel(x, y)) < 100;
+        EXPECT_TRUE(blue) << line;
+    }
+    docManager()->close(document);
 }
 
 TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)

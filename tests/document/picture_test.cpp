@@ -6,6 +6,7 @@
 #include <QtMath>
 #include <gtest/gtest.h>
 
+#include "base/PictureFile.h"
 #include "tests/document/test_host.h"
 
 namespace {
@@ -176,6 +177,23 @@ TEST(Pictures, FaxesHaveTheirTrueHeight)
         EXPECT_EQ(seen.size(), QSize(204, 204));
         EXPECT_LT(qGray(turned ? seen.pixel(182, 50) : seen.pixel(50, 21)), 128);
     }
+}
+
+TEST(Pictures, FollowNoNamesWhateverTheyAreCalled)
+{
+    const QString secret = writeTestFile("secret.png", fileOf(board(40, 40, 40), "png"));
+    const QByteArray drawing = "<svg xmlns=\"http://www.w3.org/2000/svg\" "
+                               "xmlns:xlink=\"http://www.w3.org/1999/"
+                               "xlink\" width=\"40\" height=\"40\"><image width=\"40\" height=\"40\" "
+                               "xlink:href=\""
+        + secret.toUtf8() + "\"/></svg>";
+    ASSERT_FALSE(QImage::fromData(drawing).isNull()) << "this is what Qt would do";
+    EXPECT_FALSE(OpenPicture("photo.jpg", drawing).document);
+    EXPECT_TRUE(pictureOf(drawing).isNull());
+    EXPECT_TRUE(pictureInFile("/dev/zero").isNull());
+    for (const char *format : { "png", "jpg", "bmp", "tiff" })
+        EXPECT_EQ(pictureInFile(writeTestFile("any.svg", fileOf(board(9, 9, 3), format))).size(), QSize(9, 9))
+            << format;
 }
 
 TEST(Pictures, SmallHugeAndDamagedOnes)

@@ -1,4 +1,5 @@
 // What a kind of document lacks, the table answers by itself.
+#include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/seal_maker.h"
 #include "tests/engine/table_test.h"
@@ -44,6 +45,16 @@ TEST_F(DocumentKinds, AnswerNotProvidedWhereTheyLackAnOperation)
             EXPECT_EQ(right(doc), file == picture ? int(KWPW_NOT_PROVIDED) : 1) << file;
         EXPECT_EQ(ops->get_perm_export(doc), 1) << "a picture is only shown, and may be converted";
     }
+}
+
+TEST_F(DocumentKinds, AWebPageGetsNoFilesOfThisMachine)
+{
+    const std::string picture = writeFile("red.png", squarePicture(255, 0, 0));
+    const std::string up = "../../../../../../../..", pdf = testFolder() + "/page.pdf";
+    const std::string page = writeFile("page.html", "<p>text</p><img src=\"" + up + picture + "\"/>");
+    ASSERT_EQ(ops->document_convert_file(page.c_str(), pdf.c_str(), nullptr, "pdf", 0, nullptr, 0), KWPW_OK);
+    EXPECT_NE(contentOf(pdf).find("Font"), std::string::npos);
+    EXPECT_EQ(contentOf(pdf).find("/Image"), std::string::npos);
 }
 
 TEST_F(DocumentKinds, APackageIsNotThePdfFileAttachedToIt)

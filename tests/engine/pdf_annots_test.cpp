@@ -3,6 +3,8 @@
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
+#include <ctime>
+
 using PdfAnnots = TableTest;
 
 // Who changes the words of a text box draws it anew, by what it says of its looks.
@@ -107,4 +109,32 @@ TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
             fz_drop_context(ctx);
         }
     }
+}
+
+// MuPDF makes up the looks that comments lack, and forgets those of all open pages with every change.
+TEST_F(PdfAnnots, WithoutLooksShowOnThousandsOfOpenPages)
+{
+    const int count = 10000;
+    const PdfFile file(std::vector<std::string>(count, "1 1 1 rg"), 100, 100);
+    std::string text = readFile(file.name), comments;
+    const std::string head = "/Type/Page/Parent";
+    int number = 2 * count + 2;
+    for (size_t at = text.find(head); at != std::string::npos; at = text.find(head, at + 20)) {
+        const std::string comment = std::to_string(++number) + " 0 ";
+        text.insert(at + 10, "/Annots[" + comment + "R]");
+        comments += comment + "obj<</Type/Annot/Subtype/Square/Rect[9 9 99 99]/IC[1 0 0]>>endobj\n";
+    }
+    text.insert(text.find("xref\n"), comments);
+    open(writeFile("comments.pdf", text));
+    const clock_t start = clock();
+    std::vector<kwpw_page *> pages;
+    for (int i = 1; i <= count; ++i)
+        pages.push_back(ops->load_page(doc, i));
+    EXPECT_LT(double(clock() - start) / CLOCKS_PER_SEC, 10);
+    EXPECT_EQ(colour(pages.back(), 60, 300), "ff0000");
+    kwpw_annot *annot = ops->page_create_annot(pages.front(), KWPW_ANNOT_FREE_TEXT);
+    EXPECT_EQ(ops->annot_set_rect(annot, 200, 100, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+    for (kwpw_page *page : { pages[0], pages[1], pages.back() })
+        EXPECT_EQ(colour(page, 60, 300), "ff0000") << ops->page_get_number(page);
 }

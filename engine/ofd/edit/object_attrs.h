@@ -5,6 +5,11 @@
 
 #include "engine/ofd/edit/objects.h"
 
+void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix);
+// Clips lie in the object's own space, or in that of its boundary.
+bool ofd_has_fixed_clips(ofd_xml *clips);
+void ofd_move_clips(fz_context *ctx, ofd_xml *clips, fz_matrix by);
+
 // The content is scaled with the boundary, but for text, which keeps its size.
 int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box);
 int ofd_object_move(fz_context *ctx, kwpw_object *object, fz_point by);
