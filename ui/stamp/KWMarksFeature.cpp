@@ -123,7 +123,7 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
     bool above, double opacity, int rotation)
 {
     KW_INFO(KWLogAnnot, QStringLiteral("InsertImageExt image(%1)").arg(path));
-    const QPixmap picture(path);
+    const QPixmap picture = QPixmap::fromImage(pictureInFile(path));
     if (picture.isNull())
         return false;
     const int bottomLeft = 6;
@@ -187,23 +187,30 @@ static QHash<QString, QString> parameters(const QString &xml)
     return values;
 }
 
-// It stands in the text, so it is a drawing. Qt would follow the names of files in it, also in a drawing that
-// lies inside a picture of it.
+// Takes the pictures out of a drawing that do not lie in it. Qt would follow their names, also in a drawing
+// that lies in it as a picture.
+static void leaveOwnPictures(const QDomElement &drawing)
+{
+    for (QDomElement part = drawing.firstChildElement(), next; !part.isNull(); part = next) {
+        next = part.nextSiblingElement();
+        const QString content = part.attribute(QStringLiteral("xlink:href"));
+        const QByteArray bytes = QByteArray::fromBase64(content.section(QLatin1Char(','), 1).toLatin1());
+        const bool isPicture = part.tagName().section(QLatin1Char(':'), -1) == QLatin1String("image");
+        if (isPicture && (!content.startsWith(QLatin1String("data:")) || pictureOf(bytes).isNull()))
+            part.parentNode().removeChild(part);
+        else
+            leaveOwnPictures(part);
+    }
+}
+
+// It stands in the text, so it is a drawing.
 static QImage drawingOf(const QString &text)
 {
     QDomDocument drawing;
     if (!drawing.setContent(text))
         return QImage();
     drawing.removeChild(drawing.doctype()); // it can hold more of them
-    const QDomNodeList parts = drawing.elementsByTagName(QStringLiteral("*"));
-    for (int i = parts.size(); i-- > 0;) {
-        const QDomElement part = parts.at(i).toElement();
-        const QString content = part.attribute(QStringLiteral("xlink:href"));
-        const QByteArray bytes = QByteArray::fromBase64(content.section(QLatin1Char(','), 1).toLatin1());
-        if (part.tagName().section(QLatin1Char(':'), -1) == QLatin1String("image")
-            && (!content.startsWith(QLatin1String("data:")) || pictureOf(bytes).isNull()))
-            part.parentNode().removeChild(part);
-    }
+    leaveOwnPictures(drawing.documentElement());
     return QImage::fromData(drawing.toByteArray(), "SVG");
 }
 
