@@ -6,7 +6,7 @@
 //     { "ContentText", command(this, &KWTextFeature::contentText).needs(KWRight::Exports) },
 //
 // What a document must not let out or have done to it needs a right; the window looks at it first. A command
-// that the user's controls run, too, looks at the rights itself.
+// that the user's controls run, too, or that has to look at more before, looks at the rights itself.
 //
 // A name may have several rows, one for each number of arguments.
 #ifndef UI_FRAME_KWCOMMANDTABLE_H

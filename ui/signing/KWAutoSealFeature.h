@@ -7,8 +7,6 @@
 #include "document/SealRecords.h"
 #include "ui/frame/KWFrameFeature.h"
 
-class IKWDocSignatureManager;
-
 class KW_EXPORT KWAutoSealFeature : public KWFrameFeature {
     Q_OBJECT
 public:
