@@ -437,6 +437,10 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         EXPECT_EQ(document.sign(provider), refusal ? KWPW_SIGN_FAILED : KWPW_OK);
         EXPECT_EQ(document.verify(provider), refusal ? "0" : "0 0");
     }
+    const std::string lock = "/Reference[<</TransformMethod/FieldMDP/TransformParams<</Action/All/P 1>>>>]";
+    const Signed locked(writeFile("locked.pdf",
+        signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached" + lock, time(nullptr))));
+    EXPECT_STREQ(kwpw_get_signing_refusal(locked), "文档已有封闭签章，不能再签章");
 }
 
 // Anybody can write any name into the field.
