@@ -168,6 +168,10 @@ void KWMainFrame::onCurrentTab(int)
     if (!frame)
         return;
     m_pages->setCurrentWidget(frame);
+    // Who had the keys may be gone, such as a field that was open in this tab.
+    const QWidget *keys = focusWidget();
+    if (frame != m_home && (!keys || !keys->isVisible() || !frame->isAncestorOf(keys)))
+        frame->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
     setTitle(frame->infoText(TabCaption));
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);

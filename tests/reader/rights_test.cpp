@@ -205,6 +205,18 @@ TEST_F(Rights, holdForEveryCommand)
     }
 }
 
+// What a host takes back must not stay in the file.
+TEST_F(Rights, toCopyAreNotNeededToSave)
+{
+    for (const char *name : { "a.ofd", "b.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(2, name);
+        frame->getDoc()->setDocProperty("PermsExport", false);
+        frame->getDoc()->setRotate(90, "1");
+        EXPECT_TRUE(frame->invoke("saveAs", { folder.filePath(name) }).toBool()) << name;
+        EXPECT_FALSE(frame->getDoc()->isModified()) << name;
+    }
+}
+
 TEST_F(Rights, ofADocumentDoNotBindOtherFiles)
 {
     for (const char *name : { "a.ofd", "b.pdf" }) {

@@ -1,5 +1,7 @@
 #include "ui/annot/KWTextEditCtrl.h"
 
+#include <utility>
+
 #include <QColorDialog>
 #include <QComboBox>
 #include <QGraphicsProxyWidget>
@@ -91,7 +93,10 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
             showLooks();
             m_text->setFocus();
         });
-    connect(m_text, &QTextEdit::textChanged, this, &KWTextEditCtrl::fit);
+    connect(m_text, &QTextEdit::textChanged, this, [this] {
+        stretchLetters();
+        fit();
+    });
 }
 
 void KWTextEditCtrl::setText(const QString &text)
@@ -100,7 +105,8 @@ void KWTextEditCtrl::setText(const QString &text)
     showLooks();
 }
 
-bool KWTextEditCtrl::isEmpty() const { return m_text->toPlainText().trimmed().isEmpty(); }
+QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
+bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
 
 static void choose(QComboBox *box, const QString &text)
 {
@@ -155,6 +161,35 @@ QFont KWTextEditCtrl::font(double zoom) const
     return shownFont(font);
 }
 
+// As wide as the document will show them.
+void KWTextEditCtrl::stretchLetters()
+{
+    const int firstBeyondLatin = 0x250;
+    const QFont font = this->font(m_zoom);
+    const QFontMetricsF metrics(font);
+    const bool halves = hasHalfLetters(m_family->currentText());
+    const QSignalBlocker quiet(m_text);
+    QTextCursor letter(m_text->document());
+    bool changes = false; // they are taken back with the typing
+    for (int i = 0, count = m_text->document()->characterCount() - 1; i < count; ++i) {
+        letter.setPosition(i);
+        letter.movePosition(QTextCursor::NextCharacter, QTextCursor::KeepAnchor);
+        const QChar character = m_text->document()->characterAt(i);
+        const double own = metrics.horizontalAdvance(character);
+        const bool isLatin = character >= QLatin1Char(' ') && character.unicode() < firstBeyondLatin;
+        const int wanted = halves && isLatin && own > 0 ? qRound(50 * font.pixelSize() / own) : 100;
+        QTextCharFormat format = letter.charFormat();
+        if ((format.fontStretch() ? format.fontStretch() : 100) == wanted)
+            continue;
+        if (!std::exchange(changes, true))
+            letter.joinPreviousEditBlock();
+        format.setFontStretch(wanted);
+        letter.setCharFormat(format);
+    }
+    if (changes)
+        letter.endEditBlock();
+}
+
 void KWTextEditCtrl::showLooks()
 {
     m_colorButton->setStyleSheet(
@@ -169,6 +204,7 @@ void KWTextEditCtrl::showLooks()
     QTextBlockFormat lines;
     lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
     all.mergeBlockFormat(lines);
+    stretchLetters();
     fit();
 }
 

@@ -24,6 +24,7 @@ public:
     void setText(const QString &text);
     void setLooks(const stAnnotParam &looks);
     stAnnotParam typed(const stAnnotParam &before) const; // with what was typed and chosen here
+    QString text() const;                                 // as it was typed; lines are broken by showing it
     bool isEmpty() const;
 
     // All px; the text's place in the parent follows from the zoom.
@@ -41,6 +42,7 @@ signals:
 
 private:
     QStringList textLines() const; // as they are laid out
+    void stretchLetters();
     void showLooks();
     void chooseColor();
     void fit();

@@ -12,7 +12,7 @@
 #include "ui/edit/KWFixedDocEditScene.h"
 
 static const double marginMM = 19.1;     // kept free at the page's edge
-static const double leastMarginMM = 3;   // rather than covering the line below
+static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 
 QTransform KWTextObjectEditor::toPage() const
@@ -160,8 +160,10 @@ bool KWTextObjectEditor::isFollowed() const
     if (m_runs.isEmpty())
         return false;
     const double em = emOf(m_runs.last().font);
-    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, em));
-    const QRectF next = scene()->objects()->objectRect(m_page, m_index).translated(down);
+    const QRectF own = scene()->objects()->objectRect(m_page, m_index);
+    const QTransform turn = QTransform().rotate(m_rotation);
+    const QRectF next = own.translated(turn.map(QPointF(0, em)))
+        | own.translated(turn.map(QPointF(0, usualDistance * em)));
     const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
     return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
         return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
@@ -180,10 +182,49 @@ void KWTextObjectEditor::setWidth()
     };
     reach(along.x(), m_start.x(), page.width());
     reach(along.y(), m_start.y(), page.height());
-    room -= (isFollowed() ? leastMarginMM : marginMM) * 96 / 25.4;
+    const bool followed = isFollowed();
+    room -= (followed ? leastMarginMM : marginMM) * 96 / 25.4;
     const double least = 4 * emOf(looks().font);
-    m_edit->setWidestLine(
-        qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts));
+    const double widest = qMax(
+        m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);
+    m_edit->setWidestLine(widest);
+    m_room = followed ? widest - 2 * KWTextEdit::partsOfPx : 0;
+}
+
+// A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
+// reason.
+void KWTextObjectEditor::squeezeLines()
+{
+    const double closest = 0.15; // em
+    for (QTextBlock block = m_edit->document()->begin(); m_room > 0 && block.isValid();
+         block = block.next()) {
+        const int gaps = block.length() - 2;
+        QTextBlockFormat format = block.blockFormat();
+        double width = format.leftMargin();
+        for (int i = 0; i < block.layout()->lineCount(); ++i)
+            width += block.layout()->lineAt(i).naturalTextWidth();
+        const double now = format.doubleProperty(Squeeze);
+        const double wanted = gaps < 1
+            ? now
+            : qBound(-closest * largestIn(block), now + (m_room - width) / gaps, 0.0);
+        if (std::abs(wanted - now) * gaps < 1)
+            continue;
+        QVector<QPair<int, int>> parts;
+        for (auto part = block.begin(); !part.atEnd(); ++part)
+            parts.append({ part.fragment().position(), part.fragment().length() });
+        format.setProperty(Squeeze, wanted);
+        QTextCursor cursor(block);
+        cursor.joinPreviousEditBlock();
+        cursor.setBlockFormat(format);
+        for (const auto &part : qAsConst(parts)) {
+            cursor.setPosition(part.first);
+            cursor.setPosition(part.first + part.second, QTextCursor::KeepAnchor);
+            QTextCharFormat closer;
+            closer.setFontLetterSpacing(cursor.charFormat().fontLetterSpacing() + wanted - now);
+            cursor.mergeCharFormat(closer);
+        }
+        cursor.endEditBlock();
+    }
 }
 
 QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const

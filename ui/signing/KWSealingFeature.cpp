@@ -77,6 +77,14 @@ KWControlTable KWSealingFeature::controls()
     };
 }
 
+void KWSealingFeature::updateControls(int parts)
+{
+    if (parts & Controls::Rights)
+        frame()->updateControlProp(QStringLiteral("ribb_btn_stamp_digital_sign"),
+            QStringLiteral("enabled_format"), document()->can(KWDocAbility::SignWithoutSeal),
+            QStringLiteral("enabled"));
+}
+
 void KWSealingFeature::partsMade()
 {
     connect(view(), &IKWDocViewScene::startUseSign, this, &Feature::onStartUseSign);

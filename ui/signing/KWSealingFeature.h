@@ -16,6 +16,7 @@ public:
 
     KWCommandTable commands() override;
     KWControlTable controls() override;
+    void updateControls(int parts) override;
     void partsMade() override;
 
     void triggeredSignStamp() { sealByDialog(false); }

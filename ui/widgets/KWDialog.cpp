@@ -80,7 +80,7 @@ OutlivesParent::OutlivesParent(QDialog *dialog)
 }
 
 KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
-    : QDialog(parent,
+    : QDialog(dialogParent(parent),
         flags | Qt::Dialog | Qt::FramelessWindowHint
             | (parent ? Qt::WindowFlags() : Qt::WindowFlags(Qt::WindowStaysOnTopHint)))
     , m_shadow(themeFile(QStringLiteral("client-shadow.png")))

@@ -25,6 +25,7 @@ ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
 {
     setContextMenuPolicy(Qt::PreventContextMenu);
     setCentralWidget(m_view);
+    setFocusProxy(m_view);
     if (KWRibbonBar *bar = m_ribbon->load(QStringLiteral("img")))
         addToolBar(bar);
     m_ribbon->setView(m_view);
@@ -138,9 +139,13 @@ bool ImageChildFrame::hasCommand(const QString &name)
 
 QString ImageChildFrame::infoText(int kind)
 {
-    const QString path = m_document && kind >= TabCaption && kind <= DocumentPath ? m_document->filePath()
-                                                                                  : QString();
-    return kind == TabCaption || kind == BareFileName ? QFileInfo(path).fileName() : path;
+    if (!m_document || kind < TabCaption || kind > DocumentPath)
+        return QString();
+    const QString path = m_document->filePath();
+    const bool isName = kind == TabCaption || kind == BareFileName;
+    if (m_document->isCloudFile() && (isName || kind == TabTip)) // the address may hold a secret
+        return m_document->cloudFileName();
+    return isName ? QFileInfo(path).fileName() : path;
 }
 
 int ImageChildFrame::tabMenuFlags()
