@@ -184,7 +184,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     IKWDocument *document = frame()->getDoc();
     const bool partly = !type.isPicture && target.endsWith(document->format().suffix)
         && document->parsePageDesc(pages).size() < document->pageCount();
-    if (!acceptsUnsealedCopy(this, document, target, partly))
+    if (!acceptsUnsealedCopy(this, document, target, partly ? QStringLiteral("提取出的页面") : QString()))
         return nullptr;
     return [=] { exports->exportFile(target, 0, pages); };
 }
