@@ -27,8 +27,8 @@ KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
 {
     setWindowTitle(title);
     m_folder->setObjectName(QStringLiteral("savePath"));
-    if (kwGlobal())
-        m_folder->setText(QDir::toNativeSeparators(kwGlobal()->lastSaveFilePath()));
+    const QString kept = kwGlobal() ? kwGlobal()->lastSaveFilePath() : QString();
+    m_folder->setText(QDir::toNativeSeparators(kept.isEmpty() ? QDir::homePath() : kept));
     auto *choose = new QPushButton(QStringLiteral("浏览"));
     choose->setObjectName(QStringLiteral("selectSavePath"));
     choose->setAutoDefault(false);
