@@ -597,6 +597,16 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
                 << kind;
         }
     }
+    // Nor does it speak against a seal that its provider checks none.
+    const auto verifyPlain = provider.table.OESV4_Verify;
+    for (const std::string kind : { "ofd", "pdf" }) {
+        provider.table.OES_Verify = verify;
+        Signed document(sign(kind));
+        provider.table.OES_Verify = nullptr;
+        provider.table.OESV4_Verify = nullptr;
+        EXPECT_EQ(document.verify(provider), std::to_string(SES_UNSUPPORTED)) << kind;
+        provider.table.OESV4_Verify = verifyPlain;
+    }
     // Nobody vouches for a maker whose certificate had run out.
     provider.table.OES_Verify = verify;
     provider.maker = newIdentity("old", &provider.authority, -20, -8);
