@@ -291,8 +291,10 @@ ofd_page *annotPage(kwpw_page *page)
     kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         if (page->sheet)
             kw_pdf_fit_annot_sheet(ctx, pdfOf(ctx, page), page->sheet);
-        else
+        else {
+            kw_pdf_fill_fields(ctx, page->page);
             page->sheet = kw_pdf_new_annot_sheet(ctx, pdfOf(ctx, page), page->doc);
+        }
     });
     return page->sheet;
 }

@@ -5,6 +5,8 @@
 
 #include "engine/ofd/edit/objects.h"
 
+// From the object's own space to millimetres from the corner of its boundary.
+fz_matrix ofd_object_matrix(const kwpw_object *object);
 // The content is scaled with the boundary, but for text, which keeps its size.
 int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box);
 int ofd_object_move(fz_context *ctx, kwpw_object *object, fz_point by);
@@ -41,7 +43,6 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
 // One step towards the foreground or the background; there, before or behind all others.
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up);
-// Where a picture or a filled rectangle lets nothing be seen of an object that it lies on.
-fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below);
+int ofd_layer_place(ofd_xml *layer); // 0 background, 1 body, 2 foreground
 
 #endif
