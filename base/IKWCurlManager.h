@@ -3,11 +3,13 @@
 #define BASE_IKWCURLMANAGER_H
 
 #include <string>
+#include <utility>
 
 #include <QBuffer>
 #include <QObject>
 
 #include "base/KWExport.h"
+#include "base/KWProgress.h"
 
 // An int result is 0 on success; of an asynchronous request it only says that it started. A const char* stays
 // valid until the next request.
@@ -18,6 +20,10 @@ public:
         : QObject(parent)
     {
     }
+
+    // Waits for requests that are not asynchronous, so that the window goes on and its user can stop them;
+    // without it the caller's thread waits.
+    void setWorkRunner(KWWorkRunner runner) { m_runner = std::move(runner); }
 
     virtual void addHeader(const std::string &name, const std::string &value) = 0; // of the next request only
     virtual int downloadToFile(const std::string &url, const std::string &path, bool asynchronous) = 0;
@@ -42,6 +48,9 @@ signals:
     void Progress(int percent);
     // Each piece of an asynchronous download to memory as it comes in; downloadFileName() is known by then.
     void DataArrived(const QByteArray &piece);
+
+protected:
+    KWWorkRunner m_runner;
 };
 
 #endif

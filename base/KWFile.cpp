@@ -65,6 +65,15 @@ QByteArray readSmallFile(const QString &path, qint64 limit)
     return file.open(QIODevice::ReadOnly) && file.size() <= limit ? file.read(file.size()) : QByteArray();
 }
 
+void closeFolder(const QString &path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    struct stat info;
+    if (stat(name.constData(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == getuid()
+        && (info.st_mode & 077))
+        chmod(name.constData(), 0700);
+}
+
 KWFolderLock::KWFolderLock(const QString &folder)
 {
     QDir().mkpath(folder);

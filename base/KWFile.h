@@ -23,6 +23,9 @@ KW_EXPORT QString freeFile(
 KW_EXPORT bool commitWhole(QSaveFile *file);
 // The whole content; empty when the file is larger than honest ones, or missing.
 KW_EXPORT QByteArray readSmallFile(const QString &path, qint64 limit = 1 << 20);
+// Nobody but its owner enters this user's folder any more.
+KW_EXPORT void closeFolder(const QString &path);
+
 // While it lives, no other of these locks the folder, in this or another program. For changes that begin with
 // reading what is there.
 class KW_EXPORT KWFolderLock {

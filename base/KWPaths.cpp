@@ -76,7 +76,10 @@ static void makeUserCopy(const QString &installed, const QString &copy)
 
 QString userCfgFile(const QString &name)
 {
-    const QString copy = getUserDataPath() + QStringLiteral("/cfgs/") + name;
+    const QString folder = getUserDataPath() + QStringLiteral("/cfgs"),
+                  copy = folder + QLatin1Char('/') + name;
+    QDir().mkpath(folder);
+    closeFolder(folder); // handwritten signatures are kept there
     const QString installed = getInstallPath() + QStringLiteral("/cfgs/") + name;
     if (!QFileInfo::exists(copy) || isBroken(copy)) {
         makeUserCopy(installed, copy);

@@ -16,16 +16,47 @@ bool isWebUrl(const QString &text)
         || text.startsWith(QLatin1String("https:"), Qt::CaseInsensitive);
 }
 
+QString withoutQueryItems(const QString &name, const QStringList &keys, QString *value)
+{
+    // A file's own name may hold a "?" too, an address has none before its query.
+    const int mark = isWebUrl(name) ? name.indexOf(QLatin1Char('?')) : name.lastIndexOf(QLatin1Char('?'));
+    if (mark < 0)
+        return name;
+    QStringList kept;
+    for (const QString &item : name.mid(mark + 1).split(QLatin1Char('&'), Qt::SkipEmptyParts)) {
+        if (!keys.contains(item.section(QLatin1Char('='), 0, 0)))
+            kept.append(item);
+        else if (value)
+            *value = item.section(QLatin1Char('='), 1);
+    }
+    return name.left(mark) + (kept.isEmpty() ? QString() : QLatin1Char('?') + kept.join(QLatin1Char('&')));
+}
+
+static const QString s_header = QStringLiteral("header");
+
+QList<QPair<QString, QString>> takeHeaders(QString *address)
+{
+    QString text;
+    *address = withoutQueryItems(*address, { s_header }, &text);
+    QList<QPair<QString, QString>> headers;
+    for (const QString &part : text.split(QLatin1Char(';'))) {
+        const QString header = QUrl::fromPercentEncoding(part.toUtf8());
+        const int comma = header.indexOf(QLatin1Char(','));
+        if (comma > 0 && !header.contains(QRegularExpression(QStringLiteral("[\\r\\n]"))))
+            headers.append({ header.left(comma), header.mid(comma + 1) });
+    }
+    return headers;
+}
+
 QString withoutLogin(const QString &address)
 {
     if (!isWebUrl(address))
         return address;
     QUrl url(address);
     QUrlQuery query(url);
-    const QString headers = QStringLiteral("header");
-    if (url.userInfo().isEmpty() && !query.hasQueryItem(headers))
+    if (url.userInfo().isEmpty() && !query.hasQueryItem(s_header))
         return address;
-    query.removeAllQueryItems(headers);
+    query.removeAllQueryItems(s_header);
     url.setQuery(query.isEmpty() ? QString() : query.toString());
     return url.toDisplayString(QUrl::RemoveUserInfo);
 }

@@ -2,6 +2,8 @@
 #ifndef BASE_KWTEXT_H
 #define BASE_KWTEXT_H
 
+#include <QList>
+#include <QPair>
 #include <QString>
 
 #include "base/KWExport.h"
@@ -12,6 +14,10 @@ KW_EXPORT bool isWebUrl(const QString &text); // begins with "http:" or "https:"
 // An address as it may stand in a log: without user name, password and the request headers that documents
 // take from its query. Other text comes back unchanged.
 KW_EXPORT QString withoutLogin(const QString &address);
+// Takes the request headers out of an address.
+KW_EXPORT QList<QPair<QString, QString>> takeHeaders(QString *address);
+// Without the items of these keys in its query; `value` gets the last one's.
+KW_EXPORT QString withoutQueryItems(const QString &name, const QStringList &keys, QString *value = nullptr);
 // A time as settings, seals and the platform's programs write it: "yyyy-MM-dd hh:mm:ss".
 KW_EXPORT QString timeToText(const QDateTime &time);
 KW_EXPORT QDateTime timeFromText(const QString &text);

@@ -24,6 +24,12 @@ QString readPinCache(const QString &id, int loginType)
     return pins().value(entryName(id, loginType)).toString();
 }
 
+static bool keep(const QJsonObject &all)
+{
+    const KWSecret text(all.isEmpty() ? QByteArray() : QJsonDocument(all).toJson(QJsonDocument::Compact));
+    return keepSecret(KeyName, text.bytes());
+}
+
 bool savePinCache(const QString &id, const QString &pin, int loginType)
 {
     QJsonObject all = pins();
@@ -31,8 +37,20 @@ bool savePinCache(const QString &id, const QString &pin, int loginType)
         all.remove(entryName(id, loginType));
     else
         all.insert(entryName(id, loginType), pin);
-    const KWSecret text(all.isEmpty() ? QByteArray() : QJsonDocument(all).toJson(QJsonDocument::Compact));
-    return keepSecret(KeyName, text.bytes());
+    return keep(all);
+}
+
+void changeRememberedPin(const QString &id, const QString &before, const QString &now, int loginType)
+{
+    QJsonObject all = pins();
+    const QString own = entryName(id, loginType);
+    const bool isRemembered = all.contains(own);
+    for (const QString &name : all.keys())
+        if (all.value(name).toString() == before)
+            all.remove(name);
+    if (isRemembered)
+        all.insert(own, now);
+    keep(all);
 }
 
 void forgetRefusedPin(const QString &id, const QString &pin, int loginType)

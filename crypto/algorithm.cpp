@@ -17,6 +17,9 @@ const std::vector<algorithm> &algorithms()
         { "2.16.840.1.101.3.4.2.1", "sha256", { "SHA256", "SHA-256" }, nullptr, "SHA256" },
         { "2.16.840.1.101.3.4.2.2", "sha384", { "SHA384", "SHA-384" }, nullptr, "SHA384" },
         { "2.16.840.1.101.3.4.2.3", "sha512", { "SHA512", "SHA-512" }, nullptr, "SHA512" },
+        { "2.16.840.1.101.3.4.2.8", "sha3-256", {}, nullptr, "SHA3-256" },
+        { "2.16.840.1.101.3.4.2.9", "sha3-384", {}, nullptr, "SHA3-384" },
+        { "2.16.840.1.101.3.4.2.10", "sha3-512", {}, nullptr, "SHA3-512" },
 
         // Makers of seals name the same by the curve, too.
         { sm2_with_sm3, "SM3WithSM2", {}, "SM2", "SM3", IN_SEALS },
@@ -33,11 +36,20 @@ const std::vector<algorithm> &algorithms()
         { "1.2.840.113549.1.1.11", "sha256RSA", {}, "RSA", "SHA256" },
         { "1.2.840.113549.1.1.12", "sha384RSA", {}, "RSA", "SHA384" },
         { "1.2.840.113549.1.1.13", "sha512RSA", {}, "RSA", "SHA512" },
+        { "2.16.840.1.101.3.4.3.14", "sha3-256RSA", {}, "RSA", "SHA3-256" },
+        { "2.16.840.1.101.3.4.3.15", "sha3-384RSA", {}, "RSA", "SHA3-384" },
+        { "2.16.840.1.101.3.4.3.16", "sha3-512RSA", {}, "RSA", "SHA3-512" },
 
         { "1.2.840.10045.2.1", "ECC", {}, "EC", nullptr },
         { "1.2.840.10045.4.3.2", "sha256ECDSA", {}, "EC", "SHA256" },
         { "1.2.840.10045.4.3.3", "sha384ECDSA", {}, "EC", "SHA384" },
         { "1.2.840.10045.4.3.4", "sha512ECDSA", {}, "EC", "SHA512" },
+        { "2.16.840.1.101.3.4.3.10", "sha3-256ECDSA", {}, "EC", "SHA3-256" },
+        { "2.16.840.1.101.3.4.3.11", "sha3-384ECDSA", {}, "EC", "SHA3-384" },
+        { "2.16.840.1.101.3.4.3.12", "sha3-512ECDSA", {}, "EC", "SHA3-512" },
+        // These digest by themselves what they sign.
+        { "1.3.101.112", "Ed25519", {}, "ED25519", nullptr },
+        { "1.3.101.113", "Ed448", {}, "ED448", nullptr },
     };
     return rows;
 }

@@ -241,10 +241,29 @@ bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried,
     return false;
 }
 
+// Some are for web servers or timestamps and nothing else, and say that nobody may overlook this.
+static bool isForMachines(const X509 *certificate)
+{
+    int critical = 0;
+    const std::unique_ptr<EXTENDED_KEY_USAGE, decltype(&EXTENDED_KEY_USAGE_free)> uses(
+        static_cast<EXTENDED_KEY_USAGE *>(
+            X509_get_ext_d2i(certificate, NID_ext_key_usage, &critical, nullptr)),
+        EXTENDED_KEY_USAGE_free);
+    bool machines = false, others = critical <= 0;
+    for (int i = 0; uses && i < sk_ASN1_OBJECT_num(uses.get()); ++i) {
+        const int use = OBJ_obj2nid(sk_ASN1_OBJECT_value(uses.get(), i));
+        const bool forMachines = use == NID_server_auth || use == NID_time_stamp || use == NID_OCSP_sign;
+        machines = machines || forMachines;
+        others = others || (!forMachines && use != NID_client_auth); // which both log in with
+    }
+    return machines && !others;
+}
+
 bool x509_is_for_signing(const X509 *certificate)
 {
     const uint32_t uses = KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION; // one that tells none is for all
-    return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses);
+    return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses)
+        && !isForMachines(certificate);
 }
 
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }
@@ -292,24 +311,34 @@ static std::string sm2Value(der_bytes signature)
     return der_wrap(DER_SEQUENCE, integerOf(r.content) + integerOf(s.content));
 }
 
-byte_source source_of(der_bytes data)
+static bool isOneOf(const EVP_PKEY *key, std::initializer_list<const char *> names)
 {
-    return [data](const byte_sink &sink) {
-        sink(data);
-        return true;
-    };
+    return key && std::any_of(names.begin(), names.end(), [key](const char *name) {
+        return EVP_PKEY_is_a(key, name);
+    });
+}
+
+// Their keys digest the data in a way of their own, and want it in one piece.
+static bool takesWhole(const EVP_PKEY *key) { return isOneOf(key, { "ED25519", "ED448" }); }
+
+bool signature_is_known(const X509 *certificate, const std::string &method)
+{
+    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
+    return is_sm2_key(key) || takesWhole(key)
+        || (isOneOf(key, { "RSA", "RSA-PSS", "EC", "DSA" }) && digest_method(method));
 }
 
 bool signature_verify(const X509 *certificate, const std::string &method, const byte_source &data,
-    der_bytes signature, rsa_form form)
+    der_bytes signature, rsa_form form, const std::string &mask_method)
 {
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
-    const bool sm2 = is_sm2_key(key);
-    const EVP_MD *md = digest_method(sm2 ? sm3_oid : method);
+    const bool sm2 = is_sm2_key(key), whole = takesWhole(key);
+    const EVP_MD *md = whole ? nullptr : digest_method(sm2 ? sm3_oid : method);
+    const EVP_MD *mask = mask_method.empty() ? md : digest_method(mask_method);
     const std::string converted = sm2 ? sm2Value(signature) : std::string();
     if (sm2)
         signature = der_from(converted);
-    if (!key || !md || !signature.size)
+    if (!key || (!md && !whole) || !signature.size)
         return false;
     const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
         EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free);
@@ -320,10 +349,18 @@ bool signature_verify(const X509 *certificate, const std::string &method, const 
     EVP_MD_CTX_set_pkey_ctx(check.get(), context.get());
     bool good = EVP_DigestVerifyInit(check.get(), nullptr, md, nullptr, key) == 1;
     if (form == RSA_PSS) // the salt may have any length
-        good = good && EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PSS_PADDING) == 1;
+        good = good && mask && EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PSS_PADDING) == 1
+            && EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), mask) == 1;
+    std::string all;
     const byte_sink sink = [&](der_bytes piece) {
-        good = good && EVP_DigestVerifyUpdate(check.get(), piece.data, piece.size) == 1;
+        if (whole)
+            all.append(reinterpret_cast<const char *>(piece.data), piece.size);
+        else
+            good = good && EVP_DigestVerifyUpdate(check.get(), piece.data, piece.size) == 1;
     };
-    return good && data(sink) && good
-        && EVP_DigestVerifyFinal(check.get(), signature.data, signature.size) == 1;
+    if (!good || !data(sink) || !good)
+        return false;
+    return whole
+        ? EVP_DigestVerify(check.get(), signature.data, signature.size, der_from(all).data, all.size()) == 1
+        : EVP_DigestVerifyFinal(check.get(), signature.data, signature.size) == 1;
 }

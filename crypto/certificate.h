@@ -3,7 +3,7 @@
 #define CRYPTO_CERTIFICATE_H
 
 #include "crypto/algorithm.h"
-#include "crypto/der.h"
+#include "crypto/digest.h"
 
 #include <functional>
 #include <memory>
@@ -36,16 +36,14 @@ bool is_sm2_key(const EVP_PKEY *key);
 bool x509_has_sm2_key(const X509 *certificate);
 int public_key_bits(der_bytes key_info); // 0 for a key that cannot be read
 
-// Hands signed data on piece by piece; false when it cannot be read.
-using byte_sink = std::function<void(der_bytes)>;
-using byte_source = std::function<bool(const byte_sink &)>;
-byte_source source_of(der_bytes data);
-
 // Whether the signature over the data was made with the certificate's key. The method is that of the digest,
 // by OID or name. With an SM2 key it is SM3, under sm2_identity; such a signature is the DER of r and s, or
-// their 64 bytes. Signatures of RSA keys have one of two forms.
+// their 64 bytes. Signatures of RSA keys have one of two forms; in the second one the mask may come from
+// another digest.
 enum rsa_form { RSA_PLAIN, RSA_PSS };
 bool signature_verify(const X509 *certificate, const std::string &method, const byte_source &data,
-    der_bytes signature, rsa_form form = RSA_PLAIN);
+    der_bytes signature, rsa_form form = RSA_PLAIN, const std::string &mask_method = "");
+// Whether it can tell at all, for signatures of this key and digest.
+bool signature_is_known(const X509 *certificate, const std::string &method);
 
 #endif

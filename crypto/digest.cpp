@@ -52,3 +52,17 @@ std::string digest_of(const std::string &method, der_bytes data)
     digest.update(data.data, data.size);
     return digest.finish();
 }
+
+byte_source source_of(der_bytes data)
+{
+    return [data](const byte_sink &sink) {
+        sink(data);
+        return true;
+    };
+}
+
+std::string digest_of(const std::string &method, const byte_source &data)
+{
+    message_digest digest(method);
+    return data([&](der_bytes piece) { digest.update(piece.data, piece.size); }) ? digest.finish() : "";
+}

@@ -4,10 +4,11 @@
 
 #include "crypto/der.h"
 
+#include <functional>
 #include <memory>
 #include <openssl/evp.h>
 
-// By OID or name, letter case ignored: SM3, MD5, SHA-1, SHA-256, SHA-384, SHA-512. Null for others.
+// By OID or name, letter case ignored: SM3, MD5, SHA-1, SHA-256, SHA-384, SHA-512, SHA-3. Null for others.
 const EVP_MD *digest_method(const std::string &name);
 
 // By shorter digests, as MD5 and SHA-1, two different documents may have the same.
@@ -28,5 +29,11 @@ private:
 };
 
 std::string digest_of(const std::string &method, der_bytes data); // "" for an unknown method
+
+// Hands data on piece by piece; false when it cannot be read.
+using byte_sink = std::function<void(der_bytes)>;
+using byte_source = std::function<bool(const byte_sink &)>;
+byte_source source_of(der_bytes data);
+std::string digest_of(const std::string &method, const byte_source &data);
 
 #endif

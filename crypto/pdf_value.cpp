@@ -5,12 +5,6 @@
 
 #include <algorithm>
 
-static std::string digestOf(const std::string &method, const byte_source &data)
-{
-    message_digest digest(method);
-    return data([&](der_bytes piece) { digest.update(piece.data, piece.size); }) ? digest.finish() : "";
-}
-
 static int verifySeal(der_bytes value, const byte_source &data, kw_pdf_value_info *info)
 {
     ses_signature signature;
@@ -23,7 +17,7 @@ static int verifySeal(der_bytes value, const byte_source &data, kw_pdf_value_inf
     if (signature.timestamp.size)
         info->timestamp_state = timestamp_verify(
             signature.timestamp, signature.signature, &info->timestamp, signature.time);
-    const std::string digest = digestOf(sm3_oid, data);
+    const std::string digest = digest_of(sm3_oid, data);
     return ses_verify(signature, der_from(digest));
 }
 
@@ -44,12 +38,33 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     if (token)
         info->timestamp_state = timestamp_verify(token, signer.signature, &info->timestamp, info->time);
 
-    if (signsDigest && !(message.content.size && message.content == der_from(digestOf("SHA1", data))))
+    if (signsDigest && !(message.content.size && message.content == der_from(digest_of("SHA1", data))))
         return SES_BAD_SIGNATURE;
-    const bool good = signed_message_verify(message, signer, signsDigest ? source_of(message.content) : data);
+    const byte_source signedData = signsDigest ? source_of(message.content) : data;
+    const bool good = signed_message_verify(message, signer, signedData);
+    if (!good && !signed_message_is_known(message, signer)) { // but what it signs may be plain
+        const std::string digest = digest_of(signer.digest_method, signedData);
+        const bool other = !digest.empty() && signed_message_denies(message, der_from(digest));
+        return other ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
+    }
     if (good && ses_is_future(info->time))
         return SES_OUTSIDE_PERIOD;
     return !good ? SES_BAD_SIGNATURE : x509_is_for_signing(certificate.get()) ? SES_VALID : SES_UNTRUSTED;
+}
+
+// Nobody signs by it: an authority says when the file was so.
+static int verifyTimestamp(der_bytes value, const byte_source &data, kw_pdf_value_info *info)
+{
+    const int code = timestamp_verify(value, data, &info->timestamp);
+    signed_message message;
+    if (signed_message_read(value, &message))
+        info->digest_method = message.signers.front().digest_method;
+    info->is_timestamp = true;
+    info->signer = info->timestamp.authority;
+    info->carried = info->timestamp.carried;
+    info->time = info->timestamp.time;
+    info->timestamp_state = code;
+    return code;
 }
 
 // The bare signature of an RSA key, mostly as an OCTET STRING. The field does not tell the digest, and some
@@ -91,6 +106,8 @@ int kw_pdf_value_verify(const std::string &sub_filter, der_bytes contents, const
     if (sub_filter == "adbe.pkcs7.detached" || sub_filter == "ETSI.CAdES.detached"
         || sub_filter == "adbe.pkcs7.sha1")
         return verifyMessage(contents, data, sub_filter == "adbe.pkcs7.sha1", info);
+    if (sub_filter == "ETSI.RFC3161")
+        return verifyTimestamp(contents, data, info);
     if (sub_filter == "adbe.x509.rsa_sha1")
         return verifyBare(contents, data, certificate, info);
     return SES_UNSUPPORTED;

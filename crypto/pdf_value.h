@@ -10,9 +10,10 @@ struct kw_pdf_value_info { // filled as far as the value can be read
     certificate_list carried;
     std::string digest_method;
     bool sm2 = false;
-    bool weak_digest = false; // somebody may have exchanged the signed data
-    int64_t time = 0;         // 0: the value does not say
-    int timestamp_state = 1;  // 0 good, 1 none, else the check's code
+    bool is_timestamp = false; // of the document itself
+    bool weak_digest = false;  // somebody may have exchanged the signed data
+    int64_t time = 0;          // 0: the value does not say
+    int timestamp_state = 1;   // 0 good, 1 none, else the check's code
     timestamp_info timestamp;
 };
 

@@ -3,6 +3,7 @@
 #include "crypto/certificate.h"
 #include "crypto/digest.h"
 #include "crypto/proven.h"
+#include "crypto/timestamp.h"
 
 #include <algorithm>
 #include <ctime>
@@ -118,6 +119,19 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
     return true;
 }
 
+// Of a signed value: some hold a timestamp in the place of the time.
+static bool readSigningTime(der_reader *reader, int64_t *seconds)
+{
+    der_reader ahead = *reader;
+    der_element element;
+    der_bytes token;
+    if (readTime(reader, seconds))
+        return true;
+    *reader = ahead;
+    return reader->next(DER_BIT_STRING, &element) && der_get_bits(element.content, &token)
+        && timestamp_read_time(token, seconds);
+}
+
 // [0] holding a BIT STRING, or that alone.
 static bool readTimestamp(der_reader *reader, der_bytes *timestamp)
 {
@@ -152,7 +166,7 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
         return false;
     der_reader fields(toSign.content);
     if (!readVersion(&fields, &signature->version) || !fields.next(DER_SEQUENCE, &seal)
-        || !readTime(&fields, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
+        || !readSigningTime(&fields, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
         || !der_get_bits(hash.content, &signature->hash) || !fields.next(&property))
         return false;
     const bool within = parts.peek() == DER_BIT_STRING;
@@ -326,9 +340,10 @@ int ses_verify(const ses_signature &signature, der_bytes digest)
 {
     ses_seal seal;
     const x509_ptr signer = x509_read(signature.signer);
-    if (!signer || useOf(signature.method) != IN_SEALS || !ses_read_seal(signature.seal, &seal)
-        || useOf(seal.method) != IN_SEALS)
+    if (!signer || !ses_read_seal(signature.seal, &seal))
         return SES_MALFORMED;
+    if (useOf(signature.method) != IN_SEALS || useOf(seal.method) != IN_SEALS)
+        return SES_UNSUPPORTED;
     const x509_ptr maker = x509_read(seal.maker);
     if (!maker)
         return SES_MALFORMED;

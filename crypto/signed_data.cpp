@@ -7,19 +7,43 @@
 
 static const int certificateLimit = 1000;
 
-static bool readMethod(der_reader *reader, std::string *oid)
+static bool readMethod(der_reader *reader, std::string *oid, der_element *whole = nullptr)
 {
     der_element method, name;
     if (!reader->next(DER_SEQUENCE, &method) || !der_reader(method.content).next(DER_OID, &name))
         return false;
     *oid = der_oid_text(name.content);
+    if (whole)
+        *whole = method;
     return !oid->empty();
+}
+
+static const char pss_oid[] = "1.2.840.113549.1.1.10";
+
+// The digest of a PSS signature's mask: SHA-1 where its parameters name none.
+static std::string maskOf(der_bytes method)
+{
+    der_element oid, parameters, mask, name, digest;
+    der_reader parts(method);
+    if (!parts.next(DER_OID, &oid) || der_oid_text(oid.content) != pss_oid
+        || !parts.next(DER_SEQUENCE, &parameters))
+        return {};
+    for (const der_element &one : der_list(parameters.content)) {
+        if (one.tag != DER_CONTEXT + 1 || !der_reader(one.content).next(DER_SEQUENCE, &mask))
+            continue;
+        der_reader generator(mask.content);
+        return generator.next(DER_OID, &name) && generator.next(DER_SEQUENCE, &digest)
+                && der_reader(digest.content).next(DER_OID, &name)
+            ? der_oid_text(name.content)
+            : std::string();
+    }
+    return "SHA1";
 }
 
 static bool readSigner(der_bytes bytes, message_signer *signer)
 {
     der_reader fields(bytes);
-    der_element version, name, issuer, serial, signature, rest;
+    der_element version, name, issuer, serial, method, signature, rest;
     if (!fields.next(DER_INTEGER, &version) || !fields.next(&name))
         return false;
     if (name.tag == DER_SEQUENCE) {
@@ -37,8 +61,10 @@ static bool readSigner(der_bytes bytes, message_signer *signer)
             return false;
         signer->attributes = rest.whole;
     }
-    if (!readMethod(&fields, &signer->signature_method) || !fields.next(DER_OCTET_STRING, &signature))
+    if (!readMethod(&fields, &signer->signature_method, &method)
+        || !fields.next(DER_OCTET_STRING, &signature))
         return false;
+    signer->mask_method = maskOf(method.content);
     signer->signature = signature.content;
     if (fields.next(DER_CONTEXT + 1, &rest))
         signer->unsigned_attributes = rest.content;
@@ -162,9 +188,15 @@ static bool readAttributes(const message_signer &signer, std::string *signed_byt
 
 static bool signedBy(const signed_message &message, const message_signer &signer, const byte_source &data)
 {
-    const rsa_form form = signer.signature_method == "1.2.840.113549.1.1.10" ? RSA_PSS : RSA_PLAIN;
+    const rsa_form form = signer.signature_method == pss_oid ? RSA_PSS : RSA_PLAIN;
     return signature_verify(signed_message_certificate(message, signer).get(), signer.digest_method, data,
-        signer.signature, form);
+        signer.signature, form, signer.mask_method);
+}
+
+bool signed_message_is_known(const signed_message &message, const message_signer &signer)
+{
+    const x509_ptr certificate = signed_message_certificate(message, signer);
+    return !certificate || signature_is_known(certificate.get(), signer.digest_method); // nobody's is false
 }
 
 bool signed_message_verify(

@@ -10,6 +10,7 @@
 struct message_signer {
     der_bytes issuer, serial; // of its certificate; or the key identifier as serial, without issuer
     std::string digest_method, signature_method; // OIDs
+    std::string mask_method;                     // of an RSA signature whose mask comes from another digest
     der_bytes attributes;                        // the whole [0] element; without data when there is none
     der_bytes signature;
     der_bytes unsigned_attributes; // the elements
@@ -31,6 +32,8 @@ certificate_list signed_message_certificates(const signed_message &message); // 
 // Whether the signer signed this data.
 bool signed_message_verify(
     const signed_message &message, const message_signer &signer, const byte_source &data);
+// Whether that can be told here: not everybody knows each kind of key and digest.
+bool signed_message_is_known(const signed_message &message, const message_signer &signer);
 // A plain signature tells only the digest of what it signs: whether its one signer signed that. The message
 // may hold the data, or the digest in its place, or neither.
 bool signed_message_fits(const signed_message &message, der_bytes digest);

@@ -38,14 +38,29 @@ static bool isForTimestamps(X509 *certificate)
         && (X509_get_extended_key_usage(certificate) & XKU_TIMESTAMP);
 }
 
-int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info, int64_t signed_at)
+// Some providers put a status or a few other bytes before the token.
+static bool readToken(der_bytes token, signed_message *message)
 {
-    // Some providers put a status or a few other bytes before the token.
-    signed_message message;
     bool found = false;
     for (size_t skip = 0; !found && skip < prefixLimit && skip < token.size; ++skip)
-        found = signed_message_read({ token.data + skip, token.size - skip }, &message);
-    if (!found)
+        found = signed_message_read({ token.data + skip, token.size - skip }, message);
+    return found;
+}
+
+bool timestamp_read_time(der_bytes token, int64_t *seconds)
+{
+    signed_message message;
+    Stamp stamp;
+    if (!readToken(token, &message) || !readStamp(message.content, &stamp))
+        return false;
+    *seconds = stamp.time;
+    return true;
+}
+
+int timestamp_verify(der_bytes token, const byte_source &stamped, timestamp_info *info, int64_t signed_at)
+{
+    signed_message message;
+    if (!readToken(token, &message))
         return SES_MALFORMED;
     const message_signer &signer = message.signers.front();
     const x509_ptr authority = signed_message_certificate(message, signer);
@@ -57,7 +72,7 @@ int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info 
     if (!readStamp(message.content, &stamp))
         return SES_UNREADABLE_TIMESTAMP;
     info->time = stamp.time;
-    const std::string digest = digest_of(stamp.method, signature_value);
+    const std::string digest = digest_of(stamp.method, stamped);
     if (digest.empty() || !(stamp.imprint == der_from(digest)) || stamp.time + ses_clocks_differ < signed_at
         || !signed_message_verify(message, signer, source_of(message.content)))
         return SES_BAD_TIMESTAMP;

@@ -14,6 +14,14 @@ struct timestamp_info {
 // Whether the token is a timestamp of this signature value: SES_VALID, SES_MALFORMED, SES_BAD_TIMESTAMP, also
 // when it is older than the signature, SES_UNREADABLE_TIMESTAMP, or SES_UNTRUSTED for an authority whose
 // certificate is not meant for timestamps or was not valid then. Who the authority is, the caller has to ask.
-int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info, int64_t signed_at = 0);
+int timestamp_verify(
+    der_bytes token, const byte_source &stamped, timestamp_info *info, int64_t signed_at = 0);
+inline int timestamp_verify(
+    der_bytes token, der_bytes signature_value, timestamp_info *info, int64_t signed_at = 0)
+{
+    return timestamp_verify(token, source_of(signature_value), info, signed_at);
+}
+// The time that a token states, whoever has made it. False when it is none.
+bool timestamp_read_time(der_bytes token, int64_t *seconds);
 
 #endif

@@ -89,8 +89,9 @@ struct stAnnotProp { // one annotation of a page
 struct PreSealPlacement { // a place that is kept for a seal
     QString id, name;
     int heightMM = 0, widthMM = 0;
+    QPixmap seal; // as it will look
 
-    // What stands there until then: a frame and words, which nobody takes for the seal.
+    // What stands there until then: the seal, so pale and with such words in a frame that nobody takes it for one.
     KW_EXPORT QPixmap picture() const;
 };
 

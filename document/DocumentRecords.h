@@ -153,6 +153,7 @@ struct KWPrintPageParams {
     float dpiY = 96, dpiX = 96; // of the target
     QRectF clip;                // the part to draw; empty: the whole page
     QList<QRectF> blanks;       // left white
+    bool forScreen = false;     // with what a host has laid over the pages there, not on paper
 };
 
 #endif

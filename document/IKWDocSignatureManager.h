@@ -26,6 +26,7 @@ public:
     // the signature stays
     virtual bool cancelSeal(kwpw_sign *signature, const QString &unused, const stSealData &provider) = 0;
     virtual QString signingRefusal() = 0; // why the document takes no further signature; empty: it does
+    virtual int twoFacedPage() = 0;       // prints something else than the screen shows; 0: there is none
     // "true", the reason of a refusal, or empty when there was nothing to delete
     virtual QString deleteLastSignature(const stSealData &provider, bool useProvider) = 0;
     virtual QString deleteSignatureEx(kwpw_sign *signature, const stSealData &provider, bool useProvider) = 0;
@@ -52,6 +53,7 @@ public:
     // What none of the signatures covers that were checked: pages with such annotations; attachments.
     virtual QVector<int> openAnnotPages() = 0;
     virtual bool hasOpenAttachments() = 0;
+    virtual bool wasFilledIn() = 0; // the form, after it was signed
     virtual bool setSignPrintStatus(int status) = 0; // 0 not printed, 1 printed, 2 printed grey
     virtual bool addSignatureWithAnnot(
         int page, double x, double y, const stSealData &record, kwpw_annot *annot, int widthMM, int heightMM)

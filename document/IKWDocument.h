@@ -2,6 +2,7 @@
 #define DOCUMENT_IKWDOCUMENT_H
 
 #include "base/KWExport.h"
+#include "base/KWProgress.h"
 #include "document/KWDocKinds.h"
 #include "document/KWRight.h"
 #include <QDateTime>
@@ -25,12 +26,6 @@ class IKWDocSignatureManager;
 class IKWDocTextManager;
 class IKWDocWatermarkManager;
 class QThread;
-struct KWProgress;
-
-// Does the work and returns when it is done; a window goes on painting meanwhile, with the text over it. Work
-// with a progress can be stopped by it.
-using KWWorkRunner = std::function<void(
-    const QString &text, const std::function<void()> &work, KWProgress *progress)>;
 
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.

@@ -2,6 +2,7 @@
 #define DOCUMENT_IKWHTTPFILE_H
 
 #include "base/KWExport.h"
+#include "base/KWProgress.h"
 #include <QByteArray>
 #include <QList>
 #include <QObject>
@@ -36,6 +37,7 @@ public:
         const QByteArray &data, const QString &fileName, const QString &url)
         = 0;
     virtual QString uploadFileName() = 0;
+    virtual void setWorkRunner(const KWWorkRunner &runner) = 0; // lets the window go on while this waits
 
 signals:
     void openURLError();

@@ -90,13 +90,14 @@ enum SignatureStatus {
     NotVerified = -1,
     SignatureInvalid = 0,
     SignatureValid = 1,
-    SignatureDoubtful = 2, // valid, but certificate or signed value in doubt
+    SignatureDoubtful = 2, // nothing speaks against it, but not all could be found out
     SignedContentChanged = 3,
 };
 
+enum { TimestampUnconfirmed = 2 }; // a sound one, of an authority that nobody here knows
+
 struct stSignInfo { // one signature, as listed
     int status = NotVerified;
-    QString message; // of the last check, as in stSignVerifyInfo
     QString sealName, providerName, sealVersion, sealId;
     QString signKind; // "Seal" or "Sign"
     QString signerName;
@@ -113,9 +114,11 @@ struct stSignInfo { // one signature, as listed
 
 struct stSignVerifyInfo { // the report of one verification
     int status = SignatureInvalid;
-    bool hasAnnot = false; // an annotation is its stamp
-    bool closes = false;   // nobody can sign after it
-    QByteArray certData;   // the signer's certificate, DER
+    bool isUnconfirmed = false; // doubtful only because nobody here knows who made the seal or signed
+    bool hasAnnot = false;      // an annotation is its stamp
+    bool closes = false;        // nobody can sign after it
+    QString openParts;          // what it does not protect, in words
+    QByteArray certData;        // the signer's certificate, DER
     QByteArray sealData, signedValue;
     QString docId, sealName;
     QString signTime;     // as in stSignInfo
@@ -124,7 +127,7 @@ struct stSignVerifyInfo { // the report of one verification
     QString message;      // for the user
     QString signKind, signMethod;
     QString signReason;      // that the document states, if it does
-    int timestampState = -1; // 0 good; -1 and 1 none; else bad
+    int timestampState = -1; // 0 good; -1 and 1 none; TimestampUnconfirmed; else bad
     QByteArray timestampToken;
     qint64 timestampTime = 0; // seconds since 1970, UTC
 };

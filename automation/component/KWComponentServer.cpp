@@ -54,11 +54,16 @@ static bool answers(const QByteArray &socket)
     return connection >= 0;
 }
 
-// Only X11 shows a window inside another program's, also on a Wayland desktop.
-static void preferX11()
+// Only X11 shows a window inside another program's, also on a Wayland desktop. Hosts without any display,
+// such as services, have no use for windows.
+static void choosePlatform()
 {
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && !qEnvironmentVariableIsEmpty("DISPLAY"))
+    if (qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        return;
+    if (!qEnvironmentVariableIsEmpty("DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "xcb");
+    else if (qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
 }
 
 namespace {
@@ -121,7 +126,7 @@ static int serveUser(int &argc, char **argv, const KWComponentFactory &factory)
         return 0;
     fcntl(
         Connection, F_SETFD, FD_CLOEXEC); // else what this one starts would keep the user waiting for its end
-    preferX11();
+    choosePlatform();
     QApplication app(argc, argv);
     app.setQuitOnLastWindowClosed(false);
     auto *socket = new QLocalSocket;
@@ -134,8 +139,8 @@ static int serveUser(int &argc, char **argv, const KWComponentFactory &factory)
 // Writes where to connect as soon as one can, and then closes the report.
 static int serve(int &argc, char **argv, const KWComponentFactory &factory, FILE *report)
 {
-    preferX11();
-    QApplication app(argc, argv); // fails here and says why where no user could have a window
+    choosePlatform();
+    QApplication app(argc, argv); // fails here and says why when the display does not answer
     const KWComponentClass &type = factory.type;
     const QByteArray socket = socketOf(type);
     QElapsedTimer time;

@@ -83,17 +83,33 @@ static bool hostHasKeyboard(WId placed)
     return around;
 }
 
-void dismissDialogs(KWServedObject *over)
+static QList<QPointer<QDialog>> openDialogs(KWServedObject *over)
 {
     QList<QPointer<QDialog>> open; // one may take others with it
     for (QDialog *dialog : over->findChildren<QDialog *>()) {
         if (dialog->isVisible())
             open.append(dialog);
     }
-    for (const QPointer<QDialog> &dialog : qAsConst(open)) {
+    return open;
+}
+
+static void dismiss(const QList<QPointer<QDialog>> &dialogs)
+{
+    for (const QPointer<QDialog> &dialog : dialogs) {
         if (dialog)
             dialog->reject();
     }
+}
+
+void dismissDialogs(KWServedObject *over) { dismiss(openDialogs(over)); }
+
+// What only shows how far some work is (KWDialog) waits for nobody; to close it would end the work.
+static QList<QPointer<QDialog>> openQuestions(KWServedObject *over)
+{
+    QList<QPointer<QDialog>> open = openDialogs(over);
+    const auto asksNothing = [](const QDialog *dialog) { return dialog->property("asksNothing").toBool(); };
+    open.erase(std::remove_if(open.begin(), open.end(), asksNothing), open.end());
+    return open;
 }
 
 PlacedWindow::PlacedWindow(KWServedObject *widget, std::function<void()> entered)
@@ -105,12 +121,11 @@ PlacedWindow::PlacedWindow(KWServedObject *widget, std::function<void()> entered
     showNowhere();
     m_asking.setInterval(500);
     connect(&m_asking, &QTimer::timeout, this, [this] {
-        const QList<QDialog *> dialogs = m_widget->findChildren<QDialog *>();
-        const auto isOpen = [](const QDialog *dialog) { return dialog->isVisible(); };
-        if (std::none_of(dialogs.cbegin(), dialogs.cend(), isOpen))
+        const QList<QPointer<QDialog>> questions = openQuestions(m_widget);
+        if (questions.isEmpty())
             m_asking.stop();
         else if (!isSeen()) // the host's window has closed
-            dismissDialogs(m_widget);
+            dismiss(questions);
     });
     qApp->installEventFilter(this);
 }

@@ -7,11 +7,13 @@
 #include <curl/curl.h>
 
 static const long ConnectMs = 8000, SilentSeconds = 30, Redirections = 5;
+static const long JudgingSeconds = 120; // a server looks at a file that it got before it answers
 
 struct Running {
     const HttpExchange &exchange;
     HttpAnswer &answer;
     CURL *curl;
+    QByteArray elsewhere; // where a redirection to another host leads
 };
 
 static void noteAddress(Running *running)
@@ -32,15 +34,45 @@ static size_t receive(char *bytes, size_t, size_t count, void *data)
     return !take || take(bytes, count) ? count : 0;
 }
 
+static bool isSameHost(const QUrl &from, const QUrl &to)
+{
+    const int http = 80, https = 443;
+    const auto port = [&](const QUrl &url) {
+        return url.port(url.scheme() == QLatin1String("https") ? https : http);
+    };
+    const bool becomesSafe = port(from) == http && port(to) == https;
+    return from.host() == to.host()
+        && (becomesSafe || (from.scheme() == to.scheme() && port(from) == port(to)));
+}
+
+static bool sends(const HttpExchange &exchange) { return exchange.form || !exchange.body.isEmpty(); }
+
+// What is sent, and the login that headers carry, are for the host that the caller has named. False when the
+// answer leads them to another one.
+static bool mayFollow(Running *running, const QByteArray &location)
+{
+    noteAddress(running);
+    const QUrl from(QString::fromUtf8(running->answer.address)),
+        to = from.resolved(QUrl(QString::fromUtf8(location)));
+    if (running->answer.status / 100 != 3 || running->exchange.local || isSameHost(from, to)
+        || (running->exchange.headers.isEmpty() && !sends(running->exchange)))
+        return true;
+    running->elsewhere = to.toEncoded();
+    return false;
+}
+
 static size_t readHeader(char *bytes, size_t, size_t count, void *data)
 {
-    static const QByteArray disposition = "content-disposition:";
+    static const QByteArray disposition = "content-disposition:", location = "location:";
     const QByteArray line = QByteArray(bytes, int(count)).trimmed();
-    QByteArray &found = static_cast<Running *>(data)->answer.disposition;
+    auto *running = static_cast<Running *>(data);
+    QByteArray &found = running->answer.disposition;
     if (line.startsWith("HTTP/"))
         found.clear(); // the answer behind a redirection counts
     else if (line.toLower().startsWith(disposition))
         found = line.mid(disposition.size());
+    else if (line.toLower().startsWith(location) && !mayFollow(running, line.mid(location.size()).trimmed()))
+        return 0;
     return count;
 }
 
@@ -69,7 +101,7 @@ static void setLimits(CURL *curl, const HttpExchange &exchange)
     curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, long(exchange.timeoutMs));
     if (exchange.timeoutMs == 0) { // a server may think for as long as the caller waits
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
-        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, SilentSeconds);
+        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, exchange.form ? JudgingSeconds : SilentSeconds);
     }
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L); // threads
     if (exchange.local || isLoopback(exchange.url))
@@ -155,11 +187,22 @@ int exchangeHttp(const HttpExchange &exchange, HttpAnswer *answer)
         return 0;
     }
     curl_easy_setopt(curl.get(), CURLOPT_ERRORBUFFER, message);
-    Running running{ exchange, told, curl.get() };
+    Running running{ exchange, told, curl.get(), {} };
     const CURLcode result = perform(&running);
     noteAddress(&running);
+    if (!running.elsewhere.isEmpty() && !sends(exchange)) {
+        HttpExchange moved = exchange;
+        moved.url = running.elsewhere;
+        moved.headers.clear();
+        return exchangeHttp(moved, answer);
+    }
     if (result == CURLE_OK)
         return told.status;
+    if (!running.elsewhere.isEmpty()) {
+        told.error = "it is wanted on another server: "
+            + QUrl::fromEncoded(running.elsewhere).host().toUtf8();
+        return 0;
+    }
     told.error = *message ? message : curl_easy_strerror(result);
     return 0;
 }

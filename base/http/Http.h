@@ -1,6 +1,7 @@
 // One HTTP exchange, carried out on the thread that asks. Its rules hold for all: http and https alone,
-// certificates checked, five redirections, addresses of this machine without a proxy. A library of its own,
-// since what it brings along takes long to load.
+// certificates checked, five redirections, addresses of this machine without a proxy. What is sent never
+// follows to another host, nor do the headers. A library of its own, since what it brings along takes long to
+// load.
 #ifndef BASE_HTTP_HTTP_H
 #define BASE_HTTP_HTTP_H
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <QFontMetricsF>
-#include <QMap>
 
 #include "document/fixed/KWAnnotOutline.h"
 #include "document/KWShownFont.h"
@@ -104,97 +103,100 @@ static bool writeLine(
 bool KWAnnotLines::write(kwpw_annot *annot, const QRectF &box, QPointF corner) const
 {
     const kwpw_ops *engine = kwEngine();
-    QVector<int> texts;
-    for (int object : kwAnnotObjects(annot))
-        if (kwIsText(annot, object))
-            texts.append(object);
     const double height = metricsOf(font).height() + lead;
-    for (int i = 0; i < lines.size(); ++i) {
-        int object = texts.value(i);
-        if (i >= texts.size() && engine->annot_add_object(annot, "TextObject", &object) != KWPW_OK)
+    int object = kwAnnotObjects(annot).value(0); // a new one has its first
+    object = kwIsText(annot, object) ? object : 0;
+    for (int i = 0; i < lines.size(); ++i, object = 0) {
+        if (!object && engine->annot_add_object(annot, "TextObject", &object) != KWPW_OK)
             return false;
-        if (!writeLine(annot, object, *this, lines[i], box))
+        if (!writeLine(annot, object, *this, lines[i], box)
+            || (alpha >= 0 && engine->annot_set_object_alpha(annot, alpha, object) != KWPW_OK))
             return false;
         const double place[] = { corner.x() + margin.x(), corner.y() + margin.y() + i * height };
         engine->annot_set_object_text_position(annot, place, 2, object);
     }
-    for (int i = lines.size(); i < texts.size(); ++i)
-        if (engine->annot_remove_object(annot, QByteArray::number(texts[i]).constData()) != KWPW_OK)
-            return false;
     return true;
 }
 
-// The last path is the frame that is drawn around the texts, seen or not.
+// The last path may be a frame that is drawn around the texts, seen or not.
 struct Frame {
     int object = 0;
     QRectF rect;
 };
 
+static QRectF rectangleOf(const QStringList &path)
+{
+    QPolygonF points;
+    for (int i = 0; i + 2 < path.size(); i += 3) {
+        if (path[i] != QLatin1String(i ? "L" : "M"))
+            return QRectF();
+        points.append({ path[i + 1].toDouble(), path[i + 2].toDouble() });
+    }
+    const QRectF all = points.boundingRect();
+    const auto isOneOf = [](double value, double a, double b) {
+        return qMin(qAbs(value - a), qAbs(value - b)) < 0.1;
+    };
+    for (QPointF point : qAsConst(points)) {
+        if (!isOneOf(point.x(), all.left(), all.right()) || !isOneOf(point.y(), all.top(), all.bottom()))
+            return QRectF();
+    }
+    return points.size() == 4 || points.size() == 5 ? all : QRectF();
+}
+
 static Frame frameOf(kwpw_annot *annot, const QRectF &box)
 {
     Frame frame = { 0, box };
     for (int object : kwAnnotObjects(annot)) {
-        QPolygonF points;
         const QString path = takeText(kwEngine()->annot_get_object_path(annot, object));
-        const QStringList words = path.split(QLatin1Char(' '), Qt::SkipEmptyParts);
-        for (int i = 0; i + 2 < words.size(); i += 3)
-            points.append({ words[i + 1].toDouble(), words[i + 2].toDouble() });
-        if (!points.isEmpty())
-            frame = { object, points.boundingRect() };
+        const QRectF rect = rectangleOf(path.split(QLatin1Char(' '), Qt::SkipEmptyParts));
+        if (!path.isEmpty())
+            frame = rect.isEmpty() ? Frame{ 0, box } : Frame{ object, rect };
     }
     return frame;
 }
 
-// Makes room without stretching what is drawn.
-static bool grow(kwpw_annot *annot, const QRectF &box, const Frame &frame)
-{
-    QMap<int, QByteArray> paths;
-    for (int object : kwAnnotObjects(annot))
-        if (!kwIsText(annot, object))
-            paths[object] = takeText(kwEngine()->annot_get_object_path(annot, object)).toUtf8();
-    if (frame.object)
-        paths[frame.object] = kwFrameOutline(frame.rect).path;
-    bool done = kwSetAnnotRect(annot, box);
-    for (auto path = paths.begin(); path != paths.end(); ++path)
-        done = done
-            && kwEngine()->annot_set_object_path(annot, path.value().constData(), path.key()) == KWPW_OK;
-    return done;
-}
-
 bool KWAnnotLines::rewrite(kwpw_annot *annot, const QSizeF &page) const
 {
-    QRectF box = kwAnnotRect(annot);
-    if (lines.isEmpty() || box.isEmpty())
+    const kwpw_ops *engine = kwEngine();
+    const QRectF before = kwAnnotRect(annot);
+    if (lines.isEmpty() || before.isEmpty())
         return false;
-    Frame frame = frameOf(annot, box);
+    const Frame frame = frameOf(annot, before);
     const QRectF needed = kwOnPage({ frame.rect.topLeft(), size().expandedTo(frame.rect.size()) }, page);
-    if (needed != frame.rect) {
-        frame.rect = needed;
-        box |= needed;
-        if (!grow(annot, box, frame))
-            return false;
-    }
-    return write(annot, box, frame.rect.topLeft());
+    const QRectF box = before | needed;
+    if (engine->annot_clear_text(
+            annot, float(box.left()), float(box.top()), float(box.right()), float(box.bottom()))
+        != KWPW_OK)
+        return false;
+    if (frame.object && needed != frame.rect
+        && (!kwSetAnnotRect(annot, box, frame.object)
+            || engine->annot_set_object_path(annot, kwFrameOutline(needed).path.constData(), frame.object)
+                != KWPW_OK))
+        return false;
+    return write(annot, box, needed.topLeft());
 }
 
 KWAnnotLines kwAnnotLines(kwpw_document *document, kwpw_annot *annot)
 {
     const kwpw_ops *engine = kwEngine();
     KWAnnotLines text;
+    const float points = engine->annot_get_font_size(annot);
+    if (!(points > 0))
+        return text;
+    text.lines = takeText(engine->annot_get_lines(annot)).split(QLatin1Char('\n'));
+    if (kwpw_font *font = engine->annot_get_font(annot))
+        text.font.setFamily(QString::fromUtf8(engine->font_get_family(document, font)));
+    text.font.setPointSizeF(double(points));
+    text.font.setItalic(engine->annot_get_italic(annot) == 1);
+    text.font.setBold(engine->annot_get_font_weight(annot) > 500);
     for (int object : kwAnnotObjects(annot)) {
         if (!kwIsText(annot, object))
             continue;
-        text.lines.append(QString::fromUtf8(engine->annot_get_object_text(annot, object)));
-        if (text.lines.size() > 1)
-            continue;
-        if (kwpw_font *font = engine->annot_get_font(annot))
-            text.font.setFamily(QString::fromUtf8(engine->font_get_family(document, font)));
-        text.font.setPointSizeF(double(engine->annot_get_object_font_size(annot, object)));
-        text.font.setItalic(engine->annot_get_object_italic(annot, object) == 1);
-        text.font.setBold(engine->annot_get_object_font_weight(annot, object) == 900);
         float color[4] = { 0, 0, 0, 1 };
         engine->annot_get_object_fill_color(annot, color, nullptr, object);
         text.color = kwQtColor(color);
+        text.alpha = engine->annot_get_object_alpha(annot, object);
+        break;
     }
     return text;
 }

@@ -31,11 +31,12 @@ struct KWAnnotLines {
     QStringList lines;
     QFont font;
     QColor color;
+    float alpha = -1; // below 0: as the document has it
 
     QSizeF size() const; // px, with the room around them
-    // In place of the texts that the annotation has. Its box is px, as is the corner that they stand in.
+    // Into an annotation without texts. Its box is px, as is the corner that they stand in.
     bool write(kwpw_annot *annot, const QRectF &box, QPointF corner) const;
-    // The same, where its texts stand now; the box grows with them, on its page.
+    // In place of its texts, whoever wrote them; the box grows with them, on its page.
     bool rewrite(kwpw_annot *annot, const QSizeF &page) const;
 };
 KWAnnotLines kwAnnotLines(kwpw_document *document, kwpw_annot *annot);

@@ -54,8 +54,12 @@ QPixmap PreSealPlacement::picture() const
         (QSizeF(qMax(1, widthMM), qMax(1, heightMM)) * dotsPerMM).toSize().boundedTo({ 4000, 4000 }));
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
-    const double line = 0.3 * dotsPerMM;
+    const double line = 0.3 * dotsPerMM, pale = 0.25;
     const QRectF frame = QRectF(picture.rect()).adjusted(line, line, -line, -line);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.setOpacity(pale);
+    painter.drawPixmap(frame, seal, seal.rect());
+    painter.setOpacity(1);
     painter.setPen(QPen(QColor(0x59, 0x63, 0x70), line, Qt::DashLine));
     painter.drawRect(frame);
     const auto write = [&](const QString &text, const QRectF &room) {

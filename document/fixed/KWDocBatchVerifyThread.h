@@ -19,7 +19,7 @@ public:
     const QVector<stSignVerifyInfo> &reports() const { return m_reports; } // once it has finished
 
 signals:
-    void ThreadUpdateProgress(int done, kwpw_sign *signature, int status, const QString &message);
+    void ThreadUpdateProgress(int done, kwpw_sign *signature, int status);
 
 protected:
     void run() override;

@@ -6,6 +6,7 @@
 #include <QHash>
 #include <QImageReader>
 
+#include "base/PictureFile.h"
 #include "document/BesideWindow.h"
 #include "document/fixed/KWFixedDocument.h"
 
@@ -293,11 +294,13 @@ bool KWDocObjectManager::showImage(kwpw_object *object, const QString &path, con
 {
     const kwpw_ops *engine = kwEngine();
     QFile file(path);
-    if (place.isEmpty() || !file.open(QIODevice::ReadOnly))
+    QImageReader reader;
+    if (place.isEmpty() || !openPictureFile(&file) || !openPicture(&reader, &file))
         return false;
-    const QByteArray picture = file.readAll();
     // Cameras turn a picture by a note in its file; a document turns the object.
-    const QImageIOHandler::Transformations turned = QImageReader(path).transformation();
+    const QImageIOHandler::Transformations turned = reader.transformation();
+    file.seek(0);
+    const QByteArray picture = file.readAll();
     QRectF box = place;
     if (turned & QImageIOHandler::TransformationRotate90) {
         box.setSize(place.size().transposed());

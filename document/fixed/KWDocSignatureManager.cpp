@@ -73,6 +73,14 @@ bool KWDocSignatureManager::hasOpenAttachments()
     });
 }
 
+bool KWDocSignatureManager::wasFilledIn()
+{
+    const QVector<kwpw_sign *> all = signatures();
+    return std::any_of(all.begin(), all.end(), [this](kwpw_sign *signature) {
+        return kwEngine()->sign_get_open_parts(handle(), signature) & KWPW_OPEN_FORM;
+    });
+}
+
 kwpw_sign *KWDocSignatureManager::signatureAt(int page, int x, int y, bool *isLast)
 {
     kwpw_sign *signature = kwEngine()->find_signature_at(handle(), page, x, y);

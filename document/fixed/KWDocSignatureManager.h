@@ -24,11 +24,13 @@ public:
     int unlistedSignCount() override;
     QVector<int> openAnnotPages() override;
     bool hasOpenAttachments() override;
+    bool wasFilledIn() override;
     void setBoundSealId(const QString &id) override { m_boundSealId = id; }
     bool setSignPrintStatus(int status) override;
 
     // _Add
     QString signingRefusal() override;
+    int twoFacedPage() override;
     bool addSignature(int page, double x, double y, const stSealData &record, int mode) override;
     bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, kwpw_annot *annot,
         int widthMM, int heightMM) override;
@@ -63,6 +65,8 @@ public:
 
     // For the batch thread, too.
     QVector<kwpw_sign *> signatures();
+    // Before check(), on a thread: while a large file is digested, the document serves others.
+    void digestAhead(kwpw_sign *signature);
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRefs &providers, const QString &otherwise);
 
 protected:
@@ -90,7 +94,7 @@ private:
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
-    void setRecordStatus(kwpw_sign *signature, int status, const QString &message);
+    void setRecordStatus(kwpw_sign *signature, int status);
     void endBatch();
 
     QString m_boundSealId;

@@ -48,6 +48,16 @@ KWDocSignatureManager::Seal KWDocSignatureManager::sealOf(const stSealData &reco
     return { record.sealData, record.sealId, record.widthMM, record.heightMM };
 }
 
+int KWDocSignatureManager::twoFacedPage()
+{
+    int page = 0;
+    m_document->work(QStringLiteral("正在检查文档..."), [&] {
+        KWDocumentUse use(m_document->d);
+        page = use ? kwEngine()->find_two_faced_page(handle()) : 0;
+    });
+    return qMax(0, page);
+}
+
 QString KWDocSignatureManager::signingRefusal()
 {
     return QString::fromUtf8(kwEngine()->get_signing_refusal(handle()));

@@ -100,7 +100,6 @@ void KWDocSignatureManager::loadAllSign(const stOESRefs &providers)
         const stSignVerifyInfo report = reports.value(m_records.size());
         stSignInfo info = describe(signature, providers); // the check has found out who signed
         info.status = report.status;
-        info.message = report.message;
         if (info.displayName == unknownSeal)
             info.displayName = QStringLiteral("签章%1").arg(m_records.size() + 1);
         m_records.append(info);

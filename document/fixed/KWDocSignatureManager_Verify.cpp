@@ -30,6 +30,21 @@ static int statusOf(kwpw_result result)
     }
 }
 
+// What anybody could change without the signature telling.
+static QString openParts(int parts)
+{
+    static const struct {
+        int part;
+        const char *name;
+    } names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" }, { KWPW_OPEN_ATTACHMENTS, "附件" },
+        { KWPW_OPEN_TAGS, "语义标签" }, { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" } };
+    QStringList open;
+    for (const auto &row : names)
+        if (parts & row.part)
+            open.append(QString::fromUtf8(row.name));
+    return open.join(QStringLiteral("、"));
+}
+
 // The engine hands them out in two calls: the first tells the length.
 static QByteArray fetch(
     kwpw_result (*get)(kwpw_document *, kwpw_sign *, int *, void *), kwpw_document *doc, kwpw_sign *signature)
@@ -44,6 +59,15 @@ static QByteArray fetch(
 QByteArray KWDocSignatureManager::signedValueOf(kwpw_sign *signature) const
 {
     return fetch(kwEngine()->sign_get_signed_value, handle(), signature);
+}
+
+void KWDocSignatureManager::digestAhead(kwpw_sign *signature)
+{
+    KWDocumentUse use(m_document->d);
+    kwpw_document *document = use ? handle() : nullptr;
+    use.unlock();
+    if (document)
+        kwEngine()->sign_digest_ahead(document, signature);
 }
 
 stSignVerifyInfo KWDocSignatureManager::check(kwpw_sign *signature, const stOESRef &provider, bool online)
@@ -63,6 +87,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
     const kwpw_result result = engine->verify_signature(handle(), provider.oesEntries, signature, online);
     report.status = statusOf(result);
+    report.isUnconfirmed = result == KWPW_UNKNOWN_SIGNER;
     report.message = text(engine->sign_get_verdict);
     if (report.message.isEmpty() && result != KWPW_OK)
         report.message = errorText(result);
@@ -84,9 +109,10 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     report.signMethod = text(engine->sign_get_method);
     report.signReason = text(engine->sign_get_reason);
     report.closes = engine->sign_is_closing(handle(), signature) != 0;
+    report.openParts = openParts(engine->sign_get_open_parts(handle(), signature));
     report.hasAnnot = engine->sign_get_annot(handle(), signature) != nullptr;
     report.timestampState = engine->sign_get_timestamp_state(handle(), signature);
-    if (report.timestampState == 0) {
+    if (report.timestampState == 0 || report.timestampState == TimestampUnconfirmed) {
         void *token = nullptr;
         int64_t seconds = 0;
         if (engine->sign_get_timestamp(handle(), signature, &token, &length) == KWPW_OK)
@@ -128,13 +154,12 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     return reports;
 }
 
-void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status, const QString &message)
+void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status)
 {
     for (int i = 0; i < m_records.size(); ++i) {
         if (m_records[i].signature != signature)
             continue;
         m_records[i].status = status;
-        m_records[i].message = message;
         emit recordStatusChanged(i);
         return;
     }
@@ -153,7 +178,7 @@ bool KWDocSignatureManager::verifySignatureEx(
         return false;
     if (report)
         *report = result;
-    setRecordStatus(signature, result.status, result.message);
+    setRecordStatus(signature, result.status);
     if (result.status == SignatureValid)
         emit signatureVerified(result.sealName, true);
     return true;
@@ -193,10 +218,10 @@ void KWDocSignatureManager::batchVerifySign(
     m_reports = reports;
     m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
     connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
-        [this](int done, kwpw_sign *signature, int status, const QString &message) {
+        [this](int done, kwpw_sign *signature, int status) {
             if (!m_batch)
                 return; // broken off
-            setRecordStatus(signature, status, message);
+            setRecordStatus(signature, status);
             emit updateProgress(done);
         });
     connect(m_batch.get(), &KWDocBatchVerifyThread::finished, this, &KWDocSignatureManager::endBatch);

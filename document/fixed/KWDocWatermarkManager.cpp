@@ -5,26 +5,9 @@
 #include "document/fixed/KWFixedDocument.h"
 #include "document/KWPng.h"
 
-KWDocWatermarkManager::KWDocWatermarkManager(KWFixedDocument *document)
-    : IKWDocWatermarkManager(document)
-    , m_document(document)
-{
-}
-
-bool KWDocWatermarkManager::addWatermark(const KWWatermarkParam &param, int kind)
-{
-    KW_DEBUG(KWLogAnnot, QStringLiteral("addWatermark(%1)").arg(kind));
-    if (kind == 0)
-        return writeWatermark(param);
-    std::lock_guard<std::mutex> lock(m_lock);
-    (kind == 1 ? m_runtime : m_print).append(param);
-    return true;
-}
-
-bool KWDocWatermarkManager::writeWatermark(const KWWatermarkParam &param)
+static bool write(kwpw_document *document, const KWWatermarkParam &param)
 {
     const kwpw_ops *engine = kwEngine();
-    kwpw_document *document = m_document->d->handle();
     const QByteArray pages = param.pages.toUtf8(), creator = param.creator.toUtf8();
     kwpw_result result = KWPW_BAD_ARGUMENT;
     if (param.type == PictureMark) {
@@ -42,10 +25,48 @@ bool KWDocWatermarkManager::writeWatermark(const KWWatermarkParam &param)
             param.alignment, param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation,
             color.constData(), pages.constData(), nullptr, creator.constData(), !param.aboveContent);
     }
-    if (result != KWPW_OK)
-        return false;
-    m_document->changeDocStatus(true);
+    return result == KWPW_OK;
+}
+
+KWDocWatermarkManager::KWDocWatermarkManager(KWFixedDocument *document)
+    : IKWDocWatermarkManager(document)
+    , m_document(document)
+{
+}
+
+bool KWDocWatermarkManager::addWatermark(const KWWatermarkParam &param, int kind)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addWatermark(%1)").arg(kind));
+    if (kind == 0) {
+        const bool written = write(m_document->d->handle(), param);
+        if (written)
+            m_document->changeDocStatus(true);
+        return written;
+    }
+    std::lock_guard<std::mutex> lock(m_lock);
+    (kind == 1 ? m_runtime : m_print).append(param);
     return true;
+}
+
+bool KWDocWatermarkManager::writeTraces(const QString &file, const QVector<int> &pages, const QString &target)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *copy = nullptr;
+    bool done = engine->open_document(file.toUtf8().constData(), &copy, 0) == KWPW_OK;
+    for (KWWatermarkParam trace : runtimeWatermarks()) {
+        const QVector<int> marked = m_document->parsePageDesc(trace.pages);
+        QStringList numbers;
+        for (int i = 0; i < pages.size(); ++i) {
+            if (marked.contains(pages[i]))
+                numbers.append(QString::number(i + 1));
+        }
+        trace.pages = numbers.join(QLatin1Char(','));
+        const bool shows = trace.type == PictureMark ? !trace.image.isNull() : !trace.text.isEmpty();
+        done = done && (numbers.isEmpty() || !shows || write(copy, trace));
+    }
+    done = done && engine->save_document_as(copy, target.toUtf8().constData()) == KWPW_OK;
+    engine->close_document(copy);
+    return done;
 }
 
 bool KWDocWatermarkManager::clearWatermark()

@@ -22,9 +22,11 @@ public:
     QList<KWWatermarkParam> runtimeWatermarks() override;
     QList<KWWatermarkParam> printWatermarks() override;
 
-private:
-    bool writeWatermark(const KWWatermarkParam &param);
+    // A file that these pages (from 1) became gets what a host has laid over them on the screen, as `target`:
+    // it tells who made the copy. On any thread.
+    bool writeTraces(const QString &file, const QVector<int> &pages, const QString &target);
 
+private:
     KWFixedDocument *m_document;
     std::mutex m_lock; // pages are drawn on any thread
     QList<KWWatermarkParam> m_runtime, m_print;

@@ -154,6 +154,7 @@ private:
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);
     bool convertPages(const QString &path, const QByteArray &pages, QString *reason);
+    bool exportPages(const QString &path, const QVector<int> &pages, QString *reason);
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();

@@ -6,6 +6,7 @@
 #include <QThread>
 
 #include "base/KWLog.h"
+#include "base/PictureFile.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/KWWatermarkPainter.h"
@@ -179,7 +180,7 @@ QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
     const bool upright = params.flags & PrintUnrotated;
     const double rotation = upright ? 0 : double(params.rotation);
     const double across = std::fmod(rotation, 180) == 0 ? area.width() : area.height();
-    drawWatermarks(&image, page, pageToImage(area, image.width() / across, rotation), true);
+    drawWatermarks(&image, page, pageToImage(area, image.width() / across, rotation), !params.forScreen);
     return image;
 }
 
@@ -231,15 +232,19 @@ bool KWFixedDocument::addToSheet(
 bool KWFixedDocument::coverImage(QImage *target)
 {
     const bool window = QThread::currentThread() == thread();
+    if (hiddenPages().contains(1)) // the cover is a picture of it
+        return false;
     if (!target && window && m_knownCover >= 0)
         return m_knownCover;
     void *data = nullptr;
     const int length = kwEngine()->get_cover(d->handle(), &data);
-    const QByteArray bytes = takeBytes(data, length);
+    QByteArray bytes = takeBytes(data, length);
+    if (!bytes.isEmpty() && kwEngine()->page_is_encrypted(d->getPageData(1)) == 1)
+        bytes.clear();
     if (window && !d->staysOut())
         m_knownCover = !bytes.isEmpty();
     if (target && !bytes.isEmpty())
-        target->loadFromData(bytes);
+        *target = pictureOf(bytes);
     return !bytes.isEmpty();
 }
 

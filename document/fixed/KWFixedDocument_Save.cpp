@@ -15,6 +15,7 @@
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "document/fixed/KWDocWatermarkManager.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
@@ -289,24 +290,37 @@ bool KWFixedDocument::saveAsGraySeal(const QString &path)
 bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QString *reason)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
-    QByteArray numbers; // the same pages for every format
-    const QVector<int> hidden = hiddenPages();
-    for (int page : parsePageDesc(pages))
-        if (!hidden.contains(page))
-            numbers += QByteArray::number(page) + ',';
+    QVector<int> shown = parsePageDesc(pages); // the same pages for every format
+    for (int page : hiddenPages())
+        shown.removeAll(page);
     const bool ownThread = QThread::currentThread() == thread();
     if (ownThread && isTaken(path, nullptr))
         return false;
     bool done = false;
     const QPointer<QObject> alive(this);
     QString why;
-    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers, &why); });
+    work(saving, [&] { done = !shown.isEmpty() && exportPages(path, shown, &why); });
     const QString text = withReason(QStringLiteral("文档导出失败"), why);
     if (!done && reason)
         *reason = text;
     if (!done && alive && ownThread)
         m_lastError = text;
     return done;
+}
+
+// With the traces that a host has laid over them.
+bool KWFixedDocument::exportPages(const QString &path, const QVector<int> &pages, QString *reason)
+{
+    QByteArray numbers;
+    for (int page : pages)
+        numbers += QByteArray::number(page) + ',';
+    const int kind = docKindOfName(path);
+    auto *marks = static_cast<KWDocWatermarkManager *>(m_watermarkManager.load());
+    if (!marks || !marks->hasRuntimeWatermarks() || (kind != OfdDocument && kind != PdfDocument))
+        return convertPages(path, numbers, reason);
+    const QTemporaryDir own; // where nobody else finds them without
+    const QString bare = own.filePath(QStringLiteral("pages.") + QFileInfo(path).suffix());
+    return own.isValid() && convertPages(bare, numbers, reason) && marks->writeTraces(bare, pages, path);
 }
 
 // Without the reason when it is none that the user could know.
@@ -348,6 +362,8 @@ QString KWFixedDocument::uploadName()
 std::unique_ptr<KWHttpFile> KWFixedDocument::newUpload()
 {
     auto transfer = std::make_unique<KWHttpFile>(nullptr);
+    if (QThread::currentThread() == thread())
+        transfer->setWorkRunner(m_runner);
     connect(transfer.get(), &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
     connect(transfer.get(), &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
     return transfer;

@@ -5,16 +5,10 @@
 #include <QFile>
 #include <QPainter>
 
+#include "base/PictureFile.h"
 #include "document/KWDocKinds.h"
+#include "document/image/TiffPixels.h"
 #include "document/model/KWDocName.h"
-
-// A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
-static const qint64 MostPixels = 256 << 20;
-
-static bool isReadable(QSize size)
-{
-    return size.isValid() && qint64(size.width()) * size.height() <= MostPixels;
-}
 
 namespace {
 
@@ -61,7 +55,9 @@ int KWDocument_Img::docType()
 bool KWDocument_Img::openLocalFile(const QString &path)
 {
     KWDocument::openLocalFile(path);
-    return readSizes(new QFile(plainDocName(path)));
+    auto *file = new QFile(plainDocName(path));
+    openPictureFile(file);
+    return readSizes(file);
 }
 
 bool KWDocument_Img::urlAppendData(const QByteArray &data)
@@ -74,6 +70,7 @@ bool KWDocument_Img::urlDownloadFinished()
 {
     QBuffer *buffer = new QBuffer;
     buffer->setData(m_data);
+    buffer->open(QIODevice::ReadOnly);
     const bool complete = readSizes(buffer);
     m_downloadFinished = true;
     if (!complete) {
@@ -90,20 +87,23 @@ bool KWDocument_Img::readSizes(QIODevice *device)
     close();
     const std::lock_guard<std::mutex> reading(m_reading);
     m_device.reset(device);
-    if (!device->open(QIODevice::ReadOnly))
+    if (!device->isOpen() || !openPicture(&m_reader, device))
         return false;
-    m_reader.setDevice(device);
-    m_reader.setDecideFormatFromContent(true);
+    const QVector<double> heights = tiffPixelHeights(device);
+    device->seek(0);
+    m_reader.setDevice(device);      // that of a TIFF counts no pages any more once it told the size of one
     m_reader.setAutoTransform(true); // photos stand upright
     const int count = m_reader.supportsAnimation() ? 1 : qMax(1, m_reader.imageCount());
     QVector<QSize> sizes;
     for (int i = 0; i < count && (i == 0 || m_reader.jumpToImage(i)); ++i) {
         QSize size = m_reader.size();
+        if (size.isValid())
+            size.setHeight(qMax(1, qRound(size.height() * heights.value(i, 1))));
         if (m_reader.transformation() & QImageIOHandler::TransformationRotate90)
             size.transpose();
-        if (i == 0 && !isReadable(size))
+        if (i == 0 && !isPictureSize(size))
             return false;
-        sizes.append(isReadable(size) ? size : sizes.first()); // its place stays, and says so
+        sizes.append(isPictureSize(size) ? size : sizes.first()); // its place stays, and says so
     }
     const std::lock_guard<std::mutex> lock(m_lock);
     m_sizes = sizes;
@@ -147,9 +147,12 @@ QImage KWDocument_Img::frame(int page)
     // A reader hands out each frame once: it starts afresh.
     m_device->seek(0);
     m_reader.setDevice(m_device.get());
-    if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isReadable(m_reader.size()))
+    if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isPictureSize(m_reader.size()))
         return QImage();
     image = m_reader.read();
+    const QSize size = pageSize(page);
+    if (!image.isNull() && image.size() != size && isPictureSize(size))
+        image = image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     if (!image.isNull())
         s_frames.keep(this, page, image);
     return image;

@@ -35,7 +35,7 @@ public:
     double mmConvertToPx(double mm) override { return mm; }
 
 private:
-    bool readSizes(QIODevice *device); // takes the device
+    bool readSizes(QIODevice *device); // takes the open device
     QImage frame(int page);            // decoded; null when it cannot be read
     QImage draw(int page, QRectF area, double zoom, double degrees);
 

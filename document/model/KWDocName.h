@@ -1,18 +1,13 @@
 // Names of documents as callers give them: a path or an address. Its query may choose a document and a
-// version of a package ("docIndex", "docVersion") and carry headers for the request ("header").
+// version of a package ("docIndex", "docVersion"), and that of an address carry headers (takeHeaders).
 #ifndef DOCUMENT_MODEL_KWDOCNAME_H
 #define DOCUMENT_MODEL_KWDOCNAME_H
 
-#include <QList>
-#include <QPair>
 #include <QString>
 
 QString plainDocName(const QString &name); // without the choice of document and version
 
 // The same for all names of one file: a link, "..", a relative path. The choice of a document stays.
 QString realDocName(const QString &name);
-
-// Takes the headers out of an address.
-QList<QPair<QString, QString>> takeHeaders(QString *address);
 
 #endif

@@ -1,7 +1,7 @@
 #include "document/model/KWExtractedFile.h"
 
 #include <QFileInfo>
-#include <QStandardPaths>
+#include <QTemporaryDir>
 
 #include "base/KWFile.h"
 #include "base/KWText.h"
@@ -20,10 +20,11 @@ QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
 
 QString writeExtractedFile(const QString &name, const QByteArray &data)
 {
+    static const QTemporaryDir own; // for this user alone, until the program ends
     const QString safe = safeFileName(name);
-    if (safe.isEmpty() || data.isEmpty())
+    if (safe.isEmpty() || data.isEmpty() || !own.isValid())
         return QString();
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::HomeLocation) + QLatin1Char('/');
+    const QString folder = own.path() + QLatin1Char('/');
     const QFileInfo parts(safe);
     const QString suffix = parts.suffix().isEmpty() ? QString() : QLatin1Char('.') + parts.suffix();
     QString path = folder + safe;
@@ -33,5 +34,6 @@ QString writeExtractedFile(const QString &name, const QByteArray &data)
             return path; // written before
         path = QStringLiteral("%1%2(%3)%4").arg(folder, parts.completeBaseName()).arg(number).arg(suffix);
     }
-    return replaceFile(path, data) ? path : QString();
+    // Nobody shall work on what will go.
+    return replaceFile(path, data) && QFile::setPermissions(path, QFile::ReadOwner) ? path : QString();
 }

@@ -10,8 +10,8 @@
 // The name of an attachment with its suffix, as a safe one.
 QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment);
 
-// Writes into the user's home folder. A file of that name with other content stays: the new one gets a
-// number. Empty when nothing was written.
+// For another program to read, while this one runs. A file of that name with other content stays: the new one
+// gets a number. Empty when nothing was written.
 QString writeExtractedFile(const QString &name, const QByteArray &data);
 
 #endif

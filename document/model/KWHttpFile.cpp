@@ -119,15 +119,30 @@ QByteArray KWHttpFile::data()
     return buffer ? buffer->data() : QByteArray();
 }
 
+void KWHttpFile::setWorkRunner(const KWWorkRunner &runner)
+{
+    if (m_client)
+        m_client->setWorkRunner(runner);
+}
+
+int KWHttpFile::upload(const QString &url, const std::function<int(const std::string &address)> &start)
+{
+    m_uploading = true;
+    if (!m_client)
+        return -1;
+    QString address = url;
+    addHeaders(takeHeaders(&address));
+    return start(address.toStdString());
+}
+
 bool KWHttpFile::uploadFile(const QString &url, const QString &path, const QString &fileName)
 {
     KW_DEBUG(KWLogFileOperator,
         QStringLiteral("uploadFile Start(%1,%2,%3)").arg(withoutLogin(url), path, fileName));
-    m_uploading = true;
     const QString name = fileName.isEmpty() ? QFileInfo(path).fileName() : fileName;
-    return finished("uploadFile",
-        m_client ? m_client->uploadFile(path.toStdString(), url.toStdString(), name.toStdString(), false)
-                 : -1);
+    return finished("uploadFile", upload(url, [&](const std::string &address) {
+        return m_client->uploadFile(path.toStdString(), address, name.toStdString(), false);
+    }));
 }
 
 bool KWHttpFile::uploadFileToOfficeServer(const QString &url, const QString &path)
@@ -140,11 +155,9 @@ bool KWHttpFile::uploadFileToOfficeServerByData(
 {
     KW_DEBUG(KWLogFileOperator,
         QStringLiteral("uploadFileToOfficeServerByData Start(%1,%2)").arg(fileName, withoutLogin(url)));
-    m_uploading = true;
-    return finished("uploadFileToOfficeServerByData",
-        m_client ? m_client->uploadData(
-            url.toStdString(), fileName.toStdString(), data.constData(), data.size(), false)
-                 : -1);
+    return finished("uploadFileToOfficeServerByData", upload(url, [&](const std::string &address) {
+        return m_client->uploadData(address, fileName.toStdString(), data.constData(), data.size(), false);
+    }));
 }
 
 QString KWHttpFile::uploadFileWithReponseByData(

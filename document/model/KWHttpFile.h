@@ -24,6 +24,7 @@ public:
     QString uploadFileWithReponseByData(
         const QByteArray &data, const QString &fileName, const QString &url) override;
     QString uploadFileName() override;
+    void setWorkRunner(const KWWorkRunner &runner) override;
 
     // Downloads while the caller goes on: dataArrived with each piece, then downloadFinished or openURLError.
     void startDownload(const QString &url, const QList<QPair<QString, QString>> &headers);
@@ -33,6 +34,8 @@ signals:
     void dataArrived(const QByteArray &piece);
 
 private:
+    // Answers 0 or an error. The headers in the address are taken out of it.
+    int upload(const QString &url, const std::function<int(const std::string &address)> &start);
     void addHeaders(const QList<QPair<QString, QString>> &headers);
     void succeeded();
     void failed();

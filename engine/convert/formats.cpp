@@ -56,10 +56,10 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
         maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
         kw_pdf_add_bookmarks(ctx, maker, work.source.doc, work.pages);
-        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc);
-        kw_copy_attachments(ctx, work.source, maker);
+        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
+        kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_subset_fonts(ctx, maker);
-        result = kw_pdf_write_to_buffer(ctx, maker->pdf);
+        result = kw_written_bytes(ctx, kw_pdf_write_made, maker->pdf);
     }
     fz_always(ctx)
     {
@@ -71,15 +71,17 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
 }
 
 // Forms are small: their package is made in memory.
-void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_document *form)
+void writeForm(fz_context *ctx, fz_output *out, void *user)
 {
+    const kw_conversion &work = *static_cast<const kw_conversion *>(user);
+    pdf_document *const form = pdf_document_from_fz_document(ctx, work.source.doc);
     ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages, work.making);
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)
     {
         kw_copy_restrictions(ctx, work.source, made);
-        kw_copy_attachments(ctx, work.source, made);
+        kw_copy_attachments(ctx, work.source, work.pages, made);
         bytes = ofd_write_document_to_buffer(ctx, made);
         if (!bytes)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the form cannot be written");
@@ -96,16 +98,13 @@ void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_d
 void writeOfd(fz_context *ctx, fz_output *out, void *user)
 {
     const kw_conversion &work = *static_cast<const kw_conversion *>(user);
-    pdf_document *pdf = pdf_document_from_fz_document(ctx, work.source.doc);
-    if (pdf && kw_pdf_is_form(ctx, pdf))
-        return writeForm(ctx, out, work, pdf);
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work.embed);
     fz_try(ctx)
     {
         ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
         ofd_copy_information(ctx, writer, work.source.doc);
         kw_copy_restrictions(ctx, work.source, ofd_written_document(writer));
-        kw_copy_attachments(ctx, work.source, ofd_written_document(writer));
+        kw_copy_attachments(ctx, work.source, work.pages, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
@@ -219,6 +218,12 @@ void kw_convert_to_file(fz_context *ctx, const kw_conversion &work, const kw_for
     fz_try(ctx) kw_replace_file_with(ctx, path, bytes);
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_convert_form(fz_context *ctx, const kw_conversion &work, const char *path)
+{
+    pdf_document *const pdf = pdf_document_from_fz_document(ctx, work.source.doc);
+    kw_replace_file(ctx, path, pdf && kw_pdf_is_form(ctx, pdf) ? writeForm : writeOfd, forWriter(work));
 }
 
 fz_buffer *kw_convert(fz_context *ctx, const kw_conversion &work, const kw_format *format)

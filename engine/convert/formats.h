@@ -22,6 +22,8 @@ const char *kw_suffix(const char *format);           // without its point
 // "a.png" is "a_1.png" and so on.
 void kw_convert_to_file(
     fz_context *ctx, const kw_conversion &work, const kw_format *format, const char *path);
+// A form template whose fields are those of a PDF form. Elsewhere fields are drawn as they look.
+void kw_convert_form(fz_context *ctx, const kw_conversion &work, const char *path);
 fz_buffer *kw_convert(fz_context *ctx, const kw_conversion &work, const kw_format *format);
 
 #endif

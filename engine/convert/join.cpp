@@ -26,7 +26,7 @@ void joinAll(fz_context *ctx, kw_joining *work, const Add &add, const AddRest &a
         {
             add(source.doc, *pages);
             added = true;
-            addRest(source);
+            addRest(source, *pages);
             ++work->joined;
         }
         fz_catch(ctx)
@@ -57,11 +57,11 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
             [&](fz_document *source, const std::vector<int> &pages) {
                 ofd_make_pages(ctx, writer, source, pages, work->making);
             },
-            [&](const kw_source &source) {
+            [&](const kw_source &source, const std::vector<int> &pages) {
                 if (!work->joined)
                     ofd_copy_information(ctx, writer, source.doc);
                 kw_copy_restrictions(ctx, source, ofd_written_document(writer));
-                kw_copy_attachments(ctx, source, ofd_written_document(writer));
+                kw_copy_attachments(ctx, source, pages, ofd_written_document(writer));
             });
         checkJoined(ctx, work);
         ofd_close_package_writer(ctx, writer);
@@ -89,14 +89,14 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
                 kw_pdf_make_pages(ctx, maker, source, pages);
                 kw_pdf_add_bookmarks(ctx, maker, source, pages);
             },
-            [&](const kw_source &source) {
+            [&](const kw_source &source, const std::vector<int> &pages) {
                 if (!work->joined)
-                    kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc);
-                kw_copy_attachments(ctx, source, maker);
+                    kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc, maker->covered);
+                kw_copy_attachments(ctx, source, pages, maker);
             });
         checkJoined(ctx, work);
         kw_pdf_subset_fonts(ctx, maker);
-        kw_pdf_replace_file(ctx, maker->pdf, path);
+        kw_replace_file(ctx, path, kw_pdf_write_made, maker->pdf);
     }
     fz_always(ctx)
     {

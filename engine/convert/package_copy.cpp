@@ -1,6 +1,8 @@
 #include "engine/convert/package_copy.h"
 
 #include "engine/convert/choose_pages.h"
+#include "engine/convert/source.h"
+#include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
@@ -8,6 +10,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
@@ -50,6 +53,19 @@ void removeCover(fz_context *ctx, ofd_document *doc)
         ofd_delete_entry(ctx, doc, part.c_str());
 }
 
+// Those that belonged to the pages that are gone.
+int removeAttachments(fz_context *ctx, ofd_document *doc, const std::set<int> &kept)
+{
+    int code = 0;
+    for (int i = ofd_count_attachments(ctx, doc); !code && i-- > 0;) {
+        kwpw_attachment *attachment = ofd_get_attachment(ctx, doc, i, -1);
+        if (attachment && !kept.count(attachment->id))
+            code = ofd_remove_attachment(ctx, doc, i);
+        ofd_drop_attachment(ctx, attachment);
+    }
+    return code ? KWPW_FAILED : KWPW_OK;
+}
+
 int save(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_renew_mod_date(ctx, doc);
@@ -57,10 +73,20 @@ int save(fz_context *ctx, ofd_document *doc, const char *path)
     return !code || code == OFD_ERROR_FILE_CHANGED || code == OFD_ERROR_UNPACKED ? code : KWPW_IN_USE;
 }
 
+bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
+{
+    bool same = pages.size() == doc->pages.size();
+    for (size_t i = 0; same && i < pages.size(); ++i)
+        same = pages[i] == int(i) + 1;
+    return same;
+}
+
 // A copy that loses the other pages. It does so before it becomes a file, so that none with all pages is left
 // when that fails.
-int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages, const char *path)
+int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages,
+    std::set<int> *linked, const char *path)
 {
+    const bool whole = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
     fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
     if (!bytes)
         return KWPW_CONVERT_FAILED;
@@ -69,7 +95,11 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
     int code = set_active_doc(ctx, copy, body) ? KWPW_FAILED : KWPW_OK;
+    if (!code && !copy->signatures.empty() && !isWhole(copy, pages))
+        code = ofd_keep_seal_pictures(ctx, copy, doc, false) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);
+    if (!code && !whole)
+        code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });
     if (!code && std::find(pages.begin(), pages.end(), 1) == pages.end())
         removeCover(ctx, copy);
     code = code ? code : save(ctx, copy, path);
@@ -83,6 +113,7 @@ int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::ve
     bool embed_fonts, const char *path)
 {
     ofd_embedded_fonts added;
+    std::set<int> *linked = new std::set<int>;
     int code = KWPW_CONVERT_FAILED;
     fz_var(code);
     fz_try(ctx)
@@ -90,10 +121,11 @@ int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::ve
         if (embed_fonts)
             ofd_embed_fonts(ctx, doc, &added);
         if (pages)
-            code = copyPages(ctx, doc, body, *pages, path);
+            code = copyPages(ctx, doc, body, *pages, linked, path);
         else
             code = ofd_save_copy(ctx, doc, path) ? KWPW_CONVERT_FAILED : KWPW_OK;
     }
+    fz_always(ctx) delete linked;
     fz_catch(ctx) fz_warn(ctx, "the package cannot be copied: %s", fz_caught_message(ctx));
     ofd_remove_embedded_fonts(ctx, doc, added);
     return code;

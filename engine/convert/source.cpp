@@ -5,6 +5,9 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/masks.h"
+
+#include <algorithm>
 
 void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document *to)
 {
@@ -28,27 +31,63 @@ void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachmen
     attachment->size = int(fz_buffer_storage(ctx, attachment->content, nullptr) / 1024);
 }
 
-// Hands each attachment of the document over.
-template <class Add> static void copyAttachments(fz_context *ctx, const kw_source &source, const Add &add)
+bool kw_takes_all_attachments(
+    fz_context *ctx, fz_document *doc, const std::vector<int> &pages, std::set<int> *linked)
 {
-    for (int i = 0; source.get_attachment; ++i) {
-        kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
-        if (!attachment)
-            return;
+    int left = fz_count_pages(ctx, doc);
+    for (int number = 1; left > 0 && std::find(pages.begin(), pages.end(), number) != pages.end(); ++number)
+        --left;
+    for (size_t i = 0; left > 0 && i < pages.size(); ++i) {
+        fz_page *page = fz_load_page(ctx, doc, pages[i] - 1);
         fz_try(ctx)
         {
-            kw_load_attachment(ctx, source, attachment);
-            if (attachment->content)
-                add(attachment);
+            ofd_action *links = kw_links_beside_masks(ctx, doc, page);
+            for (const ofd_action *link = links; link; link = link->next)
+                if (link->attach_id > 0)
+                    linked->insert(link->attach_id);
+            ofd_drop_actions(ctx, links);
         }
-        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
+        fz_always(ctx) fz_drop_page(ctx, page);
         fz_catch(ctx) fz_rethrow(ctx);
     }
+    return left <= 0;
 }
 
-void kw_copy_attachments(fz_context *ctx, const kw_source &source, kw_pdf_maker *to)
+// Hands over each attachment that goes along.
+template <class Add>
+static void copyAttachments(
+    fz_context *ctx, const kw_source &source, const std::vector<int> &pages, const Add &add)
 {
-    copyAttachments(ctx, source, [&](kwpw_attachment *attachment) {
+    const auto take = [&](kwpw_attachment *attachment) {
+        kw_load_attachment(ctx, source, attachment);
+        if (attachment->content)
+            add(attachment);
+    };
+    auto *linked = new std::set<int>;
+    fz_try(ctx)
+    {
+        const bool all = !source.get_attachment || kw_takes_all_attachments(ctx, source.doc, pages, linked);
+        for (int i = 0; source.get_attachment; ++i) {
+            kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
+            if (!attachment)
+                break;
+            fz_try(ctx)
+            {
+                if (all || linked->count(attachment->id))
+                    take(attachment);
+            }
+            fz_always(ctx) ofd_drop_attachment(ctx, attachment);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+    }
+    fz_always(ctx) delete linked;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_copy_attachments(
+    fz_context *ctx, const kw_source &source, const std::vector<int> &pages, kw_pdf_maker *to)
+{
+    copyAttachments(ctx, source, pages, [&](kwpw_attachment *attachment) {
         kw_pdf_add_attachment(ctx, to->pdf, attachment, ATTACHMENT_RENAME);
         for (const kw_pdf_pin &pin : to->pins)
             if (pin.attachment == attachment->id)
@@ -56,9 +95,10 @@ void kw_copy_attachments(fz_context *ctx, const kw_source &source, kw_pdf_maker 
     });
 }
 
-void kw_copy_attachments(fz_context *ctx, const kw_source &source, ofd_document *to)
+void kw_copy_attachments(
+    fz_context *ctx, const kw_source &source, const std::vector<int> &pages, ofd_document *to)
 {
-    copyAttachments(ctx, source, [&](kwpw_attachment *attachment) {
+    copyAttachments(ctx, source, pages, [&](kwpw_attachment *attachment) {
         if (ofd_add_attachment(ctx, to, attachment, ATTACHMENT_RENAME))
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
     });

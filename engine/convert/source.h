@@ -6,6 +6,8 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/records/attachment.h"
 
+#include <set>
+
 struct kw_source {
     fz_document *doc;
     fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page); // from 1
@@ -18,10 +20,17 @@ struct kw_source {
 
 void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document *to);
 
+// Which attachments go along with these pages (from 1): all with the whole document, else those that the
+// pages lead to. `linked` gets the latter's IDs.
+bool kw_takes_all_attachments(
+    fz_context *ctx, fz_document *doc, const std::vector<int> &pages, std::set<int> *linked);
+
 // These may raise. The first reads the content of an attachment, unless the document has lost that; the
-// others copy all attachments, under new names where theirs are taken.
+// others copy those that go along with the pages, under new names where theirs are taken.
 void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachment *attachment);
-void kw_copy_attachments(fz_context *ctx, const kw_source &source, kw_pdf_maker *to); // with links to them
-void kw_copy_attachments(fz_context *ctx, const kw_source &source, ofd_document *to);
+void kw_copy_attachments(fz_context *ctx, const kw_source &source, const std::vector<int> &pages,
+    kw_pdf_maker *to); // with links to them
+void kw_copy_attachments(
+    fz_context *ctx, const kw_source &source, const std::vector<int> &pages, ofd_document *to);
 
 #endif

@@ -84,12 +84,30 @@ const ofd_zip_entry *kw_archive_index::find(const char *name)
     return entry;
 }
 
-const ofd_zip_entry *kw_archive_index::findFolded(const char *name)
+bool kw_archive_index::hasFolded(const char *name)
+{
+    sortFolded();
+    return folded.count(foldedKey(name));
+}
+
+void kw_archive_index::sortFolded()
 {
     for (; foldedCount < entries.size(); ++foldedCount)
-        folded.emplace(foldedKey(entries[foldedCount].name.c_str()), foldedCount);
+        if (!hidden[foldedCount]) {
+            const auto [fit, isNew] = folded.emplace(
+                foldedKey(entries[foldedCount].name.c_str()), foldedCount);
+            fit->second = isNew ? foldedCount : SIZE_MAX;
+        }
+}
+
+const ofd_zip_entry *kw_archive_index::findFolded(const char *name)
+{
+    sortFolded();
     const auto found = name ? folded.find(foldedKey(name)) : folded.end();
-    return found == folded.end() ? nullptr : &entries[found->second];
+    if (found == folded.end())
+        return nullptr;
+    undecided |= found->second == SIZE_MAX;
+    return found->second == SIZE_MAX ? nullptr : &entries[found->second];
 }
 
 void kw_archive_index::add(ofd_zip_entry entry)
@@ -146,6 +164,16 @@ const ofd_zip_entry *ofd_find_archive_entry(fz_archive *archive, const char *nam
 const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const char *name)
 {
     return kw_index_of(archive) ? kw_index_of(archive)->findFolded(name) : nullptr;
+}
+
+bool ofd_has_folded_archive_entry(fz_archive *archive, const char *name)
+{
+    return kw_index_of(archive) && kw_index_of(archive)->hasFolded(name);
+}
+
+bool ofd_archive_is_undecided(fz_archive *archive)
+{
+    return kw_index_of(archive) && kw_index_of(archive)->undecided;
 }
 
 static const ofd_zip_entry *entryAt(fz_archive *archive, int place, bool hidden)

@@ -16,15 +16,19 @@ struct kw_archive_index {
     std::deque<std::string> keys;                       // of names that are not clean
     std::unordered_map<std::string_view, size_t> names; // by those keys, nearly all by the names themselves
     std::vector<bool> hidden;                           // entries whose name an earlier one has
-    std::unordered_map<std::string, size_t> folded;     // of the first entries, as far as somebody needed it
-    size_t foldedCount = 0;
+    std::unordered_map<std::string, size_t> folded;     // SIZE_MAX where several fit
+    size_t foldedCount = 0;                             // of the entries that were sorted in there
+    bool undecided = false;                             // somebody asked for one of several
     std::string comment;
     std::string folder;  // of a folder archive
     uint64_t length = 0; // of the file; of a download as far as its parts are taken up
+    size_t searched = 0; // of the next part there, whose end is still to come
     bool growing = false;
 
     const ofd_zip_entry *find(const char *name);
     const ofd_zip_entry *findFolded(const char *name);
+    bool hasFolded(const char *name);
+    void sortFolded();
     void add(ofd_zip_entry entry);
 };
 

@@ -3,6 +3,7 @@
 #include "engine/mupdf/undeclared.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -11,32 +12,26 @@ struct MaskedImage {
     fz_image *image, *mask;
 };
 
-// Takes the pixmap over.
-fz_pixmap *convert(fz_context *ctx, fz_pixmap *from, fz_colorspace *space)
+// Both put the new pixels in the place of the old ones, which stay there when that fails.
+void convert(fz_context *ctx, fz_pixmap **pixels, fz_colorspace *space)
 {
+    fz_pixmap *const from = *pixels;
     if (!from->colorspace || from->colorspace == space)
-        return from;
-    fz_pixmap *to = nullptr;
-    fz_try(ctx) to = fz_convert_pixmap(ctx, from, space, nullptr, nullptr, fz_default_color_params, 1);
-    fz_always(ctx) fz_drop_pixmap(ctx, from);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return to;
+        return;
+    *pixels = fz_convert_pixmap(ctx, from, space, nullptr, nullptr, fz_default_color_params, 1);
+    fz_drop_pixmap(ctx, from);
 }
 
-fz_pixmap *scale(fz_context *ctx, fz_pixmap *from, int width, int height)
+void scale(fz_context *ctx, fz_pixmap **pixels, int width, int height)
 {
+    fz_pixmap *const from = *pixels;
     if (from->w == width && from->h == height)
-        return from;
-    fz_pixmap *to = nullptr;
-    fz_try(ctx)
-    {
-        to = fz_scale_pixmap(ctx, from, 0, 0, float(width), float(height), nullptr);
-        if (!to)
-            fz_throw(ctx, FZ_ERROR_GENERIC, "cannot combine image with mask !");
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, from);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return to;
+        return;
+    fz_pixmap *const to = fz_scale_pixmap(ctx, from, 0, 0, float(width), float(height), nullptr);
+    if (!to)
+        fz_throw(ctx, FZ_ERROR_GENERIC, "cannot combine image with mask !");
+    *pixels = to;
+    fz_drop_pixmap(ctx, from);
 }
 
 void join(const fz_pixmap *color, const fz_pixmap *mask, fz_pixmap *out)
@@ -59,7 +54,9 @@ void join(const fz_pixmap *color, const fz_pixmap *mask, fz_pixmap *out)
     }
 }
 
-fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
+// `halved` times smaller than the picture: a wide one and a tall mask, both small, can ask for more than any
+// memory holds.
+fz_pixmap *combine(fz_context *ctx, MaskedImage *masked, int halved)
 {
     fz_pixmap *color = nullptr, *mask = nullptr, *out = nullptr;
     fz_var(color);
@@ -67,15 +64,16 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
     fz_var(out);
     fz_try(ctx)
     {
-        const int width = masked->super.w, height = masked->super.h;
-        color = convert(ctx, fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr),
-            fz_device_rgb(ctx));
-        mask = convert(ctx, fz_get_pixmap_from_image(ctx, masked->mask, nullptr, nullptr, nullptr, nullptr),
-            fz_device_gray(ctx));
+        const int width = std::max(1, masked->super.w >> halved),
+                  height = std::max(1, masked->super.h >> halved);
+        color = fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr);
+        convert(ctx, &color, fz_device_rgb(ctx));
+        mask = fz_get_pixmap_from_image(ctx, masked->mask, nullptr, nullptr, nullptr, nullptr);
+        convert(ctx, &mask, fz_device_gray(ctx));
         if (color->n - color->alpha != 3)
             fz_throw(ctx, FZ_ERROR_GENERIC, "cannot combine image with mask !");
-        color = scale(ctx, color, width, height);
-        mask = scale(ctx, mask, width, height);
+        scale(ctx, &color, width, height);
+        scale(ctx, &mask, width, height);
         out = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 1);
         join(color, mask, out);
     }
@@ -92,12 +90,25 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
     return out;
 }
 
-fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *area, int, int, int *)
+int halvings(const MaskedImage *masked)
+{
+    const auto pixels = [](const fz_image &image) { return double(image.w) * image.h; };
+    const double enough = std::max({ double(1 << 24), pixels(*masked->image), pixels(*masked->mask) });
+    int halved = 0;
+    while (std::ldexp(pixels(masked->super), -2 * halved) > enough)
+        ++halved;
+    return halved;
+}
+
+fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *area, int, int, int *smaller)
 {
     if (area) // of what was asked for, all is answered
         *area = fz_make_irect(0, 0, image->w, image->h);
     MaskedImage *masked = reinterpret_cast<MaskedImage *>(image);
-    fz_pixmap *pixels = combine(ctx, masked);
+    const int halved = halvings(masked);
+    fz_pixmap *pixels = combine(ctx, masked, halved);
+    if (pixels && smaller)
+        *smaller = std::max(0, *smaller - halved); // what is left to do
     return pixels ? pixels : fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr);
 }
 

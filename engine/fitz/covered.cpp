@@ -18,6 +18,8 @@ static bool isOpaque(const fz_pixmap *onWhite, const fz_pixmap *onBlack, int x, 
     return std::abs(a[0] - b[0]) + std::abs(a[1] - b[1]) + std::abs(a[2] - b[2]) < 3 * 32;
 }
 
+static int lightness(const unsigned char *pixel) { return pixel[0] + pixel[1] + pixel[2]; }
+
 static bool isBelowSheet(const fz_pixmap *onWhite, const fz_pixmap *onBlack, int x, int y)
 {
     const int left = std::max(0, x - margin), right = std::min(onWhite->w - 1, x + margin);
@@ -36,7 +38,7 @@ bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const 
     int count = 0;
     const auto isHidden = [&](int x, int y) {
         const unsigned char *pixel = content ? pixelAt(content, x, y) : nullptr;
-        return (!pixel || pixel[0] + pixel[1] + pixel[2] < blank) && isOpaque(onWhite, onBlack, x, y)
+        return (!pixel || lightness(pixel) < blank) && isOpaque(onWhite, onBlack, x, y)
             && isBelowSheet(onWhite, onBlack, x, y);
     };
     for (int top = 0; top < onWhite->h && count < fewest; top += cell)
@@ -46,6 +48,42 @@ bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const 
             for (int y = top; y < std::min(top + cell, onWhite->h); ++y)
                 for (int x = left; x < std::min(left + cell, onWhite->w); ++x)
                     count += isHidden(x, y);
+        }
+    return count >= fewest;
+}
+
+bool kw_paints_light(const fz_pixmap *onBlack)
+{
+    for (int y = 0; y < onBlack->h; ++y)
+        for (int x = 0; x < onBlack->w; ++x)
+            if (lightness(pixelAt(onBlack, x, y)) > 3 * 96)
+                return true;
+    return false;
+}
+
+static const unsigned char *lightestAround(const fz_pixmap *pixels, int x, int y)
+{
+    const int reach = 6;
+    const unsigned char *lightest = pixelAt(pixels, x, y);
+    for (int v = std::max(0, y - reach); v <= std::min(pixels->h - 1, y + reach); ++v)
+        for (int u = std::max(0, x - reach); u <= std::min(pixels->w - 1, x + reach); ++u)
+            if (lightness(pixelAt(pixels, u, v)) > lightness(lightest))
+                lightest = pixelAt(pixels, u, v);
+    return lightest;
+}
+
+bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after)
+{
+    const int fewest = 12, faint = 3 * 64, close = 64;
+    int count = 0;
+    for (int y = 0; y < before->h && count < fewest; ++y)
+        for (int x = 0; x < before->w; ++x) {
+            const unsigned char *was = pixelAt(before, x, y), *is = pixelAt(after, x, y);
+            if (lightness(is) - lightness(was) < faint)
+                continue;
+            const unsigned char *paper = lightestAround(before, x, y);
+            count += std::abs(paper[0] - is[0]) < close && std::abs(paper[1] - is[1]) < close
+                && std::abs(paper[2] - is[2]) < close;
         }
     return count >= fewest;
 }

@@ -7,6 +7,10 @@
 // From what was drawn on white and on black paper: where both are the same, nothing shines through. Without
 // content the whole page counts as written on.
 bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content);
+// Whether content has taken the colour of the paper around it, as below white letters that lie on black ones.
+// Only what has painted something light can do that.
+bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after);
+bool kw_paints_light(const fz_pixmap *onBlack);
 
 // What `draw(device, matrix)` touches of the page.
 template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const Draw &draw)
@@ -21,6 +25,34 @@ template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const 
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);
     return fz_intersect_rect(drawn, page);
+}
+
+// The same in both drawings of kw_is_covered. It may raise.
+template <class Content, class Above>
+bool kw_is_erased(fz_context *ctx, fz_rect box, const Content &content, const Above &above)
+{
+    const float fine = 3, mostPixels = 3000;
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(
+        box, std::min(mostPixels, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
+    fz_pixmap *before = kw_new_paper(ctx, width, height), *after = nullptr;
+    bool erased = false;
+    fz_var(after);
+    fz_var(erased);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, before, [&](fz_device *device) { content(device, matrix); });
+        after = fz_clone_pixmap(ctx, before);
+        kw_draw_on(ctx, after, [&](fz_device *device) { above(device, matrix); });
+        erased = kw_erases_content(before, after);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, after);
+        fz_drop_pixmap(ctx, before);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return erased;
 }
 
 // Both draw with `(device, matrix)`, in points of the page. Lines, letters and marks in colour hide nothing.
@@ -51,6 +83,7 @@ bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, cons
             kw_draw_on(ctx, page, [&](fz_device *device) { content(device, matrix); });
             covered = kw_hides_content(onWhite, onBlack, page);
         }
+        covered = covered || (kw_paints_light(onBlack) && kw_is_erased(ctx, box, content, above));
     }
     fz_always(ctx)
     {

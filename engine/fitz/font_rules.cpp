@@ -218,6 +218,29 @@ const char *kw_ligature_letters(int character)
     return character >= 0xfb00 && character <= 0xfb06 ? letters[character - 0xfb00] : nullptr;
 }
 
+int kw_radical_letter(int character)
+{
+    const int first = 0x2e80;
+    // A blank: no font draws a letter the same way.
+    static const char16_t letters[] = u"　　乛乚　亻　　　刂　㔾　　兀尣尢　巳幺彑彐忄　扌攵　旡　　歺母民氵"
+                                      u"　灬爫　丬　犭　　罒　礻　糹纟罓"
+                                      u"罒㓁　　　　　耂肀　　　艹艹艹虎衤覀西见角　讠贝　车辶辶辶　钅長镸长"
+                                      u"门　阝　青韦页风飞食　飠饣　马骨"
+                                      u"鬼鱼鸟卤麦黄黾斉齐歯齿竜龙龜亀龟"
+                                      u"　　　　　　　　　　　　"
+                                      u"一丨丶丿乙亅二亠人儿入八冂冖冫几凵刀力勹匕匚匸十卜卩厂厶又口囗土士夂"
+                                      u"夊夕大女子宀寸小尢尸屮山巛工己巾"
+                                      u"干幺广廴廾弋弓彐彡彳心戈户手支攴文斗斤方无日曰月木欠止歹殳毋比毛氏气"
+                                      u"水火爪父爻爿片牙牛犬玄玉瓜瓦甘生"
+                                      u"用田疋疒癶白皮皿目矛矢石示禸禾穴立竹米糸缶网羊羽老而耒耳聿肉臣自至臼"
+                                      u"舌舛舟艮色艸虍虫血行衣襾見角言谷"
+                                      u"豆豕豸貝赤走足身車辛辰辵邑酉釆里金長門阜隶隹雨靑非面革韋韭音頁風飛食"
+                                      u"首香馬骨高髟鬥鬯鬲鬼魚鳥鹵鹿麥麻"
+                                      u"黃黍黑黹黽鼎鼓鼠鼻齊齒龍龜龠";
+    const int place = character - first, count = int(std::size(letters)) - 1;
+    return place >= 0 && place < count && letters[place] != u'　' ? letters[place] : character;
+}
+
 const char *kw_font_style_name(fz_font *font)
 {
     return font && font->ft_face ? static_cast<FT_Face>(font->ft_face)->style_name : nullptr;

@@ -37,6 +37,10 @@ int kw_symbol_character(const std::string &key, int code);
 // other characters.
 const char *kw_ligature_letters(int character);
 
+// Fonts draw the radical U+2F45 and the letter U+65B9 with one glyph, and programs that know only the glyph
+// write down the radical, which nobody searches for. Answers the letter, or the character itself.
+int kw_radical_letter(int character);
+
 // The names of a face, null without a font file behind the font.
 const char *kw_font_style_name(fz_font *font);
 const char *kw_font_format_name(fz_font *font);

@@ -3,6 +3,8 @@
 #include "engine/fitz/util.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <libdeflate.h>
 
 namespace {
@@ -95,6 +97,38 @@ fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image 
 }
 
 } // namespace
+
+static int paeth(int a, int b, int c)
+{
+    const int p = a + b - c, pa = abs(p - a), pb = abs(p - b), pc = abs(p - c);
+    return pa <= pb && pa <= pc ? a : pb <= pc ? b : c;
+}
+
+// Tries each filter and keeps the one whose bytes are nearest to zero.
+void kw_filter_row(const unsigned char *row, const unsigned char *above, size_t length, size_t step,
+    unsigned char *out, unsigned char *trial)
+{
+    long least = -1;
+    for (int filter = 0; filter < 5; ++filter) {
+        if (filter == 3) // hardly ever the best
+            continue;
+        long sum = 0;
+        trial[0] = (unsigned char)filter;
+        for (size_t i = 0; i < length; ++i) {
+            const int left = i >= step ? row[i - step] : 0, up = above[i];
+            const int guess = filter == 0 ? 0
+                : filter == 1             ? left
+                : filter == 2             ? up
+                                          : paeth(left, up, i >= step ? above[i - step] : 0);
+            trial[i + 1] = (unsigned char)(row[i] - guess);
+            sum += abs(int(static_cast<signed char>(trial[i + 1])));
+        }
+        if (least < 0 || sum < least) {
+            least = sum;
+            memcpy(out, trial, length + 1);
+        }
+    }
+}
 
 fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length)
 {

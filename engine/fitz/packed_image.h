@@ -9,4 +9,9 @@
 fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length);
 fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap);
 
+// A row of pixels with `step` bytes each as PNG files have it: a byte that names a filter, then what this one
+// leaves of the row. `out` and `trial` have room for that.
+void kw_filter_row(const unsigned char *row, const unsigned char *above, size_t length, size_t step,
+    unsigned char *out, unsigned char *trial);
+
 #endif

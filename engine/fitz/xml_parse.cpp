@@ -222,6 +222,13 @@ const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
 
 } // namespace
 
+bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *text)
+{
+    const char *at = reinterpret_cast<const char *>(data);
+    return isUtf16(at, length) || isForeign(declaredEncoding(at, length))
+        || memmem(data, length, text, strlen(text));
+}
+
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)
 {
     const char *at = reinterpret_cast<const char *>(data), *const end = at + length;

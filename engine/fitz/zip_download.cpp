@@ -7,12 +7,14 @@
 
 namespace {
 
-// Writers that cannot go back in their output put the sizes behind the data, after a mark.
-size_t findDescriptor(const unsigned char *data, size_t length, ofd_zip_entry *entry)
+// Writers that cannot go back in their output put the sizes behind the data, after a mark. What was searched
+// when less had arrived is not searched again.
+size_t findDescriptor(const unsigned char *data, size_t length, size_t *searched, ofd_zip_entry *entry)
 {
     const unsigned char mark[] = { 0x50, 0x4b, 0x07, 0x08 };
-    for (const unsigned char *at = data; length - (at - data) >= 16; ++at) {
+    for (const unsigned char *at = data + *searched; length - (at - data) >= 16; ++at) {
         at = static_cast<const unsigned char *>(memmem(at, length - (at - data), mark, sizeof(mark)));
+        *searched = at ? size_t(at - data) : length - sizeof(mark) + 1;
         if (!at || length - (at - data) < 16)
             return 0;
         if (kw_le32(at + 8) == size_t(at - data)) {
@@ -53,7 +55,7 @@ Arrival takeRecord(kw_archive_index *index, const unsigned char *file, size_t re
     entry.offset = int64_t(index->length);
     size_t packed = entry.compressed_size;
     if ((flags & 8) && packed == 0) {
-        packed = findDescriptor(at + head, left - head, &entry);
+        packed = findDescriptor(at + head, left - head, &index->searched, &entry);
         if (packed == 0)
             return INCOMPLETE;
     }
@@ -62,6 +64,7 @@ Arrival takeRecord(kw_archive_index *index, const unsigned char *file, size_t re
     kw_read_zip_name(&entry, at + LOCAL_SIZE, nameLength, kw_le16(at + 28), flags);
     index->add(std::move(entry));
     index->length += head + packed;
+    index->searched = 0;
     return TAKEN;
 }
 

@@ -33,8 +33,11 @@ void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive);
 
 // Null for names that the archive does not hold.
 const ofd_zip_entry *ofd_find_archive_entry(fz_archive *archive, const char *name);
-// The same whatever the letter case.
+// The same whatever the letter case, where a single one fits: among several their order would decide.
 const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const char *name);
+bool ofd_has_folded_archive_entry(fz_archive *archive, const char *name); // one or several
+// Whether the former has ever found several, so that other programs may read another part.
+bool ofd_archive_is_undecided(fz_archive *archive);
 // For a walk over all parts, from 0. Null past the end, and for a part that an earlier one of the same name
 // hides.
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);

@@ -39,6 +39,12 @@ inline pdf_obj *kw_pdf_stored_object(fz_context *ctx, pdf_document *pdf, int num
 
 inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected
 
+// Streams that were added, by a digest of what they hold: each is needed once. Null for one that is new, or
+// gone since.
+pdf_obj *kw_pdf_known_object(fz_context *ctx, const pdf_document *pdf, const unsigned char digest[16]);
+void kw_pdf_remember_object(
+    fz_context *ctx, pdf_document *pdf, const unsigned char digest[16], pdf_obj *object);
+
 // MuPDF appends nothing to a file with tables of both forms. Word processors write such, for the readers of
 // old.
 inline bool kw_pdf_can_append(fz_context *ctx, pdf_document *pdf)

@@ -1,10 +1,11 @@
 // MuPDF reads a damaged file anew from its first byte to its last, often only when a later page is shown.
 // This mends three things about that.
 //
-// It forgets what was changed before, and tells nobody: the changed objects are put back. A stream without
-// its end takes along all objects up to the end of the next one, perhaps the list of pages: those that the
-// old table of places still finds are put back, too. And where the repair fails, nothing is left of a
-// document that was shown before: it goes on as it was. Can go once MuPDF keeps all that.
+// It forgets what was changed before, and tells nobody: the changed objects are put back. It takes the last
+// object of each number, wherever that stands, so pages would suddenly show what no table lists: all that the
+// old table still finds stays as it was, and only the rest comes from the repair. And where the repair fails,
+// nothing is left of a document that was shown before: it goes on as it was. Can go once MuPDF keeps all
+// that.
 #include "engine/mupdf/document_state.h"
 
 #include <algorithm>
@@ -13,18 +14,27 @@
 extern "C" {
 void __real_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
+void __real_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf);
+void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf);
 }
 
 namespace {
 
-using Places = std::vector<int64_t>; // by an object's number; 0: it had none
+struct Place {
+    char type; // as in MuPDF's table: 'n' in the file, 'o' packed into another object, 0 nowhere
+    int generation;
+    int64_t at; // or the number of that object
+};
+using Places = std::vector<Place>; // by an object's number
 
 void notePlaces(fz_context *ctx, pdf_document *pdf, Places *places)
 {
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
         const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        const bool listed = entry && entry->ofs > 0 && (entry->type == 'n' || entry->type == 'o');
         places->resize(size_t(number) + 1);
-        places->back() = entry && entry->type == 'n' && entry->ofs > 0 ? entry->ofs : 0;
+        if (listed)
+            places->back() = { entry->type, entry->gen, entry->ofs };
     }
 }
 
@@ -120,20 +130,52 @@ bool readAt(fz_context *ctx, pdf_document *pdf, int number, int64_t place, pdf_x
     return read;
 }
 
-void putBackLost(fz_context *ctx, pdf_document *pdf, const Places &places)
+void put(fz_context *ctx, pdf_document *pdf, int number, const pdf_xref_entry &found)
+{
+    pdf_xref_entry *entry = pdf_get_populating_xref_entry(ctx, pdf, number);
+    pdf_drop_obj(ctx, entry->obj);
+    fz_drop_buffer(ctx, entry->stm_buf);
+    *entry = found;
+}
+
+void putBackPlaces(fz_context *ctx, pdf_document *pdf, const Places &places)
 {
     for (int number = 1; number < int(places.size()); ++number) {
         const pdf_xref_entry *entry = number < pdf_xref_len(ctx, pdf) ? pdf_get_xref_entry(ctx, pdf, number)
                                                                       : nullptr;
-        const int64_t place = places[size_t(number)];
+        const Place &place = places[size_t(number)];
         pdf_xref_entry found = {};
-        if (place && (!entry || !entry->type || entry->type == 'f')
-            && readAt(ctx, pdf, number, place, &found))
-            *pdf_get_populating_xref_entry(ctx, pdf, number) = found;
+        if (place.type == 'n' && !(entry && entry->type == 'n' && entry->ofs == place.at)
+            && readAt(ctx, pdf, number, place.at, &found) && found.gen == place.generation)
+            put(ctx, pdf, number, found);
     }
     if (int(places.size()) > pdf_xref_len(ctx, pdf)) // no new object may take the number of a lost one
         pdf_get_populating_xref_entry(ctx, pdf, int(places.size()) - 1)->type = 'f';
     pdf_dict_put_int(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Size), pdf_xref_len(ctx, pdf));
+}
+
+// Those whose packing object is there.
+void putBackPacked(fz_context *ctx, pdf_document *pdf, const Places &places)
+{
+    for (int number = 1; number < int(places.size()); ++number) {
+        const Place &place = places[size_t(number)];
+        if (place.type != 'o' || place.at >= pdf_xref_len(ctx, pdf)
+            || pdf_get_xref_entry_no_null(ctx, pdf, int(place.at))->type != 'n')
+            continue;
+        pdf_xref_entry packed = {};
+        packed.type = 'o';
+        packed.gen = static_cast<unsigned short>(place.generation);
+        packed.num = number;
+        packed.ofs = place.at;
+        put(ctx, pdf, number, packed);
+    }
+}
+
+// The repair takes the last root that it meets.
+void putBackRoot(fz_context *ctx, pdf_document *pdf, pdf_obj *root)
+{
+    if (pdf_is_dict(ctx, root))
+        pdf_dict_put(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root), root);
 }
 
 } // namespace
@@ -145,18 +187,24 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
         pdf->xref_base, pdf->startxref };
     const auto places = new Places;
     const auto changes = new Changes;
+    pdf_obj *root = nullptr;
     bool repaired = false, whole = false;
+    fz_var(root);
     fz_var(repaired);
     fz_var(whole);
     fz_try(ctx)
     {
-        if (!pdf->repair_attempted)
+        if (!pdf->repair_attempted) {
             notePlaces(ctx, pdf, places);
+            root = pdf_keep_obj(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)));
+        }
         if (isLate)
             noteChanges(ctx, pdf, changes);
         __real_pdf_repair_xref(ctx, pdf);
         repaired = true;
-        putBackLost(ctx, pdf, *places);
+        putBackPlaces(ctx, pdf, *places);
+        putBackPacked(ctx, pdf, *places);
+        putBackRoot(ctx, pdf, root);
         if (isLate)
             putBackChanges(ctx, pdf, changes);
         whole = tables.incremental == 1; // changes of changes are not noted
@@ -165,10 +213,25 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
     {
         delete places;
         dropChanges(ctx, changes);
+        pdf_drop_obj(ctx, root);
         if (!repaired)
             whole = putBack(pdf, tables);
         if (isLate && !whole)
             pdf->repair_attempted = kw_pdf_mixed_up;
     }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Of what several objects pack, this takes the one with the highest number.
+void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf)
+{
+    const auto places = new Places;
+    fz_try(ctx)
+    {
+        notePlaces(ctx, pdf, places);
+        __real_pdf_repair_obj_stms(ctx, pdf);
+        putBackPacked(ctx, pdf, *places);
+    }
+    fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);
 }

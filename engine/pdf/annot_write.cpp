@@ -1,4 +1,5 @@
 // Writing annotations into a PDF document.
+#include "engine/fitz/packed_image.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
@@ -9,7 +10,9 @@
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/shared_images.h"
 
+#include <algorithm>
 #include <cstring>
 #include <ctime>
 #include <iterator>
@@ -190,8 +193,8 @@ void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
     pdf_dict_put_real(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 1), PDF_NAME(W), double(width));
 }
 
-// What other readers list: the text that stands in it, else the remark.
-void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
+// What other readers list: the text that stands in it, else the remark. Answers whether that is new.
+bool putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
 {
     fz_buffer *text = fz_new_buffer(ctx, 64);
     for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
@@ -203,14 +206,17 @@ void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
     const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
     if (!text->len && remark)
         fz_append_string(ctx, text, remark);
-    if (strcmp(pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)), fz_string_from_buffer(ctx, text))
-        != 0)
+    const bool changed = strcmp(pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)),
+                             fz_string_from_buffer(ctx, text))
+        != 0;
+    if (changed)
         for (pdf_obj *holder : { dict, pdf_dict_get(ctx, dict, PDF_NAME(Popup)) }) // they repeat it
             for (pdf_obj *key : { PDF_NAME(RC), PDF_NAME(Contents) })
                 if (pdf_dict_get(ctx, holder, key))
                     pdf_dict_del(ctx, holder, key);
     pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
     fz_drop_buffer(ctx, text);
+    return changed;
 }
 
 void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot, bool room_for_lines = false)
@@ -236,24 +242,41 @@ void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot, bool ro
 
 void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, fz_matrix toDocument)
 {
+    const size_t worthPacking = 1000;
+    const fz_rect box = fz_transform_rect(kw_pdf_annot_place(ctx, annot), toDocument);
+    kw_pdf_common_looks *const common = annot->common;
+    if (common && common->form && !memcmp(&common->box, &box, sizeof box)
+        && !memcmp(&common->to_document, &toDocument, sizeof toDocument)) {
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), common->form);
+        return;
+    }
     pdf_obj *resources = pdf_new_dict(ctx, pdf, 2);
-    fz_buffer *contents = fz_new_buffer(ctx, 256);
+    fz_buffer *contents = fz_new_buffer(ctx, 256), *packed = nullptr;
     fz_device *device = nullptr;
+    fz_var(packed);
     fz_var(device);
     fz_try(ctx)
     {
         device = pdf_new_pdf_device(ctx, pdf, toDocument, resources, contents);
         ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
         fz_close_device(ctx, device);
-        pdf_obj *looks = pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1);
-        pdf_dict_put_drop(ctx, looks, PDF_NAME(N),
-            pdf_new_xobject(ctx, pdf, fz_transform_rect(kw_pdf_annot_place(ctx, annot), toDocument),
-                fz_identity, resources, contents));
+        kw_pdf_share_images(ctx, pdf, resources);
+        packed = contents->len > worthPacking ? kw_new_deflated(ctx, contents->data, contents->len) : nullptr;
+        pdf_obj *const form = pdf_new_xobject(
+            ctx, pdf, box, fz_identity, resources, packed ? packed : contents);
+        pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), form);
+        if (packed)
+            pdf_dict_put(ctx, form, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        if (common) {
+            pdf_drop_obj(ctx, common->form);
+            *common = { pdf_keep_obj(ctx, form), box, toDocument };
+        }
     }
     fz_always(ctx)
     {
         fz_drop_device(ctx, device);
         fz_drop_buffer(ctx, contents);
+        fz_drop_buffer(ctx, packed);
         pdf_drop_obj(ctx, resources);
     }
     fz_catch(ctx) fz_rethrow(ctx);
@@ -297,8 +320,8 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     putOwnWords(ctx, annot->link, annot);
 }
 
-// All but its looks.
-void describe(
+// All but its looks. Answers whether its words are new.
+bool describe(
     fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot *annot, fz_rect area, time_t changed)
 {
     const fz_matrix matrix = kw_pdf_to_document(ctx, page);
@@ -309,8 +332,64 @@ void describe(
         pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
     pdf_dict_put_date(ctx, dict, PDF_NAME(M), changed);
     pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, twin)));
-    putContents(ctx, dict, annot);
     putGeometry(ctx, page->doc, dict, annot, matrix);
+    return putContents(ctx, dict, annot);
+}
+
+// MuPDF breaks lines at spaces alone, and Chinese has none.
+fz_buffer *inLines(fz_context *ctx, const char *text, float ems, int *lines)
+{
+    fz_buffer *all = fz_new_buffer(ctx, strlen(text) + 16);
+    float used = 0;
+    *lines = 1;
+    while (*text) {
+        int character = 0;
+        text += fz_chartorune(&character, text);
+        const bool wide = character > 0x2e7f, ends = character == '\n' || character == '\r';
+        used += wide ? 1 : 0.55f;
+        if (ends || (used > ems && (wide || character == ' '))) {
+            if (wide)
+                fz_append_byte(ctx, all, '\n');
+            used = wide ? 1 : 0;
+            ++*lines;
+        }
+        fz_append_rune(ctx, all, character);
+    }
+    return all;
+}
+
+// A box of another program, whose words stand in a picture that the sheet doesn't know.
+void drawWords(fz_context *ctx, pdf_annot *box)
+{
+    pdf_obj *const dict = pdf_annot_obj(ctx, box);
+    const char *font;
+    float size = 0, color[4];
+    int parts, lines;
+    pdf_annot_default_appearance(ctx, box, &font, &size, &parts, color);
+    size = size > 0 ? size : 12;
+    fz_rect area = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
+    const float room = 2 * pdf_annot_border(ctx, box);
+    char *const words = fz_strdup(ctx, pdf_annot_contents(ctx, box));
+    fz_buffer *text = nullptr;
+    fz_var(text);
+    fz_try(ctx)
+    {
+        text = inLines(ctx, words, (area.x1 - area.x0 - 2 * room) / size, &lines);
+        area.y0 = std::min(area.y0, area.y1 - 2 * room - float(lines) * size * 1.2f);
+        pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), area);
+        if (pdf_annot_language(ctx, box) == FZ_LANG_UNSET)
+            pdf_set_annot_language(ctx, box, FZ_LANG_zh_Hans); // chooses among the forms of Chinese letters
+        pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
+        pdf_annot_request_resynthesis(ctx, box);
+        pdf_update_annot(ctx, box);
+        pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), words);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, text);
+        fz_free(ctx, words);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // MuPDF draws an annotation that came without looks, and keeps them in objects that no file gets. Where its
@@ -382,12 +461,16 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         kw_xml_set_attribute(ctx, annot->element, room_for_lines_mark, "true");
         kw_pdf_take_looks(ctx, annot);
     }
-    describe(ctx, page, annot->twin, annot, kw_pdf_annot_place(ctx, annot), time(nullptr));
+    const bool reworded = describe(
+                              ctx, page, annot->twin, annot, kw_pdf_annot_place(ctx, annot), time(nullptr))
+        && !drawn && pdf_annot_type(ctx, annot->twin) == PDF_ANNOT_FREE_TEXT;
     if (drawn) {
         putStyle(ctx, annot->twin, annot);
         draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }
-    putOwnWords(ctx, dict, annot);
-    storeInPage(ctx, page, annot->twin, drawn);
+    if (reworded)
+        drawWords(ctx, annot->twin);
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be
+    putOwnWords(ctx, dict, annot);
+    storeInPage(ctx, page, annot->twin, drawn || reworded);
 }

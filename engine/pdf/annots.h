@@ -6,6 +6,13 @@
 
 #include "engine/ofd/read/annots.h"
 
+// What was drawn for an annotation that many pages have.
+struct kw_pdf_common_looks {
+    pdf_obj *form = nullptr;
+    fz_rect box = fz_empty_rect; // in the document's units
+    fz_matrix to_document = fz_identity;
+};
+
 // The sheet with what the page has now; the caller drops it before the page. handle: whose px it counts in.
 ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle);
 

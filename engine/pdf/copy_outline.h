@@ -2,6 +2,7 @@
 #ifndef ENGINE_PDF_COPY_OUTLINE_H
 #define ENGINE_PDF_COPY_OUTLINE_H
 
+#include "engine/pdf/covered_text.h"
 #include "engine/records/outline.h"
 
 #include <vector>
@@ -23,16 +24,20 @@ void kw_copy_outline_entry(fz_context *ctx, const fz_outline *entry, kwpw_outlin
 // The same for an element of a package.
 void kw_copy_outline_element(fz_context *ctx, const fz_outline *entry, ofd_xml *added);
 
-// Calls `add(parent, entry, place)` for each that stays, parents first; it answers the new entry.
+// Calls `add(parent, entry, place)` for each that stays, parents first; it answers the new entry. What lies
+// below an entry that repeats `covered` text stands in its place.
 template <class Add>
 void kw_copy_outline(fz_context *ctx, fz_document *source, const fz_outline *entry, kwpw_outline *parent,
-    const std::vector<int> &pages, const Add &add)
+    const std::vector<int> &pages, const std::string &covered, const Add &add)
 {
     for (; entry; entry = entry->next) {
         if (!kw_outline_stays(ctx, source, entry, pages))
             continue;
-        if (kwpw_outline *added = add(parent, entry, kw_outline_place(ctx, source, entry, pages)))
-            kw_copy_outline(ctx, source, entry->down, added, pages, add);
+        const bool tells = kw_repeats_covered(covered, entry->title);
+        kwpw_outline *const above = tells ? parent
+                                          : add(parent, entry, kw_outline_place(ctx, source, entry, pages));
+        if (tells || above)
+            kw_copy_outline(ctx, source, entry->down, above, pages, covered, add);
     }
 }
 

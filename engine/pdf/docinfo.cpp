@@ -6,6 +6,7 @@
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/open.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/view_preferences.h"
 #include "engine/pdf/xmp.h"
@@ -101,12 +102,13 @@ void kw_each_custom_info(fz_context *ctx, fz_document *source, kw_take_info *tak
     }
 }
 
-void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source)
+void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source, const std::string &covered)
 {
     for (const char *name : { "Title", "Author", "Subject", "Keywords", "CreationDate" }) {
         char key[32], value[4096] = "";
         snprintf(key, sizeof key, "info:%s", name);
-        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2)
+        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2
+            || kw_repeats_covered(covered, value))
             continue;
         pdf_obj *info = infoOf(ctx, pdf);
         const int64_t date = strcmp(name, "CreationDate") ? 0 : ofd_parse_time(value);
@@ -115,10 +117,16 @@ void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *sourc
         else
             pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
     }
-    const auto add = [](fz_context *ctx, void *info, const char *name, const char *value) {
-        pdf_dict_puts_drop(ctx, static_cast<pdf_obj *>(info), name, pdf_new_text_string(ctx, value));
+    struct Made {
+        pdf_obj *info;
+        const std::string &covered;
+    } made = { infoOf(ctx, pdf), covered };
+    const auto add = [](fz_context *ctx, void *user, const char *name, const char *value) {
+        const Made *made = static_cast<Made *>(user);
+        if (!kw_repeats_covered(made->covered, value))
+            pdf_dict_puts_drop(ctx, made->info, name, pdf_new_text_string(ctx, value));
     };
-    kw_each_custom_info(ctx, source, add, infoOf(ctx, pdf));
+    kw_each_custom_info(ctx, source, add, &made);
     kw_copy_view_preferences(ctx, source, pdf);
 }
 

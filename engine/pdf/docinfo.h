@@ -11,8 +11,9 @@
 bool kw_pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value);
 // Raises when it cannot.
 void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
-// Takes over what another document says of itself.
-void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source);
+// Takes over what another document says of itself, but nothing of its `covered` text (covered_text.h).
+void kw_pdf_copy_doc_info(
+    fz_context *ctx, pdf_document *pdf, fz_document *source, const std::string &covered);
 
 // Hands over what a PDF document or a package says of itself under names that only its author gave, in UTF-8.
 typedef void kw_take_info(fz_context *ctx, void *user, const char *name, const char *value);

@@ -70,8 +70,9 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
 {
     for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field)) {
         const bool filled = kw_pdf_is_filled_in(ctx, field);
-        // Nobody fills in a seal, and fields of packages know only upright text.
-        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE
+        const int type = pdf_widget_type(ctx, field);
+        // Nobody fills in a seal or a button with words on it, and fields of packages know only upright text.
+        if (type == PDF_WIDGET_TYPE_SIGNATURE || (filled && type == PDF_WIDGET_TYPE_BUTTON)
             || (filled && kw_pdf_is_turned(ctx, field))) {
             pdf_run_annot(ctx, field, device, ctm, nullptr);
             continue;
@@ -86,7 +87,7 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
         fz_var(stroke);
         fz_try(ctx)
         {
-            if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON)
+            if (type == PDF_WIDGET_TYPE_RADIOBUTTON)
                 addCircle(ctx, path, box);
             else
                 fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
@@ -414,6 +415,10 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
             continue;
+        if (kw_repeats_covered(ofd_covered_text(making.writer), entry->title)) {
+            addEntries(ctx, making, parent, entry->down, depth + 1);
+            continue;
+        }
         ofd_xml *element = kw_xml_append_child(
             ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
         kw_copy_outline_element(ctx, entry, element);
@@ -456,7 +461,7 @@ void addBookmarks(fz_context *ctx, const Making &making)
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
         ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
         place.page_id = making.idOf(place.page_id);
-        if (!place.page_id)
+        if (!place.page_id || kw_repeats_covered(ofd_covered_text(making.writer), mark->title.c_str()))
             continue;
         const ofd_document_part document(ctx, ofd_written_document(making.writer));
         ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
@@ -503,6 +508,7 @@ int ofd_make_pages(
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
                 addFiles(ctx, *making, page);
+                kw_add_covered_text(ctx, page, &ofd_covered_text(writer));
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -566,12 +572,15 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
         { FZ_META_INFO_SUBJECT, "Subject" }, { FZ_META_INFO_KEYWORDS, "Keywords" } };
     char value[4096] = "";
     for (const auto &text : texts)
-        if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value)
+        if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
+            && !kw_repeats_covered(ofd_covered_text(writer), value))
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
     const auto addCustom = [](fz_context *ctx, void *made, const char *name, const char *value) {
-        ofd_set_custom_data(ctx, static_cast<ofd_document *>(made), name, value);
+        const auto writer = static_cast<ofd_package_writer *>(made);
+        if (!kw_repeats_covered(ofd_covered_text(writer), value))
+            ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
     };
-    kw_each_custom_info(ctx, source, addCustom, ofd_written_document(writer));
+    kw_each_custom_info(ctx, source, addCustom, writer);
     kw_copy_view_preferences(ctx, source, ofd_written_document(writer));
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;

@@ -19,6 +19,7 @@
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/shared_images.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/pdf/write_form.h"
 
@@ -147,52 +148,6 @@ void shareResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void digestStream(fz_context *ctx, pdf_obj *object, unsigned char digest[16])
-{
-    fz_buffer *data = pdf_load_raw_stream(ctx, object);
-    size_t length = 0;
-    char *text = nullptr;
-    fz_var(text);
-    fz_try(ctx)
-    {
-        text = pdf_sprint_obj(ctx, nullptr, 0, &length, pdf_resolve_indirect(ctx, object), 1, 0);
-        fz_md5 state;
-        fz_md5_init(&state);
-        fz_md5_update(&state, reinterpret_cast<unsigned char *>(text), length);
-        fz_md5_update(&state, data->data, data->len);
-        fz_md5_final(&state, digest);
-    }
-    fz_always(ctx)
-    {
-        fz_free(ctx, text);
-        fz_drop_buffer(ctx, data);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// MuPDF's device adds a picture anew each time it is shown: a logo once for every page.
-void shareImage(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *owner, pdf_obj *key)
-{
-    pdf_obj *image = pdf_dict_get(ctx, owner, key);
-    if (!pdf_name_eq(ctx, pdf_dict_get(ctx, image, PDF_NAME(Subtype)), PDF_NAME(Image)))
-        return;
-    shareImage(ctx, maker, image, PDF_NAME(SMask));
-    std::array<unsigned char, 16> digest;
-    digestStream(ctx, image, digest.data());
-    const int number = pdf_to_num(ctx, image), first = maker->images.emplace(digest, number).first->second;
-    if (first != number) {
-        pdf_dict_put_drop(ctx, owner, key, pdf_new_indirect(ctx, maker->pdf, first, 0));
-        pdf_delete_object(ctx, maker->pdf, number);
-    }
-}
-
-void shareImages(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *resources)
-{
-    pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
-    for (int i = 0; i < pdf_dict_len(ctx, objects); ++i)
-        shareImage(ctx, maker, objects, pdf_dict_get_key(ctx, objects, i));
-}
-
 void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *annot)
 {
     const fz_rect area = kw_pdf_annot_area_with_lines(ctx, annot);
@@ -206,7 +161,7 @@ void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *
     fz_try(ctx)
     {
         looks = kw_pdf_add_drawn_form(ctx, maker, area, list);
-        shareImages(ctx, maker, pdf_dict_get(ctx, looks, PDF_NAME(Resources)));
+        kw_pdf_share_images(ctx, maker->pdf, pdf_dict_get(ctx, looks, PDF_NAME(Resources)));
         kw_pdf_copy_annot(ctx, page, annot, looks);
     }
     fz_always(ctx)
@@ -286,7 +241,7 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_
             package->stand_in = maker->form->rest;
         list = recordPage(ctx, page, maker->making);
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list, kw_page_number(page));
-        shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
+        kw_pdf_share_images(ctx, maker->pdf, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
         if (maker->form)
             addFields(ctx, maker, package, fields, added);
@@ -358,6 +313,7 @@ void drawPages(
             {
                 drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
+                kw_add_covered_text(ctx, page, &maker->covered);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -399,7 +355,7 @@ void addOutline(
     fz_try(ctx)
     {
         outline = fz_load_outline(ctx, source);
-        kw_copy_outline(ctx, source, outline, nullptr, pages, add);
+        kw_copy_outline(ctx, source, outline, nullptr, pages, maker->covered, add);
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
@@ -658,10 +614,12 @@ void kw_pdf_make_pages(
     fz_var(whole);
     fz_try(ctx)
     {
-        if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
+        if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
-        else
+            kw_add_covered_text(ctx, source, pages, &maker->covered);
+        } else {
             drawPages(ctx, maker, source, pages, firstPage);
+        }
         whole = true;
     }
     fz_always(ctx)
@@ -687,7 +645,7 @@ void kw_pdf_add_bookmarks(
         for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
             go->dest = kw_shown_dest(ctx, package, mark->dest);
             const auto found = std::find(pages.begin(), pages.end(), go->dest.page_id);
-            if (found == pages.end())
+            if (found == pages.end() || kw_repeats_covered(maker->covered, mark->title.c_str()))
                 continue;
             go->dest.page_id = firstPage + int(found - pages.begin());
             if (!heading)
@@ -735,5 +693,4 @@ void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)
     kw_drop_shown_glyphs(ctx, &maker->glyphs);
     pdf_drop_document(ctx, maker->pdf);
     maker->pdf = nullptr;
-    maker->images.clear();
 }

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <map>
+#include <string>
 #include <vector>
 
 struct kw_page_form;
@@ -28,10 +29,10 @@ struct kw_pdf_maker {
     kwpw_outline *outline = nullptr;
     kw_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
-    std::map<std::array<unsigned char, 16>, int> images;  // object numbers by the digest of what they hold
     kw_page_form *form = nullptr;                         // of the page that is being made
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
     std::vector<kw_pdf_pin> pins;    // of the last source, whose attachments come after its pages
+    std::string covered;             // on all pages (covered_text.h)
 };
 
 // Adds these pages (from 1) to the end, with the links and outline entries that lead to them. A PDF source

@@ -306,6 +306,9 @@ void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
     kw_pdf_forget_copies(ctx, pdf, page);
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
         pdf_dict_del(ctx, page, key);
+    // The other form of the form says what stands on each page, and has the values of all fields.
+    if (pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm"))
+        pdf_dict_dels(ctx, form, "XFA");
 }
 
 using PageSet = std::unordered_set<const pdf_obj *>;
@@ -346,6 +349,33 @@ bool removeDeadNames(fz_context *ctx, pdf_document *pdf, pdf_obj *node, const Pa
     return true;
 }
 
+// In the words of a tag.
+void forgetWords(fz_context *ctx, pdf_obj *tag)
+{
+    for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
+        if (pdf_dict_get(ctx, tag, key))
+            pdf_dict_del(ctx, tag, key);
+}
+
+// A tag that says something of deleted pages alone, such as the description of a picture, says no more.
+// Answers which pages it and those below it name.
+enum { DeadPages = 1, LivePages = 2 };
+int forgetDeadTags(fz_context *ctx, pdf_obj *tag, const PageSet &pages, int *tagsLeft, int depth = 0)
+{
+    const int deepest = 64;
+    pdf_obj *page = pdf_dict_gets(ctx, tag, "Pg"), *parts = pdf_dict_get(ctx, tag, PDF_NAME(K));
+    int named = !page ? 0 : pages.count(pdf_resolve_indirect(ctx, page)) ? LivePages : DeadPages;
+    const bool several = pdf_is_array(ctx, parts);
+    for (int i = 0; i < (several ? pdf_array_len(ctx, parts) : 1); ++i) {
+        pdf_obj *part = several ? pdf_array_get(ctx, parts, i) : parts;
+        if (pdf_is_dict(ctx, part) && depth < deepest && --*tagsLeft > 0)
+            named |= forgetDeadTags(ctx, part, pages, tagsLeft, depth + 1);
+    }
+    if (named == DeadPages)
+        forgetWords(ctx, tag);
+    return named;
+}
+
 void removeDeadLinks(fz_context *ctx, pdf_document *pdf, PageSet *pages)
 {
     const int count = pdf_count_pages(ctx, pdf);
@@ -366,6 +396,8 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, PageSet *pages)
     for (int i = pdf_dict_len(ctx, older) - 1; i >= 0; --i)
         if (leadsNowhere(ctx, pdf, *pages, pdf_dict_get_val(ctx, older, i)))
             pdf_dict_del(ctx, older, pdf_dict_get_key(ctx, older, i));
+    int tags = 2 * pdf_xref_len(ctx, pdf); // one that is named again and again must not take for ever
+    forgetDeadTags(ctx, pdf_dict_getp(ctx, root, "StructTreeRoot"), *pages, &tags);
 }
 
 void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_document *source, int from)
@@ -444,7 +476,11 @@ void kw_pdf_untag_annot(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
 
 void kw_pdf_remove_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
+    pdf_obj *order = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/CO"); // of calculating
     for (int depth = 0; depth < 64; ++depth) {
+        const int calculated = pdf_array_find(ctx, order, field);
+        if (calculated >= 0)
+            pdf_array_delete(ctx, order, calculated);
         pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
         pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
                               : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
@@ -466,9 +502,8 @@ void kw_pdf_forget_copies(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
         for (int part = 0; part < pdf_array_len(ctx, parts); ++part)
             if (pdf_obj *other = pdf_dict_gets(ctx, pdf_array_get(ctx, parts, part), "Pg"))
                 isShared |= !isSame(ctx, other, page);
-        for (pdf_obj *key : { PDF_NAME(ActualText), PDF_NAME(Alt), PDF_NAME(E), PDF_NAME(T) })
-            if (!isShared && pdf_dict_get(ctx, tag, key))
-                pdf_dict_del(ctx, tag, key);
+        if (!isShared)
+            forgetWords(ctx, tag);
     }
     for (const char *key : { "Thumb", "PieceInfo", "Metadata" })
         pdf_dict_dels(ctx, page, key);

@@ -88,6 +88,24 @@ void checkPages(fz_context *ctx, pdf_document *pdf)
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会丢失页面，请导出为新的文件");
 }
 
+void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber)
+{
+    if (pdf->file) {
+        checkPages(ctx, pdf);
+        kw_pdf_mark_lost_pages(ctx, pdf);
+    }
+    restoreProtection(ctx, pdf);
+    pdf_write_options options = pdf_default_write_options;
+    options.do_garbage = renumber ? 2 : 1;
+    options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
+    kw_pdf_write_anew(ctx, pdf, out, &options);
+}
+
+void writeWhole(fz_context *ctx, fz_output *out, void *pdf)
+{
+    writeAnew(ctx, static_cast<pdf_document *>(pdf), out, false);
+}
+
 void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
@@ -102,17 +120,8 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
     }
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
-    if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
-        return;
-    if (pdf->file) {
-        checkPages(ctx, pdf);
-        kw_pdf_mark_lost_pages(ctx, pdf);
-    }
-    restoreProtection(ctx, pdf);
-    pdf_write_options options = pdf_default_write_options;
-    options.do_garbage = 1; // objects keep their numbers, for the document goes on being used
-    options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
-    kw_pdf_write_anew(ctx, pdf, out, &options);
+    if (!pdf->file || !kw_pdf_write_leftover(ctx, pdf, out))
+        writeAnew(ctx, pdf, out, false); // the document goes on being used
 }
 
 void checkSteady(fz_context *ctx, const pdf_document *pdf)
@@ -156,7 +165,47 @@ void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
     kw_replace_file(ctx, path, write, pdf);
 }
 
+void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *made)
+{
+    pdf_document *const pdf = static_cast<pdf_document *>(made);
+    const int harmless = 1000;
+    int unused = 0;
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number)
+        unused += !pdf_get_xref_entry(ctx, pdf, number)->obj;
+    if (unused <= harmless)
+        return writeAnew(ctx, pdf, out, false);
+    // In memory one object may stand in several places, and would get a new number in each.
+    fz_buffer *bytes = kw_written_bytes(ctx, write, pdf);
+    fz_stream *file = nullptr;
+    pdf_document *copy = nullptr;
+    fz_var(file);
+    fz_var(copy);
+    fz_try(ctx)
+    {
+        file = fz_open_buffer(ctx, bytes);
+        copy = pdf_open_document_with_stream(ctx, file);
+        writeAnew(ctx, copy, out, true);
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_document(ctx, copy);
+        fz_drop_stream(ctx, file);
+        fz_drop_buffer(ctx, bytes);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
 {
     return kw_written_bytes(ctx, write, pdf);
+}
+
+fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_written_file(ctx, write, pdf, pdf->file_size);
+}
+
+fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_written_file(ctx, writeWhole, pdf, pdf->file_size);
 }

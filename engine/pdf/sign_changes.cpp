@@ -1,102 +1,71 @@
-// What was changed in a PDF document after a signature. Revisions of a file are compared by what they show,
-// never by where it stands in the file: programs write objects anew without changing them.
+// What was changed in a PDF document after a signature. Two states of it are compared from their roots down:
+// whatever differs must stand where others may change something, and an object that has several parts to play
+// is compared in each of them. It is what they say that counts, never where it stands in the file: programs
+// write objects anew without changing them.
 #include "engine/fitz/errors.h"
+#include "engine/pdf/beginning.h"
+#include "engine/pdf/below.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
 
+#include <algorithm>
+#include <cstring>
 #include <map>
 #include <set>
 #include <tuple>
 
 namespace {
 
-// ---- the beginning of a file as a file of its own ----
-
-struct beginning {
-    fz_stream *file;
-    int64_t end, position;
-    unsigned char bytes[1 << 14];
+enum role {
+    SAID, // what leads back to pages, fields and the whole document is left out: they are compared themselves
+    DRAWN, // every key can be the name of something that is painted
+    FONTS, // by their names in a drawing, to which others may add some
 };
-
-int nextBytes(fz_context *ctx, fz_stream *stream, size_t)
-{
-    auto *state = static_cast<beginning *>(stream->state);
-    const int64_t left = state->end - state->position;
-    if (left <= 0)
-        return EOF;
-    // The whole document reads from the same file.
-    fz_seek(ctx, state->file, state->position, SEEK_SET);
-    const size_t wanted = left < int64_t(sizeof state->bytes) ? size_t(left) : sizeof state->bytes;
-    const size_t count = fz_read(ctx, state->file, state->bytes, wanted);
-    if (!count)
-        return EOF;
-    stream->rp = state->bytes;
-    stream->wp = state->bytes + count;
-    state->position += int64_t(count);
-    stream->pos = state->position;
-    return *stream->rp++;
-}
-
-void seekTo(fz_context *, fz_stream *stream, int64_t offset, int whence)
-{
-    auto *state = static_cast<beginning *>(stream->state);
-    if (whence == SEEK_END)
-        offset += state->end;
-    state->position = offset < 0 ? 0 : offset > state->end ? state->end : offset;
-    stream->pos = state->position;
-    stream->rp = stream->wp = state->bytes;
-}
-
-void dropBeginning(fz_context *ctx, void *opaque)
-{
-    auto *state = static_cast<beginning *>(opaque);
-    fz_drop_stream(ctx, state->file);
-    fz_free(ctx, state);
-}
-
-pdf_document *openBeginning(fz_context *ctx, fz_stream *file, int64_t end)
-{
-    auto *state = static_cast<beginning *>(fz_calloc(ctx, 1, sizeof(beginning)));
-    state->file = fz_keep_stream(ctx, file);
-    state->end = end;
-    fz_stream *stream = fz_new_stream(ctx, state, nextBytes, dropBeginning); // frees the state if it fails
-    stream->seek = seekTo;
-    pdf_document *pdf = nullptr;
-    fz_var(pdf);
-    fz_try(ctx) pdf = pdf_open_document_with_stream(ctx, stream);
-    fz_always(ctx) fz_drop_stream(ctx, stream);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return pdf;
-}
-
-// ---- comparing ----
 
 struct object_pair {
     pdf_obj *old, *now;
-    bool drawn; // belongs to a drawing: there every key can be the name of something that is painted
+    role as;
 };
 
-using page_places = std::map<int, int>; // by object number
+using page_places = std::map<int, int>;      // by object number
+using compared = std::tuple<int, int, role>; // numbers of two objects
 
 struct comparison {
     pdf_document *old, *now;
     const char *password;
     const kw_pdf_value_judge *judge;
-    int64_t end;                               // of the old state
-    bool same_file;                            // the document is as its file is
-    page_places old_pages, pages;              // only these are pages, whatever else calls itself one
-    std::map<int, comparison *> later;         // with the states of later signatures; null: not good
-    std::set<std::tuple<int, int, bool>> seen; // numbers of objects that were compared, or are being
-    std::vector<object_pair> open;             // still to be compared
-    bool closed = false;                       // its author lets nobody add anything, not even a signature
-    bool takes_comments = false;
-    std::vector<int> comments = {}; // object numbers, on the page that is compared
-    bool commented = false;
-    std::set<int> searched = {}; // object numbers, by hasLayers
+    int64_t end;                       // of the old state
+    bool same_file;                    // the document is as its file is
+    page_places old_pages, pages;      // only these are pages, whatever else calls itself one
+    std::map<int, comparison *> later; // with the states of later signatures; null: not good
+    std::set<compared> seen;           // were found the same, or are being compared
+    std::vector<compared> fresh;       // since the last result
+    std::vector<object_pair> open;     // still to be compared
+    std::set<std::string> new_fonts;   // names
+    kw_pdf_sign_rights rights;
+    std::vector<int> comments, changed; // object numbers, on the page that is compared
+    int found;                          // kw_pdf_change
 };
 
-// Outside of drawings these lead back to pages, fields and the whole document, which are compared for
-// themselves.
+comparison *newComparison(
+    pdf_document *now, const char *password, const kw_pdf_value_judge *judge, int64_t end, bool same_file)
+{
+    auto *all = new comparison{};
+    all->now = now;
+    all->password = password;
+    all->judge = judge;
+    all->end = end;
+    all->same_file = same_file;
+    return all;
+}
+
+bool isOneOf(fz_context *ctx, pdf_obj *key, const std::initializer_list<const char *> &names)
+{
+    const char *name = pdf_to_name(ctx, key);
+    return std::any_of(names.begin(), names.end(), [name](const char *one) { return !strcmp(name, one); });
+}
+
 bool leadsBack(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
 {
     return pdf_name_eq(ctx, key, PDF_NAME(Parent)) || pdf_name_eq(ctx, key, PDF_NAME(P))
@@ -104,25 +73,37 @@ bool leadsBack(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
         || (pdf_name_eq(ctx, key, PDF_NAME(Data)) && pdf_dict_get(ctx, dict, PDF_NAME(TransformMethod)));
 }
 
-int countKeys(fz_context *ctx, pdf_obj *dict, bool drawn)
+role roleOf(fz_context *ctx, role owner, pdf_obj *key, pdf_obj *value)
+{
+    if (owner == SAID)
+        return isOneOf(ctx, key, { "AP", "OC", "MK", "DR", "Resources" }) ? DRAWN : SAID;
+    return owner == DRAWN && pdf_name_eq(ctx, key, PDF_NAME(Font)) && pdf_is_dict(ctx, value) ? FONTS : DRAWN;
+}
+
+// A repair corrects the length that a stream states: its bytes are compared.
+bool isCompared(fz_context *ctx, pdf_obj *dict, pdf_obj *key, role as)
+{
+    return pdf_name_eq(ctx, key, PDF_NAME(Length)) ? !pdf_is_stream(ctx, dict)
+                                                   : as != SAID || !leadsBack(ctx, dict, key);
+}
+
+int countKeys(fz_context *ctx, pdf_obj *dict, role as)
 {
     int count = 0;
     for (int i = 0; i < pdf_dict_len(ctx, dict); ++i)
-        count += drawn || !leadsBack(ctx, dict, pdf_dict_get_key(ctx, dict, i));
+        count += isCompared(ctx, dict, pdf_dict_get_key(ctx, dict, i), as);
     return count;
 }
 
-bool beginsDrawing(fz_context *ctx, pdf_obj *key)
+bool sameBytes(fz_context *ctx, comparison *all, pdf_obj *older, pdf_obj *newer)
 {
-    return pdf_name_eq(ctx, key, PDF_NAME(AP)) || pdf_name_eq(ctx, key, PDF_NAME(OC));
-}
-
-bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
-{
+    const int old = pdf_to_num(ctx, older), now = pdf_to_num(ctx, newer);
     const pdf_xref_entry *before = pdf_get_xref_entry(ctx, all->old, old),
                          *after = pdf_get_xref_entry(ctx, all->now, now);
+    // The generation is a part of the key, where they are encrypted.
     if (all->same_file && before && after && before->type == 'n' && after->type == 'n'
-        && before->ofs == after->ofs)
+        && before->ofs == after->ofs && before->num == after->num && before->gen == after->gen
+        && pdf_dict_get_int(ctx, older, PDF_NAME(Length)) == pdf_dict_get_int(ctx, newer, PDF_NAME(Length)))
         return true;
     fz_buffer *first = nullptr, *second = nullptr;
     bool same = false;
@@ -152,6 +133,30 @@ bool isOtherLayer(fz_context *ctx, pdf_obj *old, pdf_obj *now)
         && (pdf_to_num(ctx, old) != pdf_to_num(ctx, now) || pdf_to_gen(ctx, old) != pdf_to_gen(ctx, now));
 }
 
+bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
+{
+    pdf_obj *old = pair.old, *now = pair.now;
+    if (pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
+        || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, old, now)))
+        return false;
+    if (countKeys(ctx, old, pair.as) != countKeys(ctx, now, pair.as)) {
+        if (pair.as != FONTS)
+            return false;
+        for (int i = 0; i < pdf_dict_len(ctx, now); ++i)
+            if (!pdf_dict_get(ctx, old, pdf_dict_get_key(ctx, now, i)))
+                all->new_fonts.insert(pdf_to_name(ctx, pdf_dict_get_key(ctx, now, i)));
+    }
+    for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
+        pdf_obj *key = pdf_dict_get_key(ctx, old, i), *value = pdf_dict_get(ctx, now, key);
+        if (!isCompared(ctx, old, key, pair.as))
+            continue;
+        if (!value)
+            return false;
+        all->open.push_back({ pdf_dict_get_val(ctx, old, i), value, roleOf(ctx, pair.as, key, value) });
+    }
+    return true;
+}
+
 // One step: what lies inside is put on the list.
 bool sameObject(fz_context *ctx, comparison *all, const object_pair &pair)
 {
@@ -159,45 +164,69 @@ bool sameObject(fz_context *ctx, comparison *all, const object_pair &pair)
     const int oldNumber = pdf_to_num(ctx, old), number = pdf_to_num(ctx, now);
     if (isOtherLayer(ctx, old, now))
         return false;
-    if (oldNumber && number && !all->seen.insert({ oldNumber, number, pair.drawn }).second)
-        return true;
-    const auto page = all->old_pages.find(oldNumber), other = all->pages.find(number);
-    if (page != all->old_pages.end() && other != all->pages.end())
-        return page->second == other->second;
-    if (pdf_is_dict(ctx, old) && pdf_is_dict(ctx, now)) {
-        if (countKeys(ctx, old, pair.drawn) != countKeys(ctx, now, pair.drawn)
-            || pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
-            || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, oldNumber, number)))
-            return false;
-        for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
-            pdf_obj *key = pdf_dict_get_key(ctx, old, i), *value = pdf_dict_get(ctx, now, key);
-            if (!pair.drawn && leadsBack(ctx, old, key))
-                continue;
-            if (!value)
-                return false;
-            all->open.push_back(
-                { pdf_dict_get_val(ctx, old, i), value, pair.drawn || beginsDrawing(ctx, key) });
-        }
-        return true;
+    if (oldNumber && number) {
+        const compared both = { oldNumber, number, pair.as };
+        if (!all->seen.insert(both).second)
+            return true;
+        all->fresh.push_back(both);
     }
+    if (pair.as == SAID) {
+        const auto page = all->old_pages.find(oldNumber), other = all->pages.find(number);
+        if (page != all->old_pages.end() && other != all->pages.end())
+            return page->second == other->second;
+    }
+    if (pdf_is_dict(ctx, old) && pdf_is_dict(ctx, now))
+        return sameDict(ctx, all, pair);
     if (pdf_is_array(ctx, old) && pdf_is_array(ctx, now)) {
         const int length = pdf_array_len(ctx, old);
         for (int i = 0; i < length; ++i)
-            all->open.push_back({ pdf_array_get(ctx, old, i), pdf_array_get(ctx, now, i), pair.drawn });
+            all->open.push_back({ pdf_array_get(ctx, old, i), pdf_array_get(ctx, now, i), pair.as });
         return length == pdf_array_len(ctx, now);
     }
     return pdf_objcmp_resolve(ctx, old, now) == 0;
 }
 
-bool same(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now, bool drawn)
+bool same(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now, role as)
 {
-    all->open.assign(1, { old, now, drawn });
+    all->fresh.clear();
+    all->open.assign(1, { old, now, as });
     while (!all->open.empty()) {
         const object_pair next = all->open.back();
         all->open.pop_back();
-        if (!sameObject(ctx, all, next))
+        if (!sameObject(ctx, all, next)) {
+            for (const compared &both : all->fresh) // a part of them was not looked into
+                all->seen.erase(both);
             return false;
+        }
     }
+    return true;
+}
+
+// Entry by entry, but for some.
+bool sameBut(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now,
+    const std::initializer_list<const char *> &others)
+{
+    for (pdf_obj *dict : { old, now })
+        for (int i = 0; i < pdf_dict_len(ctx, dict); ++i) {
+            pdf_obj *key = pdf_dict_get_key(ctx, dict, i), *before = pdf_dict_get(ctx, old, key),
+                    *after = pdf_dict_get(ctx, now, key);
+            if (isOneOf(ctx, key, others) || leadsBack(ctx, dict, key) || (dict == now && before))
+                continue;
+            if (!same(ctx, all, before, after, roleOf(ctx, SAID, key, after)))
+                return false;
+        }
+    return true;
+}
+
+using getter = pdf_obj *(fz_context *ctx, pdf_obj *dict, pdf_obj *key);
+
+// `get` is how readers find these entries: in the object alone, or above it, too.
+bool sameEntries(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now, getter get, role as,
+    const std::initializer_list<pdf_obj *> &keys)
+{
+    for (pdf_obj *key : keys)
+        if (!same(ctx, all, get(ctx, old, key), get(ctx, now, key), as))
+            return false;
     return true;
 }
 
@@ -212,7 +241,7 @@ bool sameNumbered(fz_context *ctx, comparison *all, int number)
     {
         old = pdf_new_indirect(ctx, all->old, number, 0);
         now = pdf_new_indirect(ctx, all->now, number, 0);
-        equal = pdf_is_dict(ctx, old) && same(ctx, all, old, now, false);
+        equal = pdf_is_dict(ctx, old) && same(ctx, all, old, now, SAID);
     }
     fz_always(ctx)
     {
@@ -225,17 +254,22 @@ bool sameNumbered(fz_context *ctx, comparison *all, int number)
 
 void openOld(fz_context *ctx, comparison *all)
 {
-    all->old = openBeginning(ctx, all->now->file, all->end);
-    if (pdf_needs_password(ctx, all->old))
-        pdf_authenticate_password(ctx, all->old, all->password);
-    if (all->old->repair_attempted)
+    all->old = kw_pdf_open_beginning(ctx, all->now->file, all->end, all->password);
+    if (all->old->repair_attempted && !all->now->repair_attempted)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the signed state of the file is no document");
 }
 
-bool isSignatureField(fz_context *ctx, pdf_obj *annot)
+// ---- signatures that came later ----
+
+pdf_obj *typeOf(fz_context *ctx, pdf_obj *annot) // of a field
 {
     return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Widget))
-        && pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT)), PDF_NAME(Sig));
+        ? pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT))
+        : nullptr;
+}
+bool isSignatureField(fz_context *ctx, pdf_obj *annot)
+{
+    return pdf_name_eq(ctx, typeOf(ctx, annot), PDF_NAME(Sig));
 }
 bool isSigned(fz_context *ctx, pdf_obj *annot)
 {
@@ -262,8 +296,8 @@ comparison *findLater(fz_context *ctx, comparison *all, int id)
     const int64_t end = id ? (*all->judge)(id) : 0;
     if (end <= all->end)
         return nullptr;
-    own = new comparison{ nullptr, all->now, all->password, all->judge, end, all->same_file, all->pages,
-        all->pages, {}, {}, {} };
+    own = newComparison(all->now, all->password, all->judge, end, all->same_file);
+    own->old_pages = own->pages = all->pages;
     openOld(ctx, own);
     if (!sameNumbered(ctx, own, id)) {
         drop(ctx, own);
@@ -283,61 +317,26 @@ bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
     return own && number && sameNumbered(ctx, own, number);
 }
 
-// The signature of an author can say what others may do with the document: 1 stands for nothing, 2 for
-// filling in and signing, 3 also for comments.
-const int saysNothing = 3;
-
-int permissionOf(fz_context *ctx, pdf_document *pdf, int id)
-{
-    pdf_obj *object = pdf_new_indirect(ctx, pdf, id, 0);
-    int permission = saysNothing;
-    fz_var(permission);
-    fz_try(ctx)
-    {
-        pdf_obj *value = pdf_dict_get(ctx, object, PDF_NAME(V));
-        pdf_obj *references = pdf_dict_get(
-            ctx, pdf_is_dict(ctx, value) ? value : object, PDF_NAME(Reference));
-        for (int i = 0; i < pdf_array_len(ctx, references); ++i) {
-            pdf_obj *reference = pdf_array_get(ctx, references, i),
-                    *stated = pdf_dict_getp(ctx, reference, "TransformParams/P");
-            if (pdf_name_eq(ctx, pdf_dict_get(ctx, reference, PDF_NAME(TransformMethod)), PDF_NAME(DocMDP)))
-                permission = std::min(permission, stated ? pdf_to_int(ctx, stated) : 2);
-        }
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, object);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return permission;
-}
+// ---- comments ----
 
 // Layers can show one thing on the screen and another on paper.
-bool hasLayers(fz_context *ctx, comparison *all, pdf_obj *drawing)
+bool hasLayers(fz_context *ctx, pdf_obj *drawing)
 {
-    all->searched.clear();
-    all->open.assign(1, { nullptr, drawing, true });
-    while (!all->open.empty()) {
-        pdf_obj *object = all->open.back().now;
-        all->open.pop_back();
-        const int number = pdf_to_num(ctx, object);
-        if (number && !all->searched.insert(number).second)
-            continue;
+    return kw_pdf_is_below(ctx, drawing, [&](pdf_obj *object) {
         pdf_obj *type = pdf_dict_get(ctx, object, PDF_NAME(Type));
-        if (pdf_name_eq(ctx, type, PDF_NAME(OCG)) || pdf_name_eq(ctx, type, PDF_NAME(OCMD)))
-            return true;
-        for (int i = 0; i < pdf_dict_len(ctx, object); ++i)
-            all->open.push_back({ nullptr, pdf_dict_get_val(ctx, object, i), true });
-        for (int i = 0; i < pdf_array_len(ctx, object); ++i)
-            all->open.push_back({ nullptr, pdf_array_get(ctx, object, i), true });
-    }
-    return false;
+        return pdf_name_eq(ctx, type, PDF_NAME(OCG)) || pdf_name_eq(ctx, type, PDF_NAME(OCMD));
+    });
 }
 
 // One that everybody sees: not on paper alone, nor with a layer.
-bool isComment(fz_context *ctx, comparison *all, pdf_obj *annot)
+bool isComment(fz_context *ctx, pdf_obj *annot)
 {
-    const int unseen = PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW | PDF_ANNOT_IS_HIDDEN;
+    const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F));
+    const bool onPaperAlone = (flags & (PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW))
+        && !(flags & PDF_ANNOT_IS_HIDDEN);
     if (!pdf_to_num(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(FT))
-        || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen)
-        || hasLayers(ctx, all, pdf_dict_get(ctx, annot, PDF_NAME(AP))))
+        || pdf_dict_get(ctx, annot, PDF_NAME(OC)) || onPaperAlone
+        || hasLayers(ctx, pdf_dict_get(ctx, annot, PDF_NAME(AP))))
         return false;
     switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
     case PDF_ANNOT_TEXT:
@@ -355,6 +354,8 @@ bool isComment(fz_context *ctx, comparison *all, pdf_obj *annot)
     case PDF_ANNOT_INK:
     case PDF_ANNOT_STAMP:
     case PDF_ANNOT_POPUP:
+    case PDF_ANNOT_LINK:
+    case PDF_ANNOT_FILE_ATTACHMENT:
         return true;
     default:
         return false;
@@ -363,9 +364,9 @@ bool isComment(fz_context *ctx, comparison *all, pdf_obj *annot)
 
 bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
-    if (all->closed && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+    if (all->rights.closes && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
         return false;
-    if (all->takes_comments && isComment(ctx, all, annot)) {
+    if (all->rights.takes_comments && isComment(ctx, annot)) {
         all->comments.push_back(pdf_to_num(ctx, annot));
         return true;
     }
@@ -374,54 +375,114 @@ bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
 }
 
-// Fonts and the like, by kind and name. Later signers may add some.
-bool keepsResources(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+// ---- fields ----
+
+// Fonts and the like, by kind and name. Later signers may add some, but none that the field has asked for.
+bool keepsResources(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now, const char *text_looks)
 {
     for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
         pdf_obj *kind = pdf_dict_get_val(ctx, old, i),
                 *other = pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i));
         for (int k = 0; k < pdf_dict_len(ctx, kind); ++k)
             if (!same(ctx, all, pdf_dict_get_val(ctx, kind, k),
-                    pdf_dict_get(ctx, other, pdf_dict_get_key(ctx, kind, k)), true))
+                    pdf_dict_get(ctx, other, pdf_dict_get_key(ctx, kind, k)), DRAWN))
                 return false;
+    }
+    pdf_obj *fonts = pdf_dict_get(ctx, old, PDF_NAME(Font)), *others = pdf_dict_get(ctx, now, PDF_NAME(Font));
+    for (int i = 0; i < pdf_dict_len(ctx, others); ++i) {
+        pdf_obj *name = pdf_dict_get_key(ctx, others, i);
+        if (!pdf_dict_get(ctx, fonts, name) && strstr(text_looks, pdf_to_name(ctx, name)))
+            return false;
     }
     return true;
 }
 
-// The form says whether fields show their values, whatever they looked like, and how text looks where a field
-// does not say so itself.
+pdf_obj *formOf(fz_context *ctx, pdf_document *pdf)
+{
+    return pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm");
+}
+bool drawsValues(fz_context *ctx, pdf_document *pdf) // whatever the fields looked like
+{
+    return pdf_to_bool(ctx, pdf_dict_gets(ctx, formOf(ctx, pdf), "NeedAppearances"));
+}
+
+// The form says how text looks where a field does not say so itself.
 bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
 {
-    pdf_obj *old = pdf_dict_getp(ctx, pdf_trailer(ctx, all->old), "Root/AcroForm"),
-            *now = pdf_dict_getp(ctx, pdf_trailer(ctx, all->now), "Root/AcroForm");
-    const bool drawn = pdf_to_bool(ctx, pdf_dict_gets(ctx, now, "NeedAppearances"));
-    if (pdf_to_bool(ctx, pdf_dict_gets(ctx, old, "NeedAppearances")) != drawn)
-        return false;
+    pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now),
+            *own = pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA)),
+            *general = pdf_dict_get(ctx, old, PDF_NAME(DA));
     if (pdf_to_int(ctx, pdf_dict_get(ctx, old, PDF_NAME(Q)))
             != pdf_to_int(ctx, pdf_dict_get(ctx, now, PDF_NAME(Q)))
-        || (!pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA))
-            && !same(
-                ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DA)), pdf_dict_get(ctx, now, PDF_NAME(DA)), false)))
+        || (!own && !same(ctx, all, general, pdf_dict_get(ctx, now, PDF_NAME(DA)), SAID)))
         return false;
-    return (!drawn && pdf_dict_getp(ctx, field, "AP/N"))
-        || keepsResources(
-            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)), pdf_dict_get(ctx, now, PDF_NAME(DR)));
+    return (!drawsValues(ctx, all->now) && pdf_dict_getp(ctx, field, "AP/N"))
+        || keepsResources(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)),
+            pdf_dict_get(ctx, now, PDF_NAME(DR)), pdf_to_text_string(ctx, own ? own : general));
 }
+
+bool isLocked(fz_context *ctx, comparison *all, pdf_obj *field)
+{
+    char *name = pdf_field_name(ctx, field);
+    const bool locked = all->rights.locks_field(name);
+    fz_free(ctx, name);
+    return locked;
+}
+
+bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    if (all->rights.closes || !pdf_to_num(ctx, now) || isLocked(ctx, all, old)
+        || hasLayers(ctx, pdf_dict_get(ctx, now, PDF_NAME(AP))))
+        return false;
+    all->changed.push_back(pdf_to_num(ctx, now));
+    all->found |= PDF_FILLED_IN;
+    return true;
+}
+
+// Whoever signs may lock fields: that shows nowhere.
+bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
+{
+    const int readOnly = 1,
+              fixed = PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED | PDF_ANNOT_IS_LOCKED_CONTENTS;
+    const int flags = pdf_dict_get_int(ctx, old, PDF_NAME(F)) ^ pdf_dict_get_int(ctx, now, PDF_NAME(F));
+    return (flags & ~fixed) || ((pdf_field_flags(ctx, old) ^ pdf_field_flags(ctx, now)) & ~readOnly);
+}
+
+bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    if (!sameBut(ctx, all, old, now,
+            { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen",
+                "AA" })
+        // Some programs draw fields anew, from what these inherit.
+        || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
+            { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
+        || differsBeyondLocks(ctx, old, now) || !sameForm(ctx, all, old))
+        return false;
+    // Else fields could show what their signer has never seen, and nobody would have filled in anything.
+    const bool redrawn = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
+    if (redrawn && !all->rights.certifies)
+        return false;
+    const bool untouched = !redrawn
+        && sameEntries(
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
+        && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
+        && sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
+    return untouched || mayBeFilled(ctx, all, old, now);
+}
+
+// ---- pages ----
 
 bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now))
-        return !all->closed && isLaterSignature(ctx, all, now);
-    if (!same(ctx, all, old, now, false))
-        return false;
-    // Some programs draw fields anew, from what these inherit.
-    for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Ff), PDF_NAME(Opt),
-             PDF_NAME(MaxLen), PDF_NAME(AA) })
-        if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
-                false))
-            return false;
-    return !pdf_dict_get_inheritable(ctx, old, PDF_NAME(FT)) || isSignatureField(ctx, old)
-        || sameForm(ctx, all, old);
+    if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now)) {
+        all->changed.push_back(pdf_to_num(ctx, old));
+        return !all->rights.closes && isLaterSignature(ctx, all, now);
+    }
+    if (typeOf(ctx, old) && !isSignatureField(ctx, old))
+        return sameField(ctx, all, old, now);
+    return same(ctx, all, old, now, SAID)
+        && sameEntries(
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
 }
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change
@@ -431,6 +492,7 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     const int count = pdf_array_len(ctx, old);
     int place = 0;
     all->comments.clear();
+    all->changed.clear();
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
@@ -445,23 +507,109 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     return place == count;
 }
 
-bool samePage(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+// Fields may look otherwise. But text that they have hidden must not come to light, nor go.
+bool hidesOtherwise(fz_context *ctx, comparison *all, int page)
 {
+    return !all->changed.empty()
+        && (kw_pdf_is_covered_by(ctx, all->now, page, all->changed, all->old)
+            || kw_pdf_is_covered_by(ctx, all->old, page, all->changed, all->now));
+}
+
+bool samePage(fz_context *ctx, comparison *all, int number)
+{
+    pdf_obj *old = pdf_lookup_page_obj(ctx, all->old, number),
+            *now = pdf_lookup_page_obj(ctx, all->now, number);
     if (!old || !now) // other programs may find it
         return false;
-    for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox),
-             PDF_NAME(Rotate), PDF_NAME(UserUnit), PDF_NAME(Group) })
-        if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
-                true))
-            return false;
-    return sameAnnots(
-        ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)));
+    if (!sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN,
+            { PDF_NAME(Contents), PDF_NAME(UserUnit), PDF_NAME(Group) })
+        || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN,
+            { PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox), PDF_NAME(Rotate) })
+        || !sameAnnots(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)))
+        || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments)))
+        return false;
+    if (!sameBut(ctx, all, old, now,
+            { "Contents", "UserUnit", "Group", "Resources", "MediaBox", "CropBox", "Rotate", "Annots", "Tabs",
+                "Metadata", "LastModified" })
+        || hidesOtherwise(ctx, all, number))
+        all->found |= PDF_CHANGED_OTHERWISE;
+    all->found |= all->comments.empty() ? 0 : PDF_COMMENTED;
+    return true;
 }
+
+// ---- the document ----
 
 void listPages(fz_context *ctx, pdf_document *pdf, int count, page_places *places)
 {
     for (int i = 0; i < count; ++i)
-        places->emplace(pdf_to_num(ctx, pdf_lookup_page_obj(ctx, pdf, i)), i);
+        if (const int number = pdf_to_num(ctx, pdf_lookup_page_obj(ctx, pdf, i)))
+            places->emplace(number, i);
+}
+
+// A name behind a slash, as drawings write it: "#46" stands for "F".
+bool usesName(fz_buffer *drawing, const std::set<std::string> &names)
+{
+    const std::string text(reinterpret_cast<const char *>(drawing->data), drawing->len);
+    for (size_t at = text.find('/'); at != std::string::npos; at = text.find('/', at)) {
+        std::string name;
+        const size_t end = text.find_first_of(std::string("\0\t\n\f\r ()<>[]{}/%", 17), ++at);
+        for (; at < std::min(end, text.size()); ++at) {
+            unsigned code = 0;
+            if (text[at] == '#' && sscanf(text.c_str() + at + 1, "%2x", &code) == 1)
+                at += 2;
+            name += code ? char(code) : text[at];
+        }
+        if (names.count(name))
+            return true;
+    }
+    return false;
+}
+
+// A drawing may have asked for a font that was not there.
+bool drawsWithNewFonts(fz_context *ctx, comparison *all)
+{
+    if (all->new_fonts.empty())
+        return false;
+    for (const compared &both : all->seen) {
+        const int number = std::get<0>(both);
+        if (std::get<2>(both) != DRAWN || !pdf_obj_num_is_stream(ctx, all->old, number))
+            continue;
+        pdf_obj *object = pdf_load_object(ctx, all->old, number);
+        const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
+        pdf_drop_obj(ctx, object);
+        if (picture)
+            continue;
+        fz_buffer *drawing = pdf_load_stream_number(ctx, all->old, number);
+        const bool uses = usesName(drawing, all->new_fonts);
+        fz_drop_buffer(ctx, drawing);
+        if (uses)
+            return true;
+    }
+    return false;
+}
+
+// Layers decide what is seen, output intents in which colours, and some programs show another form or an
+// attachment in place of the pages. An attachment may be the original.
+bool sameShown(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Collection",
+             "Names/EmbeddedFiles", "Names/KWHiddenFiles", "AF" })
+        if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), DRAWN))
+            return false;
+    return same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
+        pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), DRAWN);
+}
+
+// But for what describes the document, leads through it, or belongs to signatures.
+bool sameRest(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    return sameBut(ctx, all, old, now,
+               { "OCProperties", "OutputIntents", "Collection", "AF", "AcroForm", "Names", "Version",
+                   "Extensions", "Lang", "Metadata", "StructTreeRoot", "MarkInfo", "Outlines", "Dests", "DSS",
+                   "Perms", "Legal" })
+        && sameBut(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Names)), pdf_dict_get(ctx, now, PDF_NAME(Names)),
+            { "EmbeddedFiles", "KWHiddenFiles", "Dests" });
 }
 
 bool sameDocument(fz_context *ctx, comparison *all, int id)
@@ -476,44 +624,35 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
         return false;
     pdf_obj *old = pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Root)),
             *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
-    // Layers decide what is seen, output intents in which colours, and some programs show another form or an
-    // attachment in place of the pages. An attachment may be the original.
-    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Collection",
-             "Names/EmbeddedFiles", "Names/KWHiddenFiles", "AF" })
-        if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), true))
-            return false;
-    if (!same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
-            pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), true))
+    if (!sameShown(ctx, all, old, now))
         return false;
-    for (int i = 0; i < count; ++i) {
-        if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i))
-            || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, i, all->comments)))
+    for (int i = 0; i < count; ++i)
+        if (!samePage(ctx, all, i))
             return false;
-        all->commented = all->commented || !all->comments.empty();
-    }
-    return true;
+    if (!sameRest(ctx, all, old, now) || (all->old->repair_attempted && !all->now->repair_attempted))
+        all->found |= PDF_CHANGED_OTHERWISE;
+    return !drawsWithNewFonts(ctx, all);
 }
 
 } // namespace
 
-kw_pdf_change kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id,
-    int64_t end, const kw_pdf_value_judge &judge)
+int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
+    const kw_pdf_value_judge &judge)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
-        return PDF_UNCHANGED;
-    comparison *all = new comparison{ nullptr, pdf, password, &judge, end, !edited, {}, {}, {}, {}, {} };
-    kw_pdf_change change = PDF_CHANGED;
-    fz_var(change);
+        return 0;
+    comparison *all = newComparison(pdf, password, &judge, end, !edited);
+    int found = PDF_PAGES_CHANGED;
+    fz_var(found);
     fz_try(ctx)
     {
         openOld(ctx, all);
-        const int permission = permissionOf(ctx, all->old, id);
-        all->closed = permission == 1;
-        all->takes_comments = permission == saysNothing;
-        change = !sameDocument(ctx, all, id) ? PDF_CHANGED : all->commented ? PDF_COMMENTED : PDF_UNCHANGED;
+        kw_pdf_read_sign_rights(ctx, all->old, id, &all->rights);
+        if (sameDocument(ctx, all, id))
+            found = all->found | (all->rights.certifies ? PDF_CERTIFIED : 0);
     }
     fz_always(ctx) drop(ctx, all);
     fz_catch(ctx) fz_rethrow(ctx);
-    return change;
+    return found;
 }

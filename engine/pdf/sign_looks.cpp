@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include "crypto/ses.h"
+#include "engine/fitz/alike.h"
 #include "engine/fitz/covered.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
@@ -10,10 +11,6 @@
 #include <cstdlib>
 
 namespace {
-
-// Pixels of what is compared: enough to tell one letter from another.
-const float longestSide = 288;
-const int pieceSide = 36, lineStep = 8;
 
 // Calls `look(page, widget)` for what the signature shows, until that answers false. It may raise.
 template <class Look>
@@ -55,89 +52,6 @@ void forEachWidget(fz_context *ctx, pdf_document *pdf, ofd_signature *signature,
         signature->doubtful = doubtful;
     }
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// The part of the seal's picture that begins there, in the size of what is shown.
-fz_pixmap partOf(const fz_pixmap *seal, const fz_pixmap *shown, bool lies, int at)
-{
-    fz_pixmap part = *seal;
-    part.samples += lies ? ptrdiff_t(at) * seal->stride : ptrdiff_t(at) * seal->n;
-    part.w = shown->w;
-    part.h = shown->h;
-    return part;
-}
-
-// Of a few lines along the seal's width, which tell well enough which part of it is shown.
-int64_t difference(const fz_pixmap *a, const fz_pixmap *b, bool lies)
-{
-    const int down = lies ? 1 : lineStep, across = lies ? lineStep : 1;
-    int64_t sum = 0;
-    for (int y = 0; y < a->h; y += down)
-        for (int x = 0; x < a->w; x += across)
-            for (int i = 0; i < a->n; ++i)
-                sum += std::abs(
-                    a->samples[y * a->stride + x * a->n + i] - b->samples[y * b->stride + x * b->n + i]);
-    return sum;
-}
-
-// Whether the same lies in a piece of both: the cosine between their inks. Other letters are far from 1, the
-// same ones near it, however pale their edges have become.
-bool isSamePiece(const fz_pixmap *a, const fz_pixmap *b, int left, int top)
-{
-    const int bottom = std::min(top + pieceSide, a->h), right = std::min(left + pieceSide, a->w);
-    double aa = 0, ab = 0, bb = 0;
-    for (int y = top; y < bottom; ++y)
-        for (int x = left * a->n; x < right * a->n; ++x) {
-            const int one = 255 - a->samples[y * a->stride + x], other = 255 - b->samples[y * b->stride + x];
-            aa += one * one;
-            ab += one * other;
-            bb += other * other;
-        }
-    const double full = 255. * 255 * a->n * pieceSide * pieceSide;
-    return std::max(aa, bb) < 0.03 * full || ab * ab > 0.8 * 0.8 * aa * bb; // nothing, or alike
-}
-
-bool isAlike(const fz_pixmap *a, const fz_pixmap *b)
-{
-    for (int top = 0; top < a->h; top += pieceSide / 2)
-        for (int left = 0; left < a->w; left += pieceSide / 2)
-            if (!isSamePiece(a, b, left, top))
-                return false;
-    return true;
-}
-
-// A seal across several pages shows a part of its width on each.
-bool showsPart(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio, int turn)
-{
-    const bool lies = turn % 180;
-    const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
-    const int whole = std::max(width, int(std::lround(float(height) * ratio)));
-    fz_pixmap *seal = kw_new_paper(ctx, lies ? height : whole, lies ? whole : height);
-    bool alike = false;
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
-        const fz_matrix place = fz_concat(
-            fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(seal->w), float(seal->h)));
-        kw_draw_on(ctx, seal, [&](fz_device *device) {
-            fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
-        });
-        fz_pixmap nearest = partOf(seal, shown, lies, 0);
-        int64_t least = difference(shown, &nearest, lies);
-        for (int at = 1; at + width <= whole; ++at) {
-            const fz_pixmap part = partOf(seal, shown, lies, at);
-            const int64_t found = difference(shown, &part, lies);
-            if (found < least) {
-                least = found;
-                nearest = part;
-            }
-        }
-        alike = isAlike(shown, &nearest);
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
 }
 
 // Notes where the largest picture is painted.
@@ -195,14 +109,14 @@ bool isBlankBeside(const fz_pixmap *shown, fz_irect picture)
 bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
 {
     const fz_rect box = pdf_bound_widget(ctx, widget);
-    const float least = 0.25f, most = 4 * longestSide, edge = 2;
+    const float least = 0.25f, most = 4 * kw_alike_side, edge = 2;
     int width = 0, height = 0;
-    fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height),
+    fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height),
               place = findPicture(ctx, widget, matrix);
     if (areaOf(place) < least * float(width) * float(height))
         return false;
     const float side = std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d));
-    matrix = kw_paper_matrix(box, std::min(most, longestSide * longestSide / side), &width, &height);
+    matrix = kw_paper_matrix(box, std::min(most, kw_alike_side * kw_alike_side / side), &width, &height);
     place = findPicture(ctx, widget, matrix);
     const fz_rect covered = fz_transform_rect(fz_unit_rect, place);
     if (covered.x0 < -edge || covered.y0 < -edge || covered.x1 > float(width) + edge
@@ -220,7 +134,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
         kw_draw_on(ctx, seal, [&](fz_device *device) {
             fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
         });
-        alike = isAlike(shown, seal)
+        alike = kw_is_alike(shown, seal)
             && isBlankBeside(shown, fz_irect_from_rect(fz_expand_rect(covered, edge)));
     }
     fz_always(ctx)
@@ -235,7 +149,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
 bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), longestSide, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
     fz_pixmap *shown = kw_new_paper(ctx, width, height);
     bool alike = false;
     fz_var(alike);
@@ -244,11 +158,61 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
         kw_draw_on(
             ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = showsPart(ctx, shown, picture, ratio, turn);
+            alike = kw_shows_part(ctx, shown, picture, ratio, turn);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
     return alike || showsWithMargins(ctx, widget, picture);
+}
+
+// What decides how a field looks. One that is sealed on every page looks alike there, and is compared once.
+struct Look {
+    bool known = false;
+    unsigned char digest[32] = {};
+};
+
+bool isSame(const Look &a, const Look &b)
+{
+    return a.known && b.known && std::equal(std::begin(a.digest), std::end(a.digest), b.digest);
+}
+
+Look lookOf(fz_context *ctx, pdf_annot *widget)
+{
+    Look look;
+    pdf_page *const page = pdf_annot_page(ctx, widget);
+    pdf_obj *const field = pdf_annot_obj(ctx, widget), *const content = pdf_dict_getp(ctx, field, "AP/N");
+    if (!pdf_is_stream(ctx, content))
+        return look;
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    const float size[2] = { box.x1 - box.x0, box.y1 - box.y0 };
+    const int numbers[3] = { pdf_dict_get_int(ctx, field, PDF_NAME(F)),
+        pdf_to_num(ctx, pdf_dict_get(ctx, field, PDF_NAME(OC))),
+        pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page->obj, PDF_NAME(Rotate))) };
+    size_t length = 0;
+    char *head = nullptr;
+    fz_buffer *bytes = nullptr;
+    fz_var(head);
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        head = pdf_sprint_obj(ctx, nullptr, 0, &length, pdf_resolve_indirect_chain(ctx, content), 1, 0);
+        bytes = pdf_load_stream(ctx, content);
+        fz_sha256 digest;
+        fz_sha256_init(&digest);
+        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(size), sizeof size);
+        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(numbers), sizeof numbers);
+        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(head), length);
+        fz_sha256_update(&digest, bytes->data, bytes->len);
+        fz_sha256_final(&digest, look.digest);
+        look.known = true;
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_free(ctx, head);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return look;
 }
 
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
@@ -258,7 +222,7 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
 {
     const fz_rect box = pdf_bound_widget(ctx, widget);
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(box, longestSide, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
     bool any = false, mostOfIt = false;
     for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above)) {
         const fz_rect both = fz_intersect_rect(box, pdf_bound_widget(ctx, above));
@@ -346,6 +310,39 @@ pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)
     return annot;
 }
 
+bool isListed(fz_context *ctx, pdf_annot *annot, const std::vector<int> &numbers)
+{
+    return std::count(numbers.begin(), numbers.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, annot)));
+}
+
+void runWidgets(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matrix,
+    const std::vector<int> &numbers, bool listed)
+{
+    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
+        if (isListed(ctx, widget, numbers) == listed)
+            pdf_run_annot(ctx, widget, device, matrix, nullptr);
+}
+
+// Leaves only what this page shows, too.
+void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matrix)
+{
+    const float white = 1;
+    const fz_rect box = fz_transform_rect(pdf_bound_page(ctx, page), matrix);
+    fz_begin_group(ctx, device, box, nullptr, 1, 0, FZ_BLEND_LIGHTEN, 1);
+    fz_path *path = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
+        fz_fill_path(
+            ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
+    }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+    pdf_run_page_widgets(ctx, page, device, matrix, nullptr);
+    fz_end_group(ctx, device);
+}
+
 fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 {
     fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
@@ -360,6 +357,7 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 
 bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal)
 {
+    Look compared;
     ses_seal read;
     if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
         return true;
@@ -375,7 +373,13 @@ bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signat
                                                                   : float(picture->w) / float(picture->h);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
             shows = false; // so it stays if this cannot be drawn: other programs may show something
-            return shows = showsPicture(ctx, widget, picture, ratio) && !isCovered(ctx, widget);
+            const Look look = lookOf(ctx, widget);
+            if (!look.known || !isSame(look, compared)) {
+                compared = look;
+                if (!showsPicture(ctx, widget, picture, ratio))
+                    return false;
+            }
+            return shows = !isCovered(ctx, widget);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);
@@ -396,27 +400,37 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *sign
     return found;
 }
 
-bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots)
+bool kw_pdf_is_covered_by(
+    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots, pdf_document *other)
 {
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page), *compared = nullptr;
     bool covered = false;
+    fz_var(compared);
     fz_var(covered);
     fz_try(ctx)
     {
         pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
+        compared = other ? kw_pdf_load_filled_page(ctx, &other->super, page) : nullptr;
         covered = kw_is_covered(
             ctx, fz_bound_page(ctx, loaded),
             [&](fz_device *device, fz_matrix matrix) {
                 pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
-                pdf_run_page_widgets(ctx, shown, device, matrix, nullptr);
+                runWidgets(ctx, shown, device, matrix, annots, false);
+                if (compared)
+                    lighten(ctx, pdf_page_from_fz_page(ctx, compared), device, matrix);
             },
             [&](fz_device *device, fz_matrix matrix) {
                 for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
-                    if (std::count(annots.begin(), annots.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, one))))
+                    if (isListed(ctx, one, annots))
                         pdf_run_annot(ctx, one, device, matrix, nullptr);
+                runWidgets(ctx, shown, device, matrix, annots, true);
             });
     }
-    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_always(ctx)
+    {
+        fz_drop_page(ctx, compared);
+        fz_drop_page(ctx, loaded);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return covered;
 }

@@ -10,9 +10,10 @@ bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signat
 // The first page (from 1) where the signature's picture hides what lies below; 0 when there is none. As ink
 // it hides nothing.
 int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature);
-// Whether these annotations, by object number, lie over what the page shows otherwise. The page counts from
-// 0. It may raise.
-bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots);
+// Whether these annotations or fields, by object number, lie over what the page shows otherwise; with
+// another state of the document, over what can be seen in that. The page counts from 0. It may raise.
+bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots,
+    pdf_document *other = nullptr);
 // Whether anything is seen of the page's annotation: programs that empty a field leave blank looks behind.
 // The page counts from 0. It may raise.
 bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation);

@@ -2,11 +2,17 @@
 
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
+#include "engine/fitz/progress.h"
+#include "engine/fitz/steady_file.h"
+#include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_rights.h"
+#include "engine/pdf/two_faces.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <unistd.h>
 #include <unordered_map>
 #include <utility>
 
@@ -17,8 +23,16 @@ struct kw_pdf_checked_value {
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
 };
 
+struct kw_pdf_digesting {
+    int id;
+    fz_stream *file; // a reference
+    kw_pdf_checked_value result;
+    bool done;
+};
+
 struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
+    kw_pdf_places places;
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -75,24 +89,34 @@ bool isContents(const std::string &gap, const std::string &contents)
     return true;
 }
 
-bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_signature_value &value)
+// What stands in the gap is not signed: nothing but the value may be read from there.
+bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
+    const kw_pdf_signature_value &value)
 {
     const int64_t *range = value.range, size = pdf->file_size;
     const int64_t longest = 1 << 26; // no signature fills that
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
-        && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents);
+        && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
+        && checked->places.count_readers(range[1], range[2]) <= 1;
 }
 
 std::string methodName(const kw_pdf_value_info &info)
 {
     const algorithm *method = algorithm_find(info.digest_method);
-    return method && method->digest ? std::string(method->digest) + (info.sm2 ? "WithSM2" : "WithRSA")
-                                    : "unknow";
+    const x509_ptr signer = x509_read(der_from(info.signer));
+    const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
+    for (const char *own : { "ED25519", "ED448" })
+        if (key && EVP_PKEY_is_a(key, own))
+            return own;
+    return !method || !method->digest     ? "unknow"
+        : info.sm2                        ? method->digest + std::string("WithSM2")
+        : key && EVP_PKEY_is_a(key, "EC") ? method->digest + std::string("WithECDSA")
+                                          : method->digest + std::string("WithRSA");
 }
 
-int checkAnew(
-    fz_context *ctx, pdf_document *pdf, const kw_pdf_signature_value &value, kw_pdf_value_info *info)
+int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
+    const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
     const byte_source data = [&](const byte_sink &sink) {
         std::vector<unsigned char> block(1 << 18);
@@ -108,9 +132,9 @@ int checkAnew(
             }
         return true;
     };
-    return coversFile(ctx, pdf, value) ? kw_pdf_value_verify(
+    return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
-                                       : int(SES_BAD_SIGNATURE);
+                                                : int(SES_BAD_SIGNATURE);
 }
 
 bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
@@ -124,7 +148,7 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
 {
     const auto known = checked->by_id.find(id);
     if (known == checked->by_id.end() || !isSame(known->second.value, value)) {
-        const int code = checkAnew(ctx, pdf, value, info);
+        const int code = checkAnew(ctx, pdf, checked, value, info);
         checked->by_id[id] = { value, *info, code };
         return code;
     }
@@ -149,9 +173,51 @@ int findHiddenPage(
     return 0;
 }
 
-// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have commented or signed since, or in a way that is
-// not understood here: what they show on the pages could be anything. -1 when it cannot be told. The verdict
-// has the words for doubts.
+// A timestamp of the document shows nothing, as a rule.
+bool isUnseenTimestamp(fz_context *ctx, pdf_document *pdf, int id, const kw_pdf_value_info &info)
+{
+    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
+    return info.is_timestamp && std::any_of(all.begin(), all.end(), [id](const ofd_signature *signature) {
+        return signature->id == id && signature->stamps.empty();
+    });
+}
+
+// Whoever signs a form that its author has opened to others knows that they go on filling it in.
+bool isOpenForm(
+    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
+{
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        kw_pdf_signature_value value;
+        kw_pdf_value_info info;
+        bool opens = false;
+        fz_var(opens);
+        fz_try(ctx) opens = kw_pdf_opens_form(ctx, pdf, signature->id);
+        fz_catch(ctx) fz_warn(ctx, "cannot read a signature's rights: %s", fz_caught_message(ctx));
+        if (opens && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() < end
+            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0 && !info.weak_digest
+            && provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)))
+            return true;
+    }
+    return false;
+}
+
+// What was done since, for the user; empty when it leaves no doubt.
+std::string doubtAbout(int changes, bool strangers)
+{
+    const bool filled = (changes & PDF_FILLED_IN) && !(changes & PDF_CERTIFIED);
+    if (strangers)
+        return "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+    if (changes & PDF_CHANGED_OTHERWISE)
+        return "签章有效，但之后文档有其他改动，所显示的内容可能与签章时不同。";
+    if (changes & PDF_COMMENTED)
+        return "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。"
+            + std::string(filled ? "签章之后填写了表单。" : "");
+    return filled ? "签章有效，但签章之后填写了表单，填写的内容不受该签章保护。" : "";
+}
+
+// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when others have changed something since that the signer does not
+// answer for, or have signed in a way that is not understood here: what they show on the pages could be
+// anything. -1 when it cannot be told. The verdict has the words for doubts.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
     kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end, std::vector<int> *later)
 {
@@ -168,27 +234,38 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
+            || (!isUnseenTimestamp(ctx, pdf, other, info)
+                && !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)));
         signed_end = std::max(signed_end, value.end());
         later->push_back(other);
         return value.end();
     };
-    int change = -1;
-    fz_var(change);
-    fz_try(ctx) change = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
+    int changes = -1;
+    fz_var(changes);
+    fz_try(ctx) changes = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
     signature->open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
-    if (change < 0) {
+    if (changes < 0) {
         signature->verdict = "无法确定签章之后文档是否被修改";
         return -1;
     }
-    if (change == PDF_CHANGED)
+    if (changes & PDF_PAGES_CHANGED)
         return KWPW_PAGES_CHANGED;
-    if (strangers)
-        signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
-    else if (change == PDF_COMMENTED)
-        signature->verdict = "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。";
-    return strangers || change == PDF_COMMENTED ? int(PARTLY_COVERED) : 0;
+    if (changes & PDF_FILLED_IN) {
+        signature->open_parts |= KWPW_OPEN_FORM;
+        changes |= isOpenForm(ctx, pdf, provider, checked, end) ? PDF_CERTIFIED : 0;
+    }
+    signature->verdict = doubtAbout(changes, strangers);
+    return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
+}
+
+bool hasTwoFaces(fz_context *ctx, pdf_document *pdf)
+{
+    int page = 0;
+    fz_var(page);
+    fz_try(ctx) page = kw_pdf_find_two_faced_page(ctx, pdf);
+    fz_catch(ctx) fz_warn(ctx, "cannot tell what is printed: %s", fz_caught_message(ctx));
+    return page > 0;
 }
 
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
@@ -203,15 +280,28 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
         der_time_text(seal.time), value.whole.text(), 0);
 }
 
-// All else is as it was signed, or in doubt: that must not hide a fault.
+// All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
+// of a seal whose maker or signer it does not know.
 int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t when, int doubt,
-    ofd_signature *signature)
+    const std::string &stranger, ofd_signature *signature)
 {
     std::string words;
-    const int code = provider->check_certificate(signature->signer, carried, when, &words);
+    int code = provider->check_certificate(signature->signer, carried, when, &words);
+    if (!stranger.empty() && !ofd_is_wrong(code)) {
+        code = SIGN_UNKNOWN_SIGNER;
+        words = stranger;
+    }
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
-    if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED && (signature->open_parts & KWPW_OPEN_LATER_STATE))
+    else if (code)
+        signature->verdict += ofd_unknown_signer_too;
+    const bool filled = signature->open_parts & KWPW_OPEN_FORM;
+    if (!code && !doubt && filled)
+        signature->verdict = "签章有效，签章之后填写了表单，其余内容未被修改。";
+    else if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED && filled)
+        signature->verdict += "（签章之后填写了表单。）";
+    else if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED
+        && (signature->open_parts & KWPW_OPEN_LATER_STATE))
         signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
     return doubt && !ofd_is_wrong(code) ? doubt : code;
 }
@@ -226,15 +316,82 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
     provider->message = message;
 }
 
-} // namespace
+// Where nothing is known of a file, no signature in it is good.
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
+{
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {} };
+    fz_try(ctx)
+    {
+        if (pdf->file)
+            kw_pdf_settle(ctx, pdf, &checked->places);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
+        checked->places.stretches.assign(2, { 0, INT64_MAX });
+    }
+    return checked;
+}
 
-int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
+void fitValues(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (!*checked)
-        *checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {} };
+        *checked = newValues(ctx, pdf);
+}
+
+} // namespace
+
+kw_pdf_digesting *kw_pdf_begin_digesting(
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
+{
+    kw_pdf_signature_value value;
+    if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
+        return nullptr;
+    fitValues(ctx, pdf, checked);
+    const auto known = (*checked)->by_id.find(id);
+    if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
+        || !coversFile(ctx, pdf, *checked, value))
+        return nullptr;
+    return new kw_pdf_digesting{ id, fz_keep_stream(ctx, pdf->file), { value, {}, 0 }, false };
+}
+
+void kw_pdf_digest(kw_pdf_digesting *work)
+{
+    const kw_pdf_signature_value &value = work->result.value;
+    bool whole = true;
+    const byte_source data = [&](const byte_sink &sink) {
+        std::vector<unsigned char> block(1 << 20);
+        for (int part = 0; part < 4; part += 2)
+            for (int64_t done = 0; done < value.range[part + 1] && whole;) {
+                const int64_t left = value.range[part + 1] - done;
+                const ssize_t count = pread(kw_steady_descriptor(work->file), block.data(),
+                    size_t(std::min<int64_t>(left, int64_t(block.size()))), value.range[part] + done);
+                whole = count > 0 && kw_may_go_on(0, 0);
+                if (whole)
+                    sink({ block.data(), size_t(count) });
+                done += count;
+            }
+        return whole;
+    };
+    work->result.code = kw_pdf_value_verify(
+        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
+    work->done = whole && kw_is_steady(work->file);
+}
+
+void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked)
+{
+    if (work->done && checked && checked->file == work->file)
+        checked->by_id[work->id] = work->result;
+    fz_drop_stream(ctx, work->file);
+    delete work;
+}
+
+int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
+{
+    fitValues(ctx, pdf, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
@@ -260,10 +417,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = SES_OUTSIDE_PERIOD;
     const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
     const std::string against = provider->message;
-    if (signature->timestamp_state == 0
-        && !provider->trusts(info.timestamp.authority, info.timestamp.carried, info.timestamp.time))
-        signature->timestamp_state = SES_UNTRUSTED;               // anybody can make one
-    if (code == SES_UNSUPPORTED && coversFile(ctx, pdf, value)) { // what was added since shows all the same
+    signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
+    if (code == SES_UNSUPPORTED
+        && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
         std::vector<int> later;
         const int changed = changesSince(
             ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
@@ -279,9 +435,17 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
                 + " 页的内容。";
+        } else if (code == 0 && (*checked)->places.packs_twice) {
+            code = PARTLY_COVERED;
+            signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
+        } else if (code == 0 && hasTwoFaces(ctx, pdf)) {
+            code = PARTLY_COVERED;
+            signature->verdict = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";
         }
     }
-    if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
+    const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
+    if (maker && !isStranger
+        && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
         code = maker;
         signature->verdict = against;
     }
@@ -293,13 +457,18 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
         when = time(nullptr);
     if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(provider, info.carried, when, code, signature);
+        code = checkSigner(
+            provider, info.carried, when, code, isStranger ? against : std::string(), signature);
+    if (code == 0 && info.is_timestamp)
+        signature->verdict = "文档时间戳有效，此后文档未被修改。";
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
-        code = PARTLY_COVERED;
-        signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
+        signature->verdict = ofd_verify_text(OTHER_PICTURE);
+        if (code == SIGN_UNKNOWN_SIGNER)
+            signature->verdict += ofd_unknown_signer_too;
+        code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);
     readSeal(provider, files, signature);

@@ -1,5 +1,7 @@
 #include "engine/pdf/struck_seals.h"
 
+#include "engine/fitz/paper.h"
+#include "engine/fitz/util.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/records/seal_mark.h"
 
@@ -111,4 +113,58 @@ void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
     if (const ofd_signature *signature = signatureOf(ctx, pdf, field))
         strike(ctx, pdf, field, pdf_dict_getp(ctx, field, "AP/N"), signature->crossed);
+}
+
+int kw_pdf_seal_printing(fz_context *ctx, pdf_annot *widget)
+{
+    pdf_obj *const field = pdf_annot_obj(ctx, widget);
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf_annot_page(ctx, widget)->doc))
+        if (signature->printing != SEAL_PRINTED && kw_pdf_is_field_of(ctx, field, signature))
+            return signature->printing;
+    return SEAL_PRINTED;
+}
+
+static fz_image *grayPicture(fz_context *ctx, pdf_annot *widget, fz_rect box, fz_cookie *cookie)
+{
+    const float finest = 8, longest = 2400; // pixels a point, and of a side
+    const float side = std::max(box.x1 - box.x0, box.y1 - box.y0), scale = std::min(finest, longest / side);
+    const fz_matrix matrix = fz_scale(scale, scale);
+    fz_pixmap *pixels = fz_new_pixmap_with_bbox(
+        ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(box, matrix)), nullptr, 1);
+    fz_image *picture = nullptr, *gray = nullptr;
+    fz_var(picture);
+    fz_var(gray);
+    fz_try(ctx)
+    {
+        fz_clear_pixmap(ctx, pixels);
+        kw_draw_on(
+            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, cookie); });
+        picture = fz_new_image_from_pixmap(ctx, pixels, nullptr);
+        gray = kw_gray_image(ctx, picture);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_image(ctx, picture);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return gray;
+}
+
+void kw_pdf_run_gray_seal(fz_context *ctx, pdf_annot *widget, fz_device *device, fz_cookie *cookie)
+{
+    const fz_rect box = pdf_bound_annot(ctx, widget);
+    if (fz_is_empty_rect(box))
+        return;
+    fz_image *picture = grayPicture(ctx, widget, box, cookie);
+    fz_try(ctx)
+    {
+        fz_begin_group(ctx, device, box, nullptr, 0, 0, FZ_BLEND_MULTIPLY, 1);
+        fz_fill_image(ctx, device, picture,
+            fz_make_matrix(box.x1 - box.x0, 0, 0, box.y1 - box.y0, box.x0, box.y0), 1,
+            fz_default_color_params);
+        fz_end_group(ctx, device);
+    }
+    fz_always(ctx) fz_drop_image(ctx, picture);
+    fz_catch(ctx) fz_rethrow(ctx);
 }

@@ -10,4 +10,9 @@ void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page);
 // The same for one field, for good: its signature is about to go.
 void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
 
+// How the seal in the field is to be printed, an ofd_seal_printing.
+int kw_pdf_seal_printing(fz_context *ctx, pdf_annot *widget);
+// What the field shows, in gray. Text below it can still be read.
+void kw_pdf_run_gray_seal(fz_context *ctx, pdf_annot *widget, fz_device *device, fz_cookie *cookie);
+
 #endif

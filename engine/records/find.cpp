@@ -1,5 +1,7 @@
 #include "engine/records/find.h"
 
+#include "engine/fitz/font_rules.h"
+
 #include <algorithm>
 #include <clocale>
 #include <cwctype>
@@ -26,6 +28,7 @@ static std::vector<int> codesOf(const char *needle, bool fold)
     for (const char *text = needle; *text;) {
         int code = 0;
         text += fz_chartorune(&code, text);
+        code = kw_radical_letter(code);
         if (!isBlank(code))
             codes.push_back(fold ? folded(code) : code);
         else if (!codes.empty() && codes.back() != ' ')

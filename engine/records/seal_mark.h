@@ -45,7 +45,7 @@ inline kw_seal_mark kw_seal_question(float width, float height)
     kw_seal_mark mark;
     mark.red = 178;
     mark.green = 106;
-    mark.alpha = 128;
+    mark.alpha = 176;
     for (const fz_point &corner : hook)
         mark.corners[mark.count++] = { { x + corner.x * size, y + corner.y * size }, &corner == hook };
     for (const fz_point &corner : dot)

@@ -323,15 +323,30 @@ kwpw_result kwpw_annot_set_object_ctm(kwpw_annot *annot, const float ctm[6], int
     return object_id > 0 ? writeMatrix(annot, ctm, object_id) : KWPW_BAD_ARGUMENT;
 }
 
-static kwpw_result writeRect(kwpw_annot *annot, fz_rect pixels, int id)
+// Runs `write(ctx, record, place)` with the place in the page's millimetres.
+template <class Write>
+static kwpw_result withPlace(kwpw_annot *annot, fz_rect pixels, const char *operation, const Write &write)
 {
     if (!std::isfinite(pixels.x0 + pixels.y0 + pixels.x1 + pixels.y1))
         return KWPW_BAD_ARGUMENT;
-    return edit(annot, "kwpw_annot_set_rect", [&](fz_context *ctx, ofd_annot *record) {
+    return edit(annot, operation, [&](fz_context *ctx, ofd_annot *record) {
         const fz_rect sorted = { std::min(pixels.x0, pixels.x1), std::min(pixels.y0, pixels.y1),
             std::max(pixels.x0, pixels.x1), std::max(pixels.y0, pixels.y1) };
-        return ofd_annot_set_rect(ctx, record, id, fz_transform_rect(sorted, kwpw_px_to_page(record->page)));
+        return write(ctx, record, fz_transform_rect(sorted, kwpw_px_to_page(record->page)));
     });
+}
+
+static kwpw_result writeRect(kwpw_annot *annot, fz_rect pixels, int id)
+{
+    return withPlace(
+        annot, pixels, "kwpw_annot_set_rect", [id](fz_context *ctx, ofd_annot *record, fz_rect place) {
+            return ofd_annot_set_rect(ctx, record, id, place);
+        });
+}
+
+kwpw_result kwpw_annot_clear_text(kwpw_annot *annot, float left, float top, float right, float bottom)
+{
+    return withPlace(annot, { left, top, right, bottom }, __func__, ofd_annot_clear_text);
 }
 
 kwpw_result kwpw_annot_set_rect(kwpw_annot *annot, float left, float top, float right, float bottom)

@@ -186,9 +186,10 @@ int kwpw_annot_get_object_ids(kwpw_annot *annot, int *ids, int max)
 {
     if (!annot)
         return -OFD_ERROR_ARGUMENT;
-    ofd_xml *appearance = fz_xml_find_down(elementOf(annot), "Appearance");
+    const ofd_annot *record = kwpw_record(annot);
     int count = 0;
-    for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object)) {
+    for (ofd_xml *object = ofd_annot_next_object(record, nullptr); object;
+         object = ofd_annot_next_object(record, object)) {
         if (!ids || max <= 0)
             ++count;
         else if (count < max && fz_xml_att(object, "ID"))
@@ -229,7 +230,8 @@ static const char *readText(kwpw_annot *annot, int id)
 // The first object of the tag that has the attribute, from the given one on.
 static const char *readAttribute(kwpw_annot *annot, int id, const char *tag, const char *name)
 {
-    for (ofd_xml *object = objectOf(annot, id, tag); object; object = fz_xml_next(object)) {
+    for (ofd_xml *object = objectOf(annot, id, tag); object;
+         object = ofd_annot_next_object(kwpw_record(annot), object)) {
         const char *value = fz_xml_is_tag(object, tag) ? fz_xml_att(object, name) : nullptr;
         if (value || id)
             return value;
@@ -256,7 +258,9 @@ static float readLineWidth(kwpw_annot *annot, int id)
 
 static float readFontSize(kwpw_annot *annot, int id)
 {
-    return ofd_float_attribute(objectOf(annot, id, "TextObject"), "Size", 0) * 72 / 25.4f;
+    ofd_xml *object = objectOf(annot, id, "TextObject");
+    const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM")); // many write texts of size 1, enlarged
+    return ofd_float_attribute(object, "Size", 0) * std::hypot(matrix.c, matrix.d) * 72 / 25.4f;
 }
 
 static float readRotation(kwpw_annot *annot, int id)
@@ -314,6 +318,21 @@ kwpw_font *kwpw_annot_get_font(kwpw_annot *annot)
     return font;
 }
 
+char *kwpw_annot_get_lines(kwpw_annot *annot)
+{
+    char *lines = nullptr;
+    kwpw_guard(kwpw_owner(annot), __func__,
+        [&](fz_context *ctx) { lines = ofd_annot_get_lines(ctx, kwpw_record(annot)); });
+    return lines;
+}
+
+// Texts are filled unless they say otherwise.
+static bool isPainted(ofd_xml *object, const char *flag)
+{
+    const char *said = fz_xml_att(object, flag);
+    return said ? ofd_is_true(said) : !strcmp(flag, "Fill") && fz_xml_is_tag(object, "TextObject");
+}
+
 // The colour of the first object that is painted so. 2 when there is none.
 static kwpw_result readColor(
     kwpw_annot *annot, int id, const char *flag, const char *tag, float out[4], int *count)
@@ -324,9 +343,9 @@ static kwpw_result readColor(
     return kwpw_guard(kwpw_owner(annot), __func__, [&](fz_context *ctx) {
         ofd_page *page = kwpw_record(annot)->page;
         for (ofd_xml *object = objectOf(annot, id, nullptr); object;
-             object = id ? nullptr : fz_xml_next(object)) {
+             object = id ? nullptr : ofd_annot_next_object(kwpw_record(annot), object)) {
             ofd_xml *element = fz_xml_find_down(object, tag);
-            if (!element || !ofd_is_true(fz_xml_att(object, flag)))
+            if (!element || !isPainted(object, flag))
                 continue;
             ofd_color color;
             ofd_parse_color(ctx, page->doc, page, element, &color);

@@ -70,6 +70,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });
         if (readable != KWPW_OK)
             return readable;
+        kwpw_judge_seals(doc, true); // while they can be
     }
     return kwpw_run(
         doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);
@@ -199,7 +200,8 @@ kwpw_result kwpw_pdf_form_to_ofd_template(const char *src, const char *dst, cons
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
     return kwpw_with_file(src, [&](kwpw_document *doc) {
-        return doc->kind->has_pdf_pages ? kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0)
+        return doc->kind->has_pdf_pages ? convert(doc, pages, 1, 0, "kwpw_pdf_form_to_ofd_template",
+                   [&](fz_context *ctx, const kw_conversion &work) { kw_convert_form(ctx, work, dst); })
                                         : KWPW_BAD_ARGUMENT;
     });
 }
@@ -282,6 +284,19 @@ kwpw_result kwpw_document_convert_files(
     return result;
 }
 
+static kwpw_result keepAttachments(kwpw_document *doc, const std::set<int> &kept)
+{
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        for (int i = doc->kind->count_attachments(ctx, doc); i-- > 0;) {
+            kwpw_attachment *attachment = doc->kind->get_attachment(ctx, doc->doc, i);
+            const bool stays = attachment && kept.count(attachment->id);
+            ofd_drop_attachment(ctx, attachment);
+            if (!stays)
+                doc->kind->remove_attachment(ctx, doc, i);
+        }
+    });
+}
+
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)
 {
     if (!src || !dst)
@@ -296,7 +311,10 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
             return kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", made, pages, 0);
         if (kwpw_has(doc, &kwpw_kind::give_up_signatures))
             kwpw_judge_seals(doc, true); // while the document is as it was signed
-        bool whole = true;
+        bool whole = true, allFiles = true;
+        std::set<int> linked;
+        kwpw_result result = kwpw_guard(doc, operation,
+            [&](fz_context *ctx) { allFiles = kw_takes_all_attachments(ctx, doc->doc, kept, &linked); });
         const auto remove = [&](int page) {
             if (whole) // a signed file would keep what is deleted
                 kwpw_run(doc, operation, &kwpw_kind::give_up_signatures);
@@ -304,7 +322,10 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
             return kwpw_delete_page(doc, page);
         };
         const auto move = [&](int from, int to) { return kwpw_move_page_to(doc, from, to); };
-        const kwpw_result result = kw_keep_pages(kept, kwpw_count_pages(doc), KWPW_FAILED, remove, move);
+        if (result == KWPW_OK)
+            result = kw_keep_pages(kept, kwpw_count_pages(doc), KWPW_FAILED, remove, move);
+        if (result == KWPW_OK && !allFiles && kwpw_has(doc, &kwpw_kind::remove_attachment))
+            result = keepAttachments(doc, linked);
         return result == KWPW_OK ? kwpw_save_document_as(doc, dst) : result;
     });
 }

@@ -6,6 +6,7 @@
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/retype.h"
+#include "engine/ofd/edit/unit_objects.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/fonts.h"
@@ -57,6 +58,15 @@ template <class Steps> kwpw_result edit(kwpw_object *object, const char *operati
     return object ? kwpw_guard(kwpw_owner(object), operation, steps) : KWPW_BAD_ARGUMENT;
 }
 
+// The same for steps that change the object.
+template <class Steps> kwpw_result change(kwpw_object *object, const char *operation, const Steps &steps)
+{
+    return edit(object, operation, [&](fz_context *ctx) {
+        ofd_use_own_unit(ctx, object);
+        return steps(ctx);
+    });
+}
+
 // The same on every object of a block. `steps` gets the object, too, and may delete it.
 template <class Steps> kwpw_result editAll(kwpw_block *block, const char *operation, const Steps &steps)
 {
@@ -65,13 +75,13 @@ template <class Steps> kwpw_result editAll(kwpw_block *block, const char *operat
     const std::vector<kwpw_object *> objects = block->objects;
     kwpw_result result = KWPW_OK;
     for (size_t i = 0; i < objects.size() && result == KWPW_OK; ++i)
-        result = edit(objects[i], operation, [&](fz_context *ctx) { return steps(ctx, objects[i]); });
+        result = change(objects[i], operation, [&](fz_context *ctx) { return steps(ctx, objects[i]); });
     return result;
 }
 
 kwpw_result setAttribute(kwpw_object *object, const char *name, const char *value, const char *operation)
 {
-    return edit(object, operation,
+    return change(object, operation,
         [&](fz_context *ctx) { return ofd_object_set_attribute(ctx, object, name, value); });
 }
 
@@ -97,7 +107,7 @@ kwpw_result setColor(
     ofd_object_color wanted = { used != 0, { color[0], color[0], color[0], 1 } };
     if (count > 1)
         std::copy_n(color, std::min(count, 4), wanted.value);
-    return edit(object, operation,
+    return change(object, operation,
         [&](fz_context *ctx) { return ofd_object_set_color(ctx, object, stroke, wanted); });
 }
 
@@ -236,11 +246,14 @@ kwpw_object *kwpw_page_create_object(kwpw_page *page, int kind)
 kwpw_object *kwpw_object_copy(kwpw_object *object)
 {
     kwpw_object *copy = nullptr;
-    edit(object, __func__, [&](fz_context *ctx) { copy = ofd_copy_object(ctx, object); });
+    change(object, __func__, [&](fz_context *ctx) { copy = ofd_copy_object(ctx, object); });
     return copy;
 }
 
-int kwpw_object_on_template(kwpw_object *object) { return object && object->part != object->page->fix->path; }
+int kwpw_object_on_template(kwpw_object *object)
+{
+    return object && (object->unit ? object->unit->holder_part : object->part) != object->page->fix->path;
+}
 
 kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
 {
@@ -274,7 +287,7 @@ kwpw_result kwpw_object_hand_on_tags(kwpw_object *object, const int *heirs, int 
 
 kwpw_result kwpw_object_delete(kwpw_object *object)
 {
-    return edit(object, __func__, [&](fz_context *ctx) { return ofd_delete_object(ctx, object); });
+    return change(object, __func__, [&](fz_context *ctx) { return ofd_delete_object(ctx, object); });
 }
 
 kwpw_object *kwpw_page_object_at(kwpw_page *page, float x, float y)
@@ -336,7 +349,8 @@ kwpw_result kwpw_object_set_boundary(kwpw_object *object, float left, float top,
     if (!object || !std::isfinite(left + top + right + bottom))
         return KWPW_BAD_ARGUMENT;
     const fz_rect box = fromPixels(object->page, left, top, right, bottom);
-    return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_set_boundary(ctx, object, box); });
+    return change(
+        object, __func__, [&](fz_context *ctx) { return ofd_object_set_boundary(ctx, object, box); });
 }
 
 kwpw_result kwpw_object_get_boundary(kwpw_object *object, float rect[4])
@@ -351,7 +365,7 @@ kwpw_result kwpw_object_rotate(kwpw_object *object, float degrees)
 {
     if (!std::isfinite(degrees))
         return KWPW_BAD_ARGUMENT;
-    return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_rotate(ctx, object, degrees); });
+    return change(object, __func__, [&](fz_context *ctx) { return ofd_object_rotate(ctx, object, degrees); });
 }
 
 // As the page is shown.
@@ -380,18 +394,19 @@ float kwpw_object_get_upright(kwpw_object *object)
 
 kwpw_result kwpw_object_mirror(kwpw_object *object, int vertical)
 {
-    return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_mirror(ctx, object, vertical); });
+    return change(
+        object, __func__, [&](fz_context *ctx) { return ofd_object_mirror(ctx, object, vertical); });
 }
 
 kwpw_result kwpw_object_layer_up(kwpw_object *object)
 {
-    return edit(
+    return change(
         object, __func__, [&](fz_context *ctx) { return ofd_object_change_layer(ctx, object, true); });
 }
 
 kwpw_result kwpw_object_layer_down(kwpw_object *object)
 {
-    return edit(
+    return change(
         object, __func__, [&](fz_context *ctx) { return ofd_object_change_layer(ctx, object, false); });
 }
 
@@ -490,7 +505,7 @@ kwpw_result kwpw_object_set_font(
 {
     if (!family || !*family)
         return KWPW_BAD_ARGUMENT;
-    return edit(object, __func__,
+    return change(object, __func__,
         [&](fz_context *ctx) { return ofd_object_set_font(ctx, object, family, style, bold, italic); });
 }
 
@@ -544,7 +559,7 @@ static bool isBoldByLine(fz_context *ctx, const kwpw_object *object)
 
 kwpw_result kwpw_object_set_weight(kwpw_object *object, int weight)
 {
-    const kwpw_result result = edit(object, __func__, [&](fz_context *ctx) {
+    const kwpw_result result = change(object, __func__, [&](fz_context *ctx) {
         return isBoldByLine(ctx, object) ? ofd_object_set_attribute(ctx, object, "Stroke", "false") : 0;
     });
     return result == KWPW_OK ? setTextAttribute(object, "Weight", std::to_string(weight).c_str(), __func__)
@@ -575,7 +590,7 @@ kwpw_result kwpw_object_set_text(
         return KWPW_BAD_ARGUMENT;
     const float mm = kwpw_mm(kwpw_owner(object), 1);
     const std::string offsets = scaleNumbers(object->page, advances);
-    return edit(object, __func__, [&](fz_context *ctx) {
+    return change(object, __func__, [&](fz_context *ctx) {
         const fz_point start = { baseline[0] * mm, baseline[1] * mm };
         return ofd_object_set_text(ctx, object, text, offsets.c_str(), start);
     });
@@ -594,7 +609,7 @@ kwpw_result kwpw_object_set_glyphs(kwpw_object *object, const char *text, const 
         places.push_back(fz_transform_point_xy(origins[2 * i], origins[2 * i + 1], toPage));
     }
     const fz_point *first = places.data();
-    return edit(
+    return change(
         object, __func__, [=](fz_context *ctx) { return ofd_object_retype(ctx, object, text, first); });
 }
 
@@ -627,7 +642,7 @@ kwpw_result kwpw_object_set_image(
     if (!object || !data || length <= 0 || !(width > 0 && height > 0) || !std::isfinite(width + height))
         return KWPW_BAD_ARGUMENT;
     const float mm = kwpw_mm(kwpw_owner(object), 1);
-    return edit(object, __func__, [&](fz_context *ctx) {
+    return change(object, __func__, [&](fz_context *ctx) {
         fz_buffer *picture = fz_new_buffer_from_copied_data(
             ctx, static_cast<const unsigned char *>(data), size_t(length));
         const int code = ofd_object_set_image(ctx, object, picture, width * mm, height * mm);
@@ -640,7 +655,7 @@ kwpw_result kwpw_object_set_path(kwpw_object *object, const char *path)
 {
     if (!path)
         return KWPW_BAD_ARGUMENT;
-    return edit(object, __func__, [&](fz_context *ctx) {
+    return change(object, __func__, [&](fz_context *ctx) {
         return ofd_object_set_path(ctx, object, path, kwpw_px_to_page(object->page));
     });
 }
@@ -649,7 +664,7 @@ kwpw_object *kwpw_object_add_path(kwpw_object *object, const char *path)
 {
     kwpw_object *clip = nullptr;
     if (path)
-        edit(object, __func__, [&](fz_context *ctx) {
+        change(object, __func__, [&](fz_context *ctx) {
             clip = ofd_object_add_clip(ctx, object, path, kwpw_px_to_page(object->page));
         });
     return clip;

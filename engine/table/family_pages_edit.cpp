@@ -80,9 +80,15 @@ static void importOutline(
             kwpw_outline_relocate(doc, added, position + place, px(entry->x), px(entry->y));
         return added;
     };
+    std::string covered;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_outline *outline = fz_load_outline(ctx, source);
-        fz_try(ctx) kw_copy_outline(ctx, source, outline, nullptr, pages, add);
+        fz_try(ctx)
+        {
+            if (outline)
+                kw_add_covered_text(ctx, source, pages, &covered);
+            kw_copy_outline(ctx, source, outline, nullptr, pages, covered, add);
+        }
         fz_always(ctx) fz_drop_outline(ctx, outline);
         fz_catch(ctx) fz_rethrow(ctx);
     });

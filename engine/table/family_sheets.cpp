@@ -1,9 +1,11 @@
 // Pages on sheets of paper, as a PDF file that a printer or a reader takes. Text stays text where the PDF
 // device can write all of a page; else the page becomes a picture.
 #include "engine/fitz/packed_image.h"
+#include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/sheets.h"
+#include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
 #include "engine/table/print_job.h"
@@ -74,12 +76,20 @@ void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, un
     }
 }
 
+bool hasGraySeals(fz_context *ctx, pdf_page *page)
+{
+    pdf_annot *widget = pdf_first_widget(ctx, page);
+    while (widget && kw_pdf_seal_printing(ctx, widget) != SEAL_PRINTED_GRAY)
+        widget = pdf_next_widget(ctx, widget);
+    return widget;
+}
+
 // A PDF document's pages are handed over as they are. False when the page can only be drawn.
 bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place)
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page))
+    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);

@@ -70,6 +70,11 @@ struct SealOperation {
     }
     kwpw_result sign()
     {
+        const oes_params *params = provider.table->params;
+        if (params && params->closed_seal && !kwpw_has(doc, ofd_do_integrity)) {
+            doc->last_error = "封闭章只能加盖在 OFD 文档上";
+            return KWPW_SIGN_FAILED;
+        }
         request.document_name = doc->file_name;
         return answer(doc, provider, doc->kind->sign(doc->ctx, doc, &provider, request));
     }

@@ -7,6 +7,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
@@ -106,22 +107,11 @@ static kwpw_stamp *handleOf(const ofd_page_signature *stamp)
     return reinterpret_cast<kwpw_stamp *>(const_cast<ofd_page_signature *>(stamp));
 }
 
-// The annotation that shows a signature is known once its page is loaded.
-static void findAnnot(fz_context *ctx, ofd_document *ofd, ofd_signature *signature)
-{
-    if (!signature->stamps.empty() || signature->plain || signature->annot_sought)
-        return;
-    signature->annot_sought = true;
-    for (size_t i = 0; i < ofd->pages.size() && signature->stamps.empty(); ++i)
-        if (!ofd_page_get_annot_path(ctx, ofd, ofd->pages[i]).empty())
-            fz_drop_page(ctx, &ofd_load_page(ctx, ofd, int(i))->super);
-}
-
 kwpw_stamp *kwpw_sign_first_stamp(kwpw_document *doc, kwpw_sign *sign)
 {
     ofd_signature *signature = find(doc, sign);
     if (signature)
-        kwpw_run(doc, __func__, findAnnot, signature);
+        kwpw_run(doc, __func__, ofd_seek_annot, signature);
     return signature && !signature->stamps.empty() ? handleOf(&signature->stamps.front()) : nullptr;
 }
 
@@ -284,6 +274,16 @@ kwpw_result kwpw_verify_signature(
                                  : KWPW_BAD_ARGUMENT;
 }
 
+// Before verify_signature, for a large file: others may use the document while it is digested.
+kwpw_result kwpw_sign_digest_ahead(kwpw_document *doc, kwpw_sign *sign)
+{
+    if (!kwpw_has(doc, &kwpw_kind::digest_ahead))
+        return KWPW_NOT_PROVIDED;
+    kwpw_lock lock(doc);
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? doc->kind->digest_ahead(doc, signature->id, &lock) : KWPW_BAD_ARGUMENT;
+}
+
 static std::atomic<void (*)(kwpw_document *, kwpw_sign *)> sealJudge{ nullptr };
 
 // It has each seal checked by the provider that knows whom to trust: with verify_signature.
@@ -372,11 +372,10 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
     return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
 }
 
-// In words for the user; null while the document takes further signatures.
 const char *kwpw_get_signing_refusal(kwpw_document *doc)
 {
     const char *none = nullptr;
-    return kwpw_ask(doc, __func__, none, ofd_why_not_sign);
+    return kwpw_ask(doc, __func__, none, &kwpw_kind::why_not_sign);
 }
 
 int kwpw_sign_is_closing(kwpw_document *doc, kwpw_sign *sign)
@@ -395,6 +394,11 @@ int kwpw_count_unlisted_signatures(kwpw_document *doc)
     if (doc)
         readAnew(doc);
     return kwpw_ask(doc, __func__, 0, &kwpw_kind::count_unlisted_signatures);
+}
+
+int kwpw_find_two_faced_page(kwpw_document *doc)
+{
+    return kwpw_ask(doc, __func__, 0, &kwpw_kind::find_two_faced_page);
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
@@ -456,11 +460,12 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
     std::string &name = doc->texts["signer" + std::to_string(signature->id)];
     certificate_fields certificate;
     certificate_read_fields(der_from(certificateOf(signature)), &certificate);
-    name = subjectEntry(certificate, "2.5.4.3");
-    if (name.empty())
+    name.clear();
+    for (const char *entry : { "2.5.4.3", "2.5.4.10", "2.5.4.11" }) // the person, else the house
+        if (name.empty())
+            name = subjectEntry(certificate, entry);
+    if (certificate.subject.empty()) // anybody can state a name
         name = signature->stated_signer;
-    if (name.empty())
-        name = subjectEntry(certificate, "2.5.4.10");
     return textOrNull(name);
 }
 
@@ -502,7 +507,7 @@ kwpw_result kwpw_sign_get_timestamp_time(kwpw_document *doc, kwpw_sign *sign, in
 
 kwpw_result kwpw_sign_set_print_status(kwpw_document *doc, kwpw_sign *sign, int status)
 {
-    if (const kwpw_result result = whyNotPackage(doc, sign))
+    if (const kwpw_result result = whyNot(doc, sign))
         return result;
     ofd_signature *signature = find(doc, sign);
     if (signature && status >= SEAL_NOT_PRINTED && status <= SEAL_PRINTED_GRAY)

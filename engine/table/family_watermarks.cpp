@@ -1,5 +1,6 @@
 // Watermarks on the pages of documents.
 #include "engine/ofd/edit/watermark.h"
+#include "engine/pdf/annots.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/page_list.h"
@@ -49,6 +50,7 @@ kwpw_result add(
     kwpw_result result = KWPW_OK;
     const std::vector<int> numbers = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
     std::vector<std::pair<int, int>> all;
+    kw_pdf_common_looks looks;
     for (size_t i = 0; i < numbers.size() && result == KWPW_OK; ++i) {
         kwpw_page *page = kwpw_load_page(doc, numbers[i]);
         ofd_page *list = kwpw_annot_page(page);
@@ -62,10 +64,13 @@ kwpw_result add(
         if (result == KWPW_OK) {
             *id = made->id;
             all.emplace_back(numbers[i], made->id);
+            made->common = &looks;
             result = kwpw_annot_notify(kwpw_handle(made));
+            made->common = nullptr;
         }
         kwpw_drop_page(page);
     }
+    pdf_drop_obj(doc->ctx, looks.form);
     if (result != KWPW_OK)
         takeBack(doc, all);
     return result;

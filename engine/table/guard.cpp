@@ -31,6 +31,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case PARTLY_COVERED:
     case WEAK_DIGEST:
     case TEXT_COVERED:
+    case OTHER_PICTURE:
+    case TWO_FACED:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:
         return KWPW_UNKNOWN_SIGNER;

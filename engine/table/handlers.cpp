@@ -1,6 +1,7 @@
 #include "engine/table/handlers.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/picture_pages.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/ofd/read/open.h"
 
@@ -117,7 +118,8 @@ fz_document *kw_open_stream(
     if (progressive)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "this kind of document opens when it is complete");
     *type = kind->type;
-    return fz_open_document_with_stream(ctx, kind->magic, stream);
+    return kind->type == KWPW_TYPE_IMAGE ? kw_open_picture(ctx, stream)
+                                         : fz_open_document_with_stream(ctx, kind->magic, stream);
 }
 
 fz_document *kw_open_document(fz_context *ctx, const char *path, kwpw_document_type *type)

@@ -134,6 +134,12 @@ struct kwpw_kind {
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
     int (*count_unlisted_signatures)(fz_context *ctx, kwpw_document *doc); // it may raise
+    // In words for the user; null while the document takes further signatures. It may raise.
+    const char *(*why_not_sign)(fz_context *ctx, kwpw_document *doc);
+    // The first page that says something else on paper than on the screen; 0 when there is none. It may
+    // raise.
+    int (*find_two_faced_page)(fz_context *ctx, kwpw_document *doc);
+    kwpw_result (*digest_ahead)(kwpw_document *doc, int signature, kwpw_lock *lock); // lends it
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 
     // ---- signing, as in ofd/sign/place.h and sign.h: all or none, too; none raises ----

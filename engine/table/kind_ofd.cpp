@@ -12,11 +12,12 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"
-#include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/masks.h"
 #include "engine/table/handle_life.h"
@@ -48,6 +49,11 @@ void leave(kwpw_document *doc)
 {
     ofd_end_use(doc->ctx, doc->ofd);
     doc->ofd = nullptr;
+}
+
+int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
+{
+    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr);
 }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
@@ -142,11 +148,8 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     if (pages.empty())
         return KWPW_FAILED;
     ofd_document *made = nullptr;
-    const kwpw_result converted = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
-        made = pdf && kw_pdf_is_form(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
-                                               : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
-    });
+    const kwpw_result converted = kwpw_guard(doc, __func__,
+        [&](fz_context *ctx) { made = ofd_new_document_of_pages(ctx, source, pages, kwpw_making()); });
     if (!made)
         return converted;
     const kwpw_result taken = take(made, kwpw_parse_pages(nullptr, int(pages.size())));
@@ -187,7 +190,7 @@ void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, cha
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
     if (action == KWPW_ACTION_GOTOA)
-        ofd_attachment_id(ctx, doc->ofd, number - 1, target, size);
+        ofd_attachment_id(ctx, doc->ofd, number, target, size);
     else if (number > 0 && size_t(number) <= pages.size())
         snprintf(target, size, "%d", pages[size_t(number) - 1]->id);
 }
@@ -327,6 +330,8 @@ constexpr kwpw_kind record()
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
+    kind.why_not_sign = package<ofd_why_not_sign>;
+    kind.find_two_faced_page = findTwoFacedPage;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.place_on_pages = package<ofd_place_on_pages>;

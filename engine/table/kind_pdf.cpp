@@ -12,7 +12,9 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_place.h"
+#include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/struck_seals.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
@@ -243,7 +245,11 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
         pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, layers, cookie);
     const auto printFields = [&](bool below) {
         for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-            if (isPrinted(ctx, widget, flags) && kw_pdf_is_below_mask(ctx, widget, true) == below)
+            if (!isPrinted(ctx, widget, flags) || kw_pdf_is_below_mask(ctx, widget, true) != below)
+                continue;
+            else if (kw_pdf_seal_printing(ctx, widget) == SEAL_PRINTED_GRAY)
+                kw_pdf_run_gray_seal(ctx, widget, device, cookie);
+            else
                 pdf_run_annot(ctx, widget, device, fz_identity, cookie);
     };
     printFields(true);
@@ -402,7 +408,25 @@ const ofd_provider_info &signatureProvider(fz_context *, kwpw_document *, ofd_si
 
 int verify(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int)
 {
-    return kw_pdf_verify_signature(ctx, doc->pdf, doc->password, provider, signature, &doc->checked_values);
+    const int repaired = doc->pdf->repair_attempted;
+    const int code = kw_pdf_verify_signature(
+        ctx, doc->pdf, doc->password, provider, signature, &doc->checked_values);
+    if (doc->pdf->repair_attempted != repaired) // pages show what was checked
+        kwpw_forget_drawings(doc);
+    return code;
+}
+
+kwpw_result digestAhead(kwpw_document *doc, int signature, kwpw_lock *lock)
+{
+    kw_pdf_digesting *work = nullptr;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        work = kw_pdf_begin_digesting(ctx, doc->pdf, signature, &doc->checked_values);
+    });
+    if (work) {
+        lock->lend([work] { kw_pdf_digest(work); });
+        kw_pdf_end_digesting(doc->ctx, work, doc->checked_values);
+    }
+    return result;
 }
 
 int sign(fz_context *, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
@@ -479,7 +503,9 @@ constexpr kwpw_kind record()
     kind.has_signed_value = hasSignedValue;
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
+    kind.digest_ahead = digestAhead;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
+    kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
 

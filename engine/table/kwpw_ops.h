@@ -76,7 +76,10 @@ const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
 enum kwpw_open_parts {
     KWPW_OPEN_ANNOTATIONS = 1,
     KWPW_OPEN_ATTACHMENTS = 2,
-    KWPW_OPEN_LATER_STATE = 4, // a PDF file was written again since; the pages show the same
+    KWPW_OPEN_LATER_STATE = 4,  // a PDF file was written again since; the pages show the same
+    KWPW_OPEN_FORM = 8,         // but for fields that were filled in since
+    KWPW_OPEN_TAGS = 16,        // what programs read of a package beside its pages
+    KWPW_OPEN_INFORMATION = 32, // title, author and the like; of a package nearly always
 };
 
 // Of document_get_type. An OFD package says itself which of its kinds it is.
@@ -122,6 +125,9 @@ enum kwpw_annot_kind {
     KWPW_ANNOT_STRIKE_OUT = 11,
     KWPW_ANNOT_STAMP = 12,
     KWPW_ANNOT_PENCIL = 14,
+    KWPW_ANNOT_FILE = 16, // this and the next two: what others attach to a page
+    KWPW_ANNOT_SOUND = 17,
+    KWPW_ANNOT_FILM = 18,
     KWPW_ANNOT_OTHER_WATERMARK = 23, // of a kind that no other name fits
     KWPW_ANNOT_TEXT_WATERMARK = 27,
     KWPW_ANNOT_PICTURE_WATERMARK = 28,
@@ -221,6 +227,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 618 * sizeof(void *), "618 slots");
+static_assert(sizeof(kwpw_ops) == 621 * sizeof(void *), "621 slots");
 
 #endif

@@ -1,5 +1,7 @@
 #include "engine/table/print_job.h"
 
+#include "engine/ofd/sign/signatures.h"
+#include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
 
@@ -11,8 +13,8 @@ bool isPrinted(fz_context *ctx, pdf_annot *annot, unsigned flags)
     const unsigned part = pdf_annot_type(ctx, annot) != PDF_ANNOT_WIDGET ? PRINT_ANNOTS
         : pdf_widget_type(ctx, annot) == PDF_WIDGET_TYPE_SIGNATURE       ? PRINT_SEALS
                                                                          : PRINT_FIELDS;
-    return flags & part && own & PDF_ANNOT_IS_PRINT
-        && !(own & (PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN));
+    return flags & part && own & PDF_ANNOT_IS_PRINT && !(own & (PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN))
+        && (part != PRINT_SEALS || kw_pdf_seal_printing(ctx, annot) != SEAL_NOT_PRINTED);
 }
 
 void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)

@@ -1,4 +1,5 @@
 #include "platform/pictures/SealPicture.h"
+#include "base/PictureFile.h"
 
 #include <QFontDatabase>
 #include <QPainter>
@@ -92,7 +93,7 @@ QImage drawSeal(const QString &name)
 
 bool sizeOfPng(const QByteArray &png, int *width, int *height)
 {
-    const QImage image = QImage::fromData(png, "PNG");
+    const QImage image = pictureOf(png);
     *width = qMax(1, image.widthMM());
     *height = qMax(1, image.heightMM());
     return !image.isNull();

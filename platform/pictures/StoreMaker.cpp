@@ -4,11 +4,13 @@
 
 #include <QBuffer>
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QSet>
 
 #include "base/CJsonObject.h"
 #include "base/KWText.h"
+#include "base/PictureFile.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/pictures/SealPicture.h"
@@ -115,7 +117,7 @@ QByteArray Maker::picture(const neb::CJsonObject &description, const QString &na
     const std::string file = description("image");
     const QImage image = file.empty()
         ? drawSeal(name)
-        : QImage(QDir(m_request.pictures).filePath(QString::fromStdString(file)));
+        : pictureInFile(QDir(m_request.pictures).filePath(QString::fromStdString(file)));
     QBuffer png;
     png.open(QIODevice::WriteOnly);
     must(!image.isNull() && image.save(&png, "PNG"), "无法读取印章图片");
@@ -173,11 +175,43 @@ QStringList Maker::make()
     return m_lines;
 }
 
+// Somebody has trusted others before he has keys of his own.
+static bool holdsOnlyTrust(const QString &store)
+{
+    return QDir(store).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)
+        == QStringList(QStringLiteral("trust"));
+}
+
+static void copyFiles(const QString &from, const QString &to)
+{
+    QDirIterator files(from, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        const QString target = to + QLatin1Char('/') + QDir(from).relativeFilePath(files.next());
+        must(QDir().mkpath(QFileInfo(target).path()) && QFile::copy(files.filePath(), target), noDisk);
+    }
+}
+
+// In the place of an empty folder, or of one whose files it has.
+static bool putInPlace(const QString &unfinished, const QString &path)
+{
+    const QByteArray from = QFile::encodeName(unfinished), to = QFile::encodeName(path), aside = to + ".old";
+    if (rename(from.constData(), to.constData()) == 0)
+        return true;
+    if (!holdsOnlyTrust(path) || rename(to.constData(), aside.constData()) != 0)
+        return false;
+    if (rename(from.constData(), to.constData()) != 0) {
+        rename(aside.constData(), to.constData());
+        return false;
+    }
+    QDir(QFile::decodeName(aside)).removeRecursively();
+    return true;
+}
+
 bool makeStore(const StoreRequest &request, QStringList *lines, QString *error)
 {
     const QFileInfo target(request.store);
     const QString path = target.absoluteFilePath(), unfinished = path + QStringLiteral(".new");
-    if (target.exists() && (!target.isDir() || !QDir(path).isEmpty())) {
+    if (target.exists() && (!target.isDir() || !(QDir(path).isEmpty() || holdsOnlyTrust(path)))) {
         *error = QStringLiteral("%1 已存在，未作改动").arg(path);
         return false;
     }
@@ -188,8 +222,9 @@ bool makeStore(const StoreRequest &request, QStringList *lines, QString *error)
     try {
         QDir(unfinished).removeRecursively(); // of a run that was cut off
         *lines = Maker(request, unfinished).make();
-        must(rename(QFile::encodeName(unfinished).constData(), QFile::encodeName(path).constData()) == 0,
-            noDisk);
+        const QString trust = QStringLiteral("/trust");
+        copyFiles(path + trust, unfinished + trust);
+        must(putInPlace(unfinished, path), noDisk);
     } catch (const Refusal &refusal) {
         QDir(unfinished).removeRecursively();
         *error = refusal.reason;

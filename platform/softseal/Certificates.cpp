@@ -9,6 +9,7 @@
 
 #include <QDateTime>
 
+#include "crypto/signed_data.h"
 #include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Identity.h"
 
@@ -93,6 +94,34 @@ QByteArray certificateFromPem(const QByteArray &pem)
     return x509_read(derOf(der)) ? der : QByteArray();
 }
 
+QList<QByteArray> certificatesFrom(const QByteArray &file)
+{
+    const BioPtr in(BIO_new_mem_buf(file.constData(), file.size()), BIO_free_all);
+    QList<QByteArray> blocks, all;
+    char *name = nullptr, *header = nullptr;
+    unsigned char *data = nullptr;
+    for (long length = 0; PEM_read_bio(in.get(), &name, &header, &data, &length) == 1;) {
+        if (!QByteArray(name).contains("KEY"))
+            blocks.append(QByteArray(reinterpret_cast<char *>(data), int(length)));
+        OPENSSL_free(name);
+        OPENSSL_free(header);
+        OPENSSL_free(data);
+    }
+    ERR_clear_error();
+    if (blocks.isEmpty())
+        blocks.append(file);
+    for (const QByteArray &block : qAsConst(blocks)) {
+        signed_message bundle; // one that nobody has signed
+        signed_message_read(derOf(block), &bundle);
+        if (x509_read(derOf(block)))
+            all.append(block);
+        for (const std::string &one : signed_message_certificates(bundle))
+            if (x509_read(der_from(one)))
+                all.append(QByteArray::fromStdString(one));
+    }
+    return all;
+}
+
 KeyPtr certificateKey(const QByteArray &der)
 {
     const x509_ptr certificate = x509_read(derOf(der));
@@ -105,9 +134,10 @@ int certificateStatus(const QByteArray &der, const QList<QByteArray> &authoritie
         return x509_is_issued_by(derOf(der), derOf(authority));
     };
     const x509_ptr certificate = x509_read(derOf(der));
+    // No authority, known or not, vouches for one that has run out.
+    if (certificate && time.isValid() && !x509_valid_at(certificate.get(), time.toSecsSinceEpoch()))
+        return SoftCertificateExpired;
     if (!certificate || std::none_of(authorities.begin(), authorities.end(), issued))
         return SoftUnknownAuthority;
-    return time.isValid() && x509_valid_at(certificate.get(), time.toSecsSinceEpoch())
-        ? 0
-        : int(SoftCertificateExpired);
+    return time.isValid() ? SoftOk : SoftCertificateExpired;
 }

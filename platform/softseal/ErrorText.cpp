@@ -2,8 +2,7 @@
 
 #include "seal/format/eSeal.h"
 
-// Callers take a text that begins with "12050_", "12051_" or "12053_" for "unknown, not bad": it says what
-// helps.
+// Callers take a text that begins with "12050_", "12051_" or "12053_" for "unknown, not bad".
 static const struct {
     unsigned int code;
     const char *text;
@@ -18,19 +17,17 @@ static const struct {
     { SoftUnsupported, "不支持该操作" },
     { SoftWrongPin, "密码错误" },
     { SoftLocked, "密码连续输错次数过多，钥匙已被锁定。请联系印章管理员解锁。" },
+    { SoftKeysDamaged, "钥匙文件丢失或损坏，密码无法验证。请用备份恢复钥匙。" },
     { SoftNoWindow, "手写签名窗口无法打开或意外关闭，请重试。" },
     { SoftOtherData, "签章无效，原文已被修改" },
     { SoftOutsidePeriod, "签章时间不在印章有效期内" },
     { SoftCancelled, "使用者主动取消" },
-    { SoftUntrusted,
-        "12051_无法确认签章者的身份：颁发其证书的机构不在本机信任的名单中。"
-        "请联系印章管理员添加该机构的证书，然后重新验证。" },
+    { SoftUntrusted, "12051_无法确认签章者的身份：颁发其证书的机构不在本机信任的名单中。" },
     { SoftUnknownAuthority, "12051_无法确认证书的状态" },
     { SoftCertificateExpired, "12052_证书不在有效期内" },
+    { SoftMayNotSign, "12052_证书不能用于签署文档" },
     { eSeal::MakerUnreadable, "制章者证书无效" },
-    { eSeal::MakerRefused,
-        "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。"
-        "请插入制作该印章时所用的钥匙，或联系印章管理员添加制章者证书，然后重新验证。" },
+    { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。" },
     { eSeal::Forged, "印章已被篡改" },
     { eSeal::NotValidNow, "印章不在有效期内" },
     { SoftNotOwner, "只能撤销自己的签章" },

@@ -17,12 +17,14 @@ enum SoftError {
     SoftWrongPin = 0x0D003014,
     SoftOtherData = 0x0D003016,
     SoftOutsidePeriod = 0x0D003017,
-    SoftLocked = 0x0D003019,   // too many wrong PINs
-    SoftNoWindow = 0x0D00301A, // the program that asks the user did not start, or broke down
+    SoftLocked = 0x0D003019,      // too many wrong PINs
+    SoftNoWindow = 0x0D00301A,    // the program that asks the user did not start, or broke down
+    SoftKeysDamaged = 0x0D00301B, // their file is missing or cut off
     SoftCancelled = 0x0D003021,
     SoftUntrusted = 0x0D003023,
     SoftUnknownAuthority = 409,
     SoftCertificateExpired = 410,
+    SoftMayNotSign = 411, // the certificate is for something else
     SoftNotOwner = 2502,
 };
 

@@ -12,9 +12,14 @@ using BioPtr = std::unique_ptr<BIO, decltype(&BIO_free_all)>;
 
 KeyPtr newSm2Key() { return KeyPtr(EVP_PKEY_Q_keygen(nullptr, nullptr, "SM2"), EVP_PKEY_free); }
 
+#ifdef __SANITIZE_ADDRESS__
+static const int rounds = 1000; // nobody's keys: tests make hundreds of them
+#else
+static const int rounds = 100000; // a PIN is short: make guessing it slow
+#endif
+
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
 {
-    const int rounds = 100000; // a PIN is short: make guessing it slow
     const std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)> plain(
         EVP_PKEY2PKCS8(key.get()), PKCS8_PRIV_KEY_INFO_free);
     X509_SIG *enciphered = plain
@@ -46,6 +51,18 @@ std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin)
         keys.emplace_back(key, EVP_PKEY_free);
     ERR_clear_error(); // a wrong PIN leaves some behind, and so does the end
     return keys;
+}
+
+int countKeys(const QByteArray &pem)
+{
+    const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
+    int count = 0;
+    while (X509_SIG *enciphered = PEM_read_bio_PKCS8(in.get(), nullptr, nullptr, nullptr)) {
+        X509_SIG_free(enciphered);
+        ++count;
+    }
+    ERR_clear_error();
+    return count;
 }
 
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data)

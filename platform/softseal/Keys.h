@@ -19,6 +19,7 @@ KW_EXPORT KeyPtr newSm2Key();
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin);
 // Those that stand one after another, up to the first with another PIN.
 std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin);
+int countKeys(const QByteArray &pem); // that are whole, whatever their PIN
 // Over the SM3 digest of the signer's identity and the data; DER of r and s.
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data);
 

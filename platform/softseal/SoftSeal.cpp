@@ -7,6 +7,7 @@
 #include "base/CJsonObject.h"
 #include "base/KWSecret.h"
 #include "base/KWXmlConfig.h"
+#include "platform/softseal/Certificates.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"
@@ -281,7 +282,13 @@ int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByt
     entry.from = now;
     entry.to = now.addYears(years);
     const SoftStore store;
-    if (!buildSeal(store.certificate(entry.subjectId, "sign"), store.makerCertificate(), keys.maker, &entry))
+    const QList<QByteArray> makers = store.makers();
+    const auto maker = std::find_if(makers.begin(), makers.end(), [&keys](const QByteArray &one) {
+        return EVP_PKEY_eq(certificateKey(one).get(), keys.maker.get()) == 1;
+    });
+    if (maker == makers.end()) // the key has come from another store without its maker's certificate
+        return eSeal::MakerRefused;
+    if (!buildSeal(store.certificate(entry.subjectId, "sign"), *maker, keys.maker, &entry))
         return SoftBadArgument;
     const QMutexLocker lock(&m_mutex);
     m_made.append(entry);

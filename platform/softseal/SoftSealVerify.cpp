@@ -20,9 +20,13 @@ static bool isCertified(const std::string &certificate, const certificate_list &
     });
 }
 
-static bool isTrusted(const X509 *certificate, const certificate_list &carried, int64_t time)
+// What is wrong in itself comes before what nobody here knows.
+static int signerStatus(const X509 *certificate, const certificate_list &carried, int64_t time)
 {
-    return x509_is_for_signing(certificate) && isCertified(x509_write(certificate), carried, time);
+    return !x509_is_for_signing(certificate)                  ? SoftMayNotSign
+        : !x509_valid_at(certificate, time)                   ? SoftCertificateExpired
+        : isCertified(x509_write(certificate), carried, time) ? SoftOk
+                                                              : SoftUntrusted;
 }
 
 // When the signature was there for certain. Signers may state any time, and those with an expired key would.
@@ -37,8 +41,7 @@ static int64_t provenTime(der_bytes timestamp, der_bytes signature, int64_t stat
 // An authority certifies many people; few of them may make seals, and those are listed.
 static bool mayMakeSeals(const ses_seal &seal)
 {
-    return SoftStore().makers().contains(QByteArray::fromStdString(seal.maker.text()))
-        && x509_valid_at(x509_read(seal.maker).get(), seal.made);
+    return SoftStore().makers().contains(QByteArray::fromStdString(seal.maker.text()));
 }
 
 static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_bytes digest)
@@ -50,31 +53,33 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
     const int64_t time = provenTime(value.timestamp, value.signature, value.time);
     if (value.time < seal.from || std::max(value.time, time) > seal.to || ses_is_future(value.time))
         return SoftOutsidePeriod;
-    if (!x509_read(seal.maker))
+    const x509_ptr maker = x509_read(seal.maker);
+    if (!maker || !x509_valid_at(maker.get(), seal.made))
         return eSeal::MakerUnreadable;
     if (!ses_is_genuine(seal))
         return eSeal::Forged;
-    if (!mayMakeSeals(seal))
-        return eSeal::MakerRefused;
-    return isTrusted(x509_read(value.signer).get(), {}, time) ? SoftOk : SoftUntrusted;
+    const int signer = signerStatus(x509_read(value.signer).get(), {}, time);
+    return (signer == SoftOk || signer == SoftUntrusted) && !mayMakeSeals(seal) ? int(eSeal::MakerRefused)
+                                                                                : signer;
 }
 
 static int verifyPlainly(const signed_message &message, der_bytes digest)
 {
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
-    if (!x509_has_sm2_key(certificate.get()))
+    if (!certificate)
         return SoftBadSeal;
     if (!signed_message_fits(message, digest))
-        return signed_message_fits(message, message.content) ? SoftOtherData : SoftBadSeal;
+        return signed_message_fits(message, message.content) ? SoftOtherData
+            : signed_message_is_known(message, signer) || signed_message_denies(message, digest)
+            ? SoftBadSeal
+            : SoftUnsupported;
     const int64_t stated = message_signing_time(signer),
                   time = provenTime(message_timestamp(signer), signer.signature, stated);
     if (ses_is_future(stated))
         return SoftOutsidePeriod;
-    return isTrusted(certificate.get(), signed_message_certificates(message),
-               time ? time : QDateTime::currentSecsSinceEpoch())
-        ? SoftOk
-        : SoftUntrusted;
+    return signerStatus(certificate.get(), signed_message_certificates(message),
+        time ? time : QDateTime::currentSecsSinceEpoch());
 }
 
 int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, const QByteArray &seal)

@@ -58,6 +58,7 @@ QString SoftStore::defaultPath()
 SoftStore::SoftStore(const QString &path)
     : m_path(path)
 {
+    closeFolder(path); // copies of a store are open to others
 }
 
 // ---- reading ----
@@ -152,8 +153,8 @@ QByteArray SoftStore::keys(const QByteArray &subjectId) const
 static QList<QByteArray> certificatesOf(const QByteArray &first, const QDir &folder)
 {
     QList<QByteArray> all{ first };
-    for (const QString &name : folder.entryList({ QStringLiteral("*.pem") }, QDir::Files, QDir::Name))
-        all.append(certificateFromPem(readFile(folder.filePath(name))));
+    for (const QString &name : folder.entryList(QDir::Files, QDir::Name))
+        all += certificatesFrom(readFile(folder.filePath(name)));
     all.removeAll(QByteArray());
     return all;
 }

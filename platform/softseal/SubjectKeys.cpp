@@ -79,12 +79,24 @@ static std::atomic<int> s_triesLeft{ 0 };
 
 int triesLeft() { return s_triesLeft; }
 
+// A subject whose keys no PIN opens any more.
+static bool hasDamagedKeys(const SoftStore &store, const QByteArray &id)
+{
+    return isPlainId(id) && QFileInfo(store.subjectPath(id)).isDir()
+        && countKeys(store.keys(id)) != int(std::size(order));
+}
+
 static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
     QHash<QByteArray, SubjectKeys> *opened)
 {
     QList<QByteArray> tried;
+    int damaged = 0;
     for (const QByteArray &id : subjectIds) {
         SubjectKeys keys;
+        if (hasDamagedKeys(*store, id)) {
+            ++damaged;
+            continue;
+        }
         if (store->triesLeft(id) == 0)
             continue;
         tried.append(id);
@@ -99,7 +111,10 @@ static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const Q
     for (const QByteArray &id : subjectIds)
         left = qMax(left, store->triesLeft(id));
     s_triesLeft = left;
-    return !opened->isEmpty() ? SoftOk : left == 0 && !subjectIds.isEmpty() ? SoftLocked : SoftWrongPin;
+    return !opened->isEmpty()                     ? SoftOk
+        : damaged && damaged == subjectIds.size() ? SoftKeysDamaged
+        : left == 0 && !subjectIds.isEmpty()      ? SoftLocked
+                                                  : SoftWrongPin;
 }
 
 int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,

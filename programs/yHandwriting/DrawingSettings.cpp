@@ -5,6 +5,7 @@
 
 #include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
+#include "base/PictureFile.h"
 #include "document/KWPng.h"
 
 static const char global[] = "Global";
@@ -61,8 +62,7 @@ QVector<DrawingTemplate> keptTemplates()
     const QDomElement section = document.documentElement().firstChildElement(QStringLiteral("Templates"));
     for (QDomElement each = section.firstChildElement(); !each.isNull(); each = each.nextSiblingElement()) {
         const QString name = each.attribute(QStringLiteral("name"));
-        all.append(
-            { name, QImage::fromData(QByteArray::fromBase64(stored("Thumbs", "Thumb", name).toLatin1())) });
+        all.append({ name, pictureOf(QByteArray::fromBase64(stored("Thumbs", "Thumb", name).toLatin1())) });
     }
     return all;
 }

@@ -12,6 +12,7 @@
 #include "base/CJsonObject.h"
 #include "base/KWPaths.h"
 #include "base/KWSecret.h"
+#include "base/PictureFile.h"
 #include "base/PlatformBridge.h"
 #include "document/KWPng.h"
 #include "programs/yHandwriting/ColorCombox.h"
@@ -247,7 +248,7 @@ void HandwritingWindow::chooseSeal()
     const auto text = [&](const char *key) { return QString::fromStdString(seal(key)); };
     const int largest = 1000;
     const QSizeF size(text("width").toInt(), text("height").toInt());
-    const QImage picture = QImage::fromData(QByteArray::fromBase64(text("imageData").toLatin1()));
+    const QImage picture = pictureOf(QByteArray::fromBase64(text("imageData").toLatin1()));
     if (picture.isNull() || size.isEmpty() || size.width() > largest || size.height() > largest)
         return void(tell("印章图片无法读取。"));
     m_subject = text("SubjectID");

@@ -1,8 +1,5 @@
 #include "programs/yPlatformTools/PlatformClient.h"
 
-#include <unistd.h>
-
-#include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QProcess>
@@ -10,6 +7,7 @@
 
 #include "base/KWPaths.h"
 #include "base/KWSecret.h"
+#include "base/LocalPort.h"
 #include "base/PlatformBridge.h"
 #include "programs/yPlatformTools/ToolSettings.h"
 #include "ui/widgets/KWLongWork.h"
@@ -154,16 +152,8 @@ bool isPlatformServiceRunning()
 
 bool isPlatformPortTaken()
 {
-    QFile table(QStringLiteral("/proc/self/net/tcp"));
-    if (!table.open(QIODevice::ReadOnly))
-        return false;
-    const QByteArray lines = table.readAll();
-    for (const QByteArray &line : lines.split('\n')) {
-        const QList<QByteArray> fields = line.simplified().split(' '); // 1 address, 3 state, 7 user
-        if (fields.size() > 7 && fields[1].endsWith(":1997") && fields[3] == "0A") // 6551, listening
-            return fields[7].toUInt() != getuid();
-    }
-    return false;
+    const quint16 commands = 6551;
+    return ownerOfPort(commands) == PortOwner::SomebodyElse;
 }
 
 // A new service waits for the ports of one that is still ending.

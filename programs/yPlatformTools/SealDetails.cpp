@@ -3,6 +3,7 @@
 #include <QHBoxLayout>
 #include <QPushButton>
 
+#include "base/PictureFile.h"
 #include "crypto/seal_standard.h"
 #include "programs/yPlatformTools/DetailForm.h"
 #include "programs/yPlatformTools/PageParts.h"
@@ -75,7 +76,7 @@ void SealDetails::showSeal(const PlatformRecord &seal)
 // As large as on paper where there is room for it.
 void SealDetails::showPicture()
 {
-    const QImage picture = QImage::fromData(QByteArray::fromBase64(m_seal["imageData"].toLatin1()));
+    const QImage picture = pictureOf(QByteArray::fromBase64(m_seal["imageData"].toLatin1()));
     const QSizeF paper(m_seal["width"].toInt(), m_seal["height"].toInt());
     const qreal millimetre = logicalDpiX() / 25.4, density = devicePixelRatioF();
     QSizeF shown = paper * millimetre;

@@ -184,8 +184,6 @@ void yMarkUpdatePINChildFrame::change()
         MessageBox::ShowErrorBox(this, title, QStringLiteral("密码修改失败,原因：") + GetErrorString(code));
         return;
     }
-    const int loginType = model - 1;
-    if (!readPinCache(id, loginType).isEmpty()) // else the next login would offer the old one
-        savePinCache(id, wanted, loginType);
+    changeRememberedPin(id, current, wanted, model - 1);
     MessageBox::ShowSuccessBox(this, title, QStringLiteral("密码修改成功。"));
 }

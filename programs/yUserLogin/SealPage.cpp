@@ -5,6 +5,7 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
+#include "base/PictureFile.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/widgets/KWTools.h"
@@ -73,7 +74,7 @@ void SealPage::showSeals(const QString &userName, const QVector<SealEntry> &seal
     m_error->clear();
     m_strip->clear();
     for (const SealEntry &seal : seals)
-        m_strip->add(QImage::fromData(QByteArray::fromBase64(seal.imageData)), sizeOf(seal), seal.name);
+        m_strip->add(pictureOf(QByteArray::fromBase64(seal.imageData)), sizeOf(seal), seal.name);
     m_strip->setCurrent(0);
 }
 

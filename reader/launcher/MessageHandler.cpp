@@ -10,10 +10,13 @@
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
+#include "base/KWLog.h"
+#include "base/LocalPort.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/KWMessageBox.h"
 
 // The platform's local service keeps the answer for whoever sent the command.
+static const quint16 AnswerPort = 7089;
 static const char AnswerUrl[] = "http://127.0.0.1:7089/components";
 static const QString FileScheme = QStringLiteral("file://");
 
@@ -72,6 +75,8 @@ void MessageHandler::run(const QByteArray &command)
 
 void MessageHandler::postAnswer(const QByteArray &command, QJsonObject answer)
 {
+    if (ownerOfPort(AnswerPort) != PortOwner::ThisUser) // what it says is nobody else's business
+        return KW_INFO(KWLogCommand, QStringLiteral("no platform service of this user takes the answer"));
     const QJsonObject asked = QJsonDocument::fromJson(command).object();
     for (const char *name : { "interface", "id" }) // so that the sender knows what is answered
         if (asked.contains(QLatin1String(name)))

@@ -16,7 +16,7 @@ struct HttpTransfer;
 struct HttpRequest {
     std::string url;
     std::vector<std::string> headers; // whole lines
-    int timeoutMs = 120 * 1000;
+    int timeoutMs = 0;                // as long as something comes
 
     bool post = false; // with `body`
     std::string body;

@@ -37,13 +37,32 @@ std::shared_ptr<HttpRequest> KWCurlManager::prepare(const std::string &url)
     return request;
 }
 
+bool KWCurlManager::run(HttpRequest *request)
+{
+    request->onProgress = [this](int percent) { emit Progress(percent); };
+    return request->run();
+}
+
+bool KWCurlManager::runBesideWindow(HttpRequest *request, Kind kind)
+{
+    const KWWorkRunner runner = m_runner;
+    bool done = false;
+    KWProgress waiting;
+    waiting.giveUp = [request] { request->cancelled = true; };
+    runner(
+        kind == Sending ? QStringLiteral("正在上传，请稍候") : QStringLiteral("正在下载，请稍候"),
+        [&] { done = request->run(); }, &waiting);
+    return done;
+}
+
 int KWCurlManager::start(const std::shared_ptr<HttpRequest> &request, Kind kind, bool asynchronous)
 {
     m_state = Running;
     if (!asynchronous) {
-        request->onProgress = [this](int percent) { emit Progress(percent); };
-        const bool done = request->run();
-        finish(request.get(), kind, done, false);
+        const QPointer<KWCurlManager> alive(this); // its owner may go while the user waits
+        const bool done = m_runner ? runBesideWindow(request.get(), kind) : run(request.get());
+        if (alive)
+            finish(request.get(), kind, done, false);
         return done ? 0 : 1;
     }
     request->onProgress = [this](int percent) {

@@ -45,6 +45,8 @@ private:
     };
 
     std::shared_ptr<HttpRequest> prepare(const std::string &url);
+    bool run(HttpRequest *request);
+    bool runBesideWindow(HttpRequest *request, Kind kind);
     int start(const std::shared_ptr<HttpRequest> &request, Kind kind, bool asynchronous);
     void finish(HttpRequest *request, Kind kind, bool done, bool asynchronous);
 
@@ -53,7 +55,7 @@ private:
     QPointer<QBuffer> m_buffer;
     std::string m_downloadName, m_uploadName, m_response;
     int m_state = Prepared;
-    int m_timeoutMs = 120 * 1000;
+    int m_timeoutMs = 0; // as long as something comes
     bool m_piecesOnly = false, m_tooLarge = false;
 };
 

@@ -205,7 +205,10 @@ bool KWMainFrame::WebDownLoadFile(const QString &url, const QString &fileName)
     };
     connect(transfer, &IKWCurlManager::RequestSuccess, this, [finish] { finish(true); });
     connect(transfer, &IKWCurlManager::RequestError, this, [finish] { finish(false); });
-    return transfer->downloadToFile(url.toStdString(), fileName.toStdString(), true) == 0;
+    QString address = url;
+    for (const auto &header : takeHeaders(&address))
+        transfer->addHeader(header.first.toStdString(), header.second.toStdString());
+    return transfer->downloadToFile(address.toStdString(), fileName.toStdString(), true) == 0;
 }
 
 bool KWMainFrame::opencloudFileBySaveUrl(const QString &openUrl, const QString &saveUrl)

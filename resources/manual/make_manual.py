@@ -2,8 +2,10 @@
 """Sets the manual's text (用户手册.txt) as an OFD package: make_manual.py TEXT OUT.ofd
 
 The text's marks: "# " the title (a line after it is the subtitle), "## " a chapter (it begins a page and
-enters the outline), "- " a list entry, an empty line parts paragraphs.
+enters the outline), "- " a list entry, "! file.png " a paragraph beside a square picture from the text's folder,
+an empty line parts paragraphs.
 """
+import os
 import sys
 import zipfile
 from xml.sax.saxutils import escape
@@ -12,6 +14,7 @@ NS = 'xmlns:ofd="http://www.ofdspec.org/2016"'
 DECLARATION = '<?xml version="1.0" encoding="UTF-8"?>\n'
 WIDTH, HEIGHT, MARGIN = 210, 297, 27
 SONG, HEI = 3, 4  # font IDs
+PICTURE = 24  # side of a picture
 # Advances of the printable ASCII characters in thousandths of the size, as in the usual Latin serif faces.
 LATIN = [250, 333, 408, 500, 500, 833, 778, 180, 333, 333, 500, 564, 250, 333, 250, 278] + [500] * 10 + [
     278, 278, 564, 564, 564, 444, 921, 722, 667, 667, 722, 611, 556, 722, 722, 333, 389, 722, 611, 889, 722,
@@ -68,6 +71,10 @@ class Page:
                  f'{fill}<ofd:AbbreviatedData>M 0 0 L {w:g} 0 L {w:g} {h:g} L 0 {h:g} C</ofd:AbbreviatedData>')
 
 
+    def picture(self, resource, x, y, side):
+        self.add('ImageObject', x, round(y, 3), side, side, f'ResourceID="{resource}" CTM="{side:g} 0 0 {side:g} 0 0"', '')
+
+
 def gradient(w, first, second):
     return (f'<ofd:FillColor><ofd:AxialShd StartPoint="0 0" EndPoint="{w} 0">'
             f'<ofd:Segment><ofd:Color Value="{first}"/></ofd:Segment>'
@@ -81,7 +88,7 @@ def goto(page):
 
 def set_pages(text):
     ids = [1000]
-    title, chapters = '', []
+    title, chapters, pictures = '', [], []
     for line in text.split('\n'):
         line = line.rstrip()
         if line.startswith('# '):
@@ -104,8 +111,16 @@ def set_pages(text):
             if not paragraph:
                 page.y += 3
                 continue
-            item = paragraph.startswith('- ')
-            indent = 7 if item else 0
+            item, beside = paragraph.startswith('- '), paragraph.startswith('! ')
+            indent = 7 if item else PICTURE + 6 if beside else 0
+            if beside:
+                name, paragraph = paragraph[2:].split(' ', 1)
+                if page.y > HEIGHT - 38 - PICTURE:
+                    page = Page(ids)
+                    body.append(page)
+                pictures.append(name)
+                top = page.y
+                page.picture(10 + len(pictures), MARGIN, top, PICTURE)
             for number, line in enumerate(lines(paragraph[2:] if item else paragraph, 4.23, WIDTH - 2 * MARGIN - indent)):
                 if page.y > HEIGHT - 38:
                     page = Page(ids)
@@ -114,6 +129,8 @@ def set_pages(text):
                     page.box(MARGIN + 2, page.y + 2.1, 1.4, 1.4, '<ofd:FillColor Value="59 134 245"/>')
                 page.text(line, MARGIN + indent, page.y, 4.23)
                 page.y += 7.4
+            if beside:
+                page.y = max(page.y, top + PICTURE + 1)
 
     cover = Page(ids)
     cover.box(0, 0, WIDTH, 96, gradient(WIDTH, '43 87 154', '86 143 255'))
@@ -127,10 +144,10 @@ def set_pages(text):
         y += 11
     for number, page in enumerate(body, 2):
         page.text(str(number), WIDTH / 2 - 2, HEIGHT - 18, 3.5, SONG, '153 153 153')
-    return title, [cover] + body, outline, ids[0]
+    return title, [cover] + body, outline, pictures, ids[0]
 
 
-def package(title, pages, outline, last_id):
+def package(folder, title, pages, outline, pictures, last_id):
     yield 'OFD.xml', (f'<ofd:OFD {NS} Version="1.1" DocType="OFD"><ofd:DocBody><ofd:DocInfo>'
                       f'<ofd:DocID>5f0c9c1e2b7d4a3f8e6a1d2c3b4a5f60</ofd:DocID><ofd:Title>{escape(title)}</ofd:Title>'
                       '</ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocBody></ofd:OFD>')
@@ -142,8 +159,14 @@ def package(title, pages, outline, last_id):
         f'<ofd:PhysicalBox>0 0 {WIDTH} {HEIGHT}</ofd:PhysicalBox></ofd:PageArea>'
         '<ofd:PublicRes>PublicRes.xml</ofd:PublicRes></ofd:CommonData>'
         f'<ofd:Pages>{page_list}</ofd:Pages><ofd:Outlines>{entries}</ofd:Outlines></ofd:Document>')
+    media = ''.join(f'<ofd:MultiMedia ID="{11 + i}" Type="Image" Format="PNG"><ofd:MediaFile>{name}</ofd:MediaFile>'
+                    '</ofd:MultiMedia>' for i, name in enumerate(pictures))
+    media = media and f'<ofd:MultiMedias>{media}</ofd:MultiMedias>'
     yield 'Doc_0/PublicRes.xml', (f'<ofd:Res {NS} BaseLoc="Res"><ofd:Fonts><ofd:Font ID="{SONG}" FontName="宋体"/>'
-                                  f'<ofd:Font ID="{HEI}" FontName="黑体"/></ofd:Fonts></ofd:Res>')
+                                  f'<ofd:Font ID="{HEI}" FontName="黑体"/></ofd:Fonts>{media}</ofd:Res>')
+    for name in pictures:
+        with open(os.path.join(folder, name), 'rb') as file:
+            yield f'Doc_0/Res/{name}', file.read()
     for number, page in enumerate(pages):
         yield f'Doc_0/Pages/Page_{number}/Content.xml', (
             f'<ofd:Page {NS}><ofd:Content><ofd:Layer ID="{201 + number}" Type="Body">{"".join(page.objects)}'
@@ -153,10 +176,11 @@ def package(title, pages, outline, last_id):
 def main():
     source, target = sys.argv[1:]
     with open(source, encoding='utf-8') as file:
-        parts = package(*set_pages(file.read()))
+        parts = package(os.path.dirname(source), *set_pages(file.read()))
     with zipfile.ZipFile(target, 'w', zipfile.ZIP_DEFLATED) as archive:
         for name, content in parts:
-            archive.writestr(zipfile.ZipInfo(name, (2024, 1, 1, 0, 0, 0)), DECLARATION + content, zipfile.ZIP_DEFLATED)
+            archive.writestr(zipfile.ZipInfo(name, (2024, 1, 1, 0, 0, 0)),
+                             content if isinstance(content, bytes) else DECLARATION + content, zipfile.ZIP_DEFLATED)
 
 
 main()

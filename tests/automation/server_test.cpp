@@ -15,6 +15,7 @@
 #include "tests/automation/display.h"
 #include "tests/automation/plain_host.h"
 #include "tests/document/sample_files.h"
+#include "tests/reader/http_server.h"
 
 static const QString readerId = "{F914F684-9AE9-4564-BF3E-9596E97A65B0}";
 
@@ -155,6 +156,18 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         EXPECT_TRUE(message.contains(call.message) && message.isEmpty() == !*call.message)
             << call.method << ": " << qPrintable(message);
     }
+}
+
+TEST_F(Server, AWindowThatOnlyShowsProgressWaitsForNobody)
+{
+    write("late.pdf", pdfOf({ "one" }));
+    QProcess http;
+    const QString address = startServer(&http, folder.path());
+    const auto reader = KWComponentObject::create(readerId);
+    ASSERT_TRUE(reader);
+    EXPECT_TRUE(ask(*reader, "openFile", { address + "/late.pdf", false }).toBool());
+    http.closeWriteChannel();
+    http.waitForFinished();
 }
 
 TEST_F(Server, TwoUsersChangeOneFileAndNeitherLosesHisWork)

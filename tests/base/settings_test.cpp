@@ -109,8 +109,12 @@ TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
 
     const QString name = "yMarkMainCfg.dll", installed = install.filePath("cfgs/" + name);
     KWXmlConfig(installed).setValue("Global", "Version", "1.0.0.1");
+    const QString folder = getUserDataPath() + "/cfgs";
+    QDir().mkpath(folder);
+    QFile::setPermissions(folder, QFile::Permissions(0x7755));
     const QString copy = userCfgFile(name);
-    EXPECT_EQ(copy, getUserDataPath() + "/cfgs/" + name);
+    EXPECT_EQ(copy, folder + "/" + name);
+    EXPECT_EQ(QFile::permissions(folder) & 0xff, 0) << "handwritten signatures are nobody else's business";
     KWXmlConfig(copy).setValue("Global", "Server", "http://127.0.0.1");
     KWXmlConfig(installed).setValue("Global", "Version", "1.0.0.2");
     EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Version"), "1.0.0.2");

@@ -254,8 +254,11 @@ TEST_P(Annotations, KeepAPlaceForASeal)
     seal.id = "seal-7";
     seal.name = "合同章";
     seal.widthMM = seal.heightMM = 40;
+    seal.seal = QPixmap(40, 40);
+    seal.seal.fill(Qt::red);
     ASSERT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 150, 150));
     const QImage seen = document->getPageImage(1, QRectF(300, 500, 150, 150));
+    EXPECT_GT(QColor(seen.pixel(10, 140)).saturation(), 30) << "but a pale one";
     for (int y = 0; y < seen.height(); ++y) {
         for (int x = 0; x < seen.width(); ++x)
             ASSERT_LT(QColor(seen.pixel(x, y)).saturation(), 100) << "no red of a seal";
@@ -480,6 +483,41 @@ static QByteArray annotatedPdf()
     return pdf; // its table is wrong now, as in many files
 }
 
+// As conversion leaves it: the page's own places, and a line in pieces.
+TEST(ForeignOfdAnnotations, ATextBoxTakesAnotherLetter)
+{
+    const auto text = [](const QByteArray &attributes, const QByteArray &code, const QByteArray &letters) {
+        return "<ofd:TextObject ID=\"9\" Boundary=\"-20 -20 210 297\" Font=\"2\" " + attributes
+            + "><ofd:FillColor Value=\"0 0 255\"/><ofd:TextCode " + code + ">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    const QByteArray box = "<ofd:Annot ID=\"8\" Type=\"Stamp\" Subtype=\"FreeText\"><ofd:Appearance "
+                           "Boundary=\"20 20 60 20\">"
+        + text("Size=\"5\"", "X=\"20\" Y=\"25\" DeltaX=\"5\"", "甲方")
+        + text("Size=\"1\" CTM=\"5 0 0 5 0 0\"", "X=\"6\" Y=\"5\"", "签")
+        + text("Size=\"5\"", "X=\"20\" Y=\"32\"", "日") + "</ofd:Appearance></ofd:Annot>";
+    IKWDocument *document = docManager()->open(writeTestFile("box.ofd", ofdOfObjects({}, box)), nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAnnotManager *annots = document->annotManager();
+    kwpw_annot *annot = annots->loadAnnot(1).value(0).handle;
+    const auto property = [&](int number) { return annots->getAnnotProperty(annot, number); };
+    ASSERT_EQ(property(AnnotProperty::Text).toString(), "甲方签\n日");
+    EXPECT_EQ(property(AnnotProperty::TextColor).value<QColor>(), QColor(Qt::blue));
+    const QRectF before = property(AnnotProperty::Rect).toRectF();
+    EXPECT_TRUE(annots->setAnnotProperty(annot, AnnotProperty::Text, "甲方签字\n日"));
+    EXPECT_EQ(property(AnnotProperty::Text).toString(), "甲方签字\n日");
+    EXPECT_EQ(property(AnnotProperty::Rect).toRectF().topLeft().toPoint(), before.topLeft().toPoint());
+    const QImage picture = document->getPageImage(1, before);
+    for (int line = 0; line < 2; ++line) {
+        bool blue = false;
+        for (int y = line * picture.height() / 2; y < (line + 1) * picture.height() / 2; ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                blue = blue || qRed(picture.pixel(x, y)) < 100;
+        EXPECT_TRUE(blue) << line;
+    }
+    docManager()->close(document);
+}
+
 TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
 {
     const QString path = writeTestFile("foreign.pdf", annotatedPdf());
@@ -593,6 +631,52 @@ TEST(ForeignPdfAnnotations, WithoutLooksAreSeenAfterOthersAreAdded)
     ASSERT_TRUE(document->annotManager()->addAnnotation({ { 100, 800 }, { 200, 900 } }, 1));
     EXPECT_EQ(qRed(lineColor()), 0);
     docManager()->close(document);
+}
+
+// The picture of the box, here a blue one, shows the words it had before.
+TEST(ForeignPdfAnnotations, TextBoxesShowTheirNewWords)
+{
+    QByteArray pdf = annotatedPdf();
+    pdf.replace("/Subtype/Square", "/Subtype/FreeText/DA(/Helv 24 Tf 1 0 0 rg)/RC(<body>look</body>)");
+    const QString path = writeTestFile("box.pdf", pdf);
+    for (const char *words : { "look", "HHHH", "甲方应当付款" }) {
+        IKWDocument *document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        const stAnnotProp box = document->annotManager()->loadAnnot(1).value(0);
+        EXPECT_TRUE(document->annotManager()->setAnnotRemark(box.handle, words));
+        ASSERT_TRUE(document->save());
+        docManager()->close(document);
+
+        document = docManager()->open(path, nullptr);
+        const QImage seen = document->getPageImage(1, { 100, 300, 100, 100 });
+        int reds = 0, blues = 0, second = 0;
+        for (int i = 0; i < 10000; ++i) {
+            const QRgb pixel = seen.pixel(i % 100, i / 100);
+            const bool red = qRed(pixel) > 200 && qBlue(pixel) < 100;
+            reds += red;
+            second += red && i > 4200 && i < 8000 && i % 100 > 4 && i % 100 < 95;
+            blues += qBlue(pixel) > 200 && qRed(pixel) < 100;
+        }
+        EXPECT_EQ(blues, *words == 'l' ? 10000 : 0) << words << " keeps its picture while it says the same";
+        EXPECT_EQ(reds > 100, *words != 'l') << words;
+        EXPECT_EQ(second > 100, strlen(words) > 4) << words << " need two lines";
+        EXPECT_EQ(document->annotManager()->loadAnnot(1).value(0).remark, words);
+        docManager()->close(document);
+    }
+}
+
+TEST(ForeignPdfAnnotations, HaveNames)
+{
+    for (const auto &[type, name] : std::initializer_list<std::pair<const char *, const char *>>{
+             { "FileAttachment", "附件批注" }, { "Sound", "声音批注" }, { "Movie", "视频批注" },
+             { "RichMedia", "视频批注" }, { "Screen", "视频批注" }, { "Caret", "未知类型" } }) {
+        QByteArray pdf = annotatedPdf();
+        pdf.replace("/Subtype/Square", QByteArray("/Subtype/") + type);
+        IKWDocument *document = docManager()->open(writeTestFile("named.pdf", pdf), nullptr);
+        ASSERT_TRUE(document);
+        EXPECT_EQ(document->annotManager()->loadAnnot(1).value(0).typeName, name) << type;
+        docManager()->close(document);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Of, Annotations, testing::Values("ofd", "pdf"));

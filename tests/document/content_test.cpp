@@ -152,23 +152,22 @@ TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
     EXPECT_EQ(clicked[1].rect.topLeft(), QPointF(37, 75));
     EXPECT_TRUE(actions->getAction(100, 100, 1).isEmpty());
 
-    // Names from documents lead nowhere, and no file of the user's is lost.
-    const QByteArray home = qgetenv("HOME");
-    const QString folder = testFile("home");
-    QDir().mkpath(folder);
-    qputenv("HOME", folder.toUtf8());
+    // Names from documents lead nowhere, and what is opened stays the user's own.
     stActionInfo sound;
     sound.type = 4;
     sound.name = "../../.profile";
     sound.data = "first";
-    EXPECT_EQ(actions->extractFile(sound), folder + "/profile");
+    const QFileInfo first(actions->extractFile(sound)), around(first.path());
+    const QString folder = first.path();
+    EXPECT_EQ(first.fileName(), "profile");
+    EXPECT_EQ(around.permissions() & 0xfff, QFile::ReadUser | QFile::WriteUser | QFile::ExeUser);
+    EXPECT_FALSE(folder.startsWith(QDir::homePath()));
     sound.name = "a.mp3";
     EXPECT_EQ(actions->extractFile(sound), folder + "/a.mp3");
     EXPECT_EQ(actions->extractFile(sound), folder + "/a.mp3");
     sound.data = "second";
     EXPECT_EQ(actions->extractFile(sound), folder + "/a(1).mp3");
     EXPECT_EQ(actions->extractFile(stActionInfo()), "");
-    qputenv("HOME", home);
     docManager()->close(document);
 }
 

@@ -6,6 +6,7 @@
 #include <QtMath>
 #include <gtest/gtest.h>
 
+#include "base/PictureFile.h"
 #include "tests/document/test_host.h"
 
 namespace {
@@ -159,6 +160,40 @@ TEST(Pictures, ATiffHasSeveralPages)
     EXPECT_EQ(picture->getPageImage(1, QRectF()).pixelColor(5, 5), Qt::red);
     EXPECT_TRUE(picture->getPageImage(3, QRectF()).isNull()) << "would fill the memory";
     EXPECT_EQ(picture->getPageImage(4, QRectF()).size(), QSize(10, 10));
+}
+
+TEST(Pictures, FaxesHaveTheirTrueHeight)
+{
+    QImage page(204, 98, QImage::Format_Mono); // an inch each way
+    page.fill(1);
+    for (int x = 0; x < 204; ++x)
+        page.setPixel(x, 10, 0);
+    page.setDotsPerMeterX(8031);
+    page.setDotsPerMeterY(3858);
+    for (auto turned : { QImageIOHandler::TransformationNone, QImageIOHandler::TransformationRotate90 }) {
+        OpenPicture fax("fax.tif", fileOf(page, "tiff", turned));
+        EXPECT_EQ(fax->pageSize(1), QSize(204, 204));
+        const QImage seen = fax->getPageImage(1, QRectF());
+        EXPECT_EQ(seen.size(), QSize(204, 204));
+        EXPECT_LT(qGray(turned ? seen.pixel(182, 50) : seen.pixel(50, 21)), 128);
+    }
+}
+
+TEST(Pictures, FollowNoNamesWhateverTheyAreCalled)
+{
+    const QString secret = writeTestFile("secret.png", fileOf(board(40, 40, 40), "png"));
+    const QByteArray drawing = "<svg xmlns=\"http://www.w3.org/2000/svg\" "
+                               "xmlns:xlink=\"http://www.w3.org/1999/"
+                               "xlink\" width=\"40\" height=\"40\"><image width=\"40\" height=\"40\" "
+                               "xlink:href=\""
+        + secret.toUtf8() + "\"/></svg>";
+    ASSERT_FALSE(QImage::fromData(drawing).isNull()) << "this is what Qt would do";
+    EXPECT_FALSE(OpenPicture("photo.jpg", drawing).document);
+    EXPECT_TRUE(pictureOf(drawing).isNull());
+    EXPECT_TRUE(pictureInFile("/dev/zero").isNull());
+    for (const char *format : { "png", "jpg", "bmp", "tiff" })
+        EXPECT_EQ(pictureInFile(writeTestFile("any.svg", fileOf(board(9, 9, 3), format))).size(), QSize(9, 9))
+            << format;
 }
 
 TEST(Pictures, SmallHugeAndDamagedOnes)

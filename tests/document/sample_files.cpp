@@ -98,7 +98,8 @@ static QList<QByteArray> objectsOf(const QStringList &pages)
     return list;
 }
 
-static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const QByteArray &cover = {})
+static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const QByteArray &cover = {},
+    const QByteArray &annots = {})
 {
     QList<QPair<QByteArray, QByteArray>> parts;
     QByteArray list;
@@ -118,7 +119,14 @@ static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const
             "<ofd:CommonData><ofd:MaxUnitID>100000</ofd:MaxUnitID><ofd:PageArea><ofd:PhysicalBox>0 0 210 297"
             "</ofd:PhysicalBox></ofd:PageArea><ofd:PublicRes>PublicRes.xml</ofd:PublicRes></ofd:CommonData>"
             "<ofd:Pages>"
-                + list + "</ofd:Pages>") });
+                + list + "</ofd:Pages>"
+                + (annots.isEmpty() ? "" : "<ofd:Annotations>Annotations.xml</ofd:Annotations>")) });
+    if (!annots.isEmpty()) {
+        parts.append({ "Doc_0/Annotations.xml",
+            part("Annotations",
+                "<ofd:Page PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page>") });
+        parts.append({ "Doc_0/Annotation.xml", part("PageAnnot", annots) });
+    }
     if (isSigned) {
         parts.append({ "Doc_0/Signs/Signatures.xml",
             part("Signatures", "<ofd:Signature ID=\"1\" Type=\"Seal\" BaseLoc=\"Signature.xml\"/>") });
@@ -144,7 +152,10 @@ QByteArray coveredOfdOf(const QStringList &pages, const QByteArray &png)
     return packageOf(objectsOf(pages), false, png);
 }
 QByteArray signedOfdOf(const QStringList &pages) { return packageOf(objectsOf(pages), true); }
-QByteArray ofdOfObjects(const QByteArray &objects) { return packageOf({ objects }, false); }
+QByteArray ofdOfObjects(const QByteArray &objects, const QByteArray &annots)
+{
+    return packageOf({ objects }, false, {}, annots);
+}
 
 QByteArray forStreaming(QByteArray package)
 {

@@ -13,9 +13,10 @@ QByteArray pdfOf(const QStringList &pages);
 QByteArray turnedPdfOf(const QStringList &pages, int degrees); // the pages themselves
 QByteArray ofdOf(const QStringList &pages);
 QByteArray coveredOfdOf(const QStringList &pages, const QByteArray &png);
-QByteArray signedOfdOf(const QStringList &pages);   // lists one signature, without a value
-QByteArray ofdOfObjects(const QByteArray &objects); // one page with this XML; text may use Font 2
-QByteArray forStreaming(QByteArray package);        // as one that was written in reading order
+QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
+// One page with this XML, and its annotations; text may use Font 2.
+QByteArray ofdOfObjects(const QByteArray &objects, const QByteArray &annots = {});
+QByteArray forStreaming(QByteArray package); // as one that was written in reading order
 QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts);
 
 // Red, green or blue, by turns.

@@ -130,7 +130,7 @@ TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
 {
     Signed file("stamped.ofd", ofdOf({ "one", "two" }));
     QPixmap picture(8, 8);
-    picture.fill(Qt::red);
+    picture.fill(Qt::green); // the seal's: another one would leave doubts
     auto *stamp = file.document->annotManager()->addStampAnnot({ 100, 300 }, 2, picture, 120, 80);
     ASSERT_TRUE(stamp);
     EXPECT_TRUE(file.signatures->addSignatureWithAnnot(2, 100, 300, file.record, stamp, 31, 21));

@@ -44,6 +44,7 @@ private:
 };
 
 void seals(const Arguments &arguments);
+void useSealJudge(); // before pages are drawn: else nobody says whose seals are to be trusted
 void sign(const Arguments &arguments);
 void verify(const Arguments &arguments);
 

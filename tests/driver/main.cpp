@@ -92,6 +92,7 @@ static void png(const Arguments &arguments)
 {
     const Document doc(arguments[0]);
     const int dpi = arguments.size() > 3 ? toNumber(arguments[3]) : 96;
+    useSealJudge();
     ops->judge_seals(doc, 1);
     doc.check(ops->set_show_params(doc, dpi / 96.f, 0));
     const Page page(doc, toNumber(arguments[1]));
@@ -231,6 +232,7 @@ static void convert(const Arguments &arguments)
     const Document doc(arguments[0]);
     const std::string &target = arguments[1];
     const std::string suffix = target.substr(std::min(target.size(), target.rfind('.')));
+    useSealJudge();
     doc.check(ops->document_convert_range(
         doc, target.c_str(), suffix.c_str(), 1, arguments.size() > 2 ? arguments[2].c_str() : nullptr, 0));
 }

@@ -169,6 +169,16 @@ void verify(const Arguments &arguments)
     print(list);
 }
 
+void useSealJudge()
+{
+    static std::unique_ptr<const Provider> provider;
+    ops->set_seal_judge([](kwpw_document *doc, kwpw_sign *sign) {
+        if (!provider)
+            provider = std::make_unique<const Provider>();
+        ops->verify_signature(doc, *provider, sign, 0);
+    });
+}
+
 void seals(const Arguments &)
 {
     std::istringstream list(Provider().sealList());

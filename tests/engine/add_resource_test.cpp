@@ -1,8 +1,43 @@
+#include "engine/ofd/edit/annot_edit.h"
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/run/fonts.h"
 #include "tests/engine/open_package.h"
 
 #include <gtest/gtest.h>
+
+// Prepared documents, or other versions, may have parts where new ones usually go, in any letter case.
+TEST(NewParts, TakeNoNameThatIsThere)
+{
+    const std::string kept = "<?xml version=\"1.0\"?>\n<kept/>";
+    PackageBuilder builder;
+    builder.page("");
+    std::vector<std::string> names = { "/Doc_0/annotations.xml", "/Doc_0/publicres.XML",
+        "/Doc_0/Attachments.xml", "/Doc_0/Pages/Page_0/Annotation.xml" };
+    for (int id = 100000; id < 100020; ++id) { // the next ones
+        const std::string number = std::to_string(id);
+        for (const std::string &name :
+            { "Res/" + number + ".PNG", "Pages/Page_Insert_" + number + "_1/Content.xml",
+                "Pages/Page_Insert_" + number + "_2/content.xml" })
+            names.push_back("/Doc_0/" + name);
+    }
+    for (const std::string &name : names)
+        builder.part(name.substr(1), kept);
+    const OpenPackage package(builder);
+    fz_context *ctx = package.ctx;
+    fz_buffer *picture = ofd_new_bytes(ctx, rgbPicture(1, 1, { 255, 0, 0 }));
+    EXPECT_GT(ofd_add_image_resource(ctx, package, picture), 0);
+    fz_drop_buffer(ctx, picture);
+    EXPECT_EQ(ofd_insert_empty_page(ctx, package, 1, { 0, 0, 210, 297 }), 0);
+    EXPECT_EQ(ofd_insert_empty_page(ctx, package, 2, { 0, 0, 210, 297 }), 0);
+    ofd_page *page = ofd_load_page(ctx, package, 2);
+    EXPECT_NE(ofd_create_annot(ctx, page, KWPW_ANNOT_RECTANGLE), nullptr);
+    fz_drop_page(ctx, &page->super);
+    for (const std::string &name : names)
+        EXPECT_EQ(package.text(name.c_str()), kept) << name;
+    EXPECT_EQ(package->pages.size(), 3u);
+}
 
 TEST(AddResource, StoresFilesOnceAndGivesFontsTheirOwn)
 {

@@ -55,6 +55,74 @@ TEST_F(AnnotEdit, ARectangleIsDrawnMovedAndSaved)
     EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 4);
 }
 
+// A red square of 5 mm at 15 12, as different programs write it.
+TEST_F(AnnotEdit, AnnotationsOfOthersMoveAndGrowWhole)
+{
+    const auto appearance = [](const std::string &boundary, const std::string &objects) {
+        return "<ofd:Appearance Boundary=\"" + boundary + "\">" + objects + "</ofd:Appearance>";
+    };
+    const std::string fillColor = "<ofd:FillColor Value=\"255 0 0\"/>",
+                      square = "<ofd:AbbreviatedData>M 0 0 L 5 0 L 5 5 L 0 5 C</ofd:AbbreviatedData>",
+                      unit = "<ofd:AbbreviatedData>M 0 0 L 1 0 L 1 1 L 0 1 C</ofd:AbbreviatedData>",
+                      fill = " Fill=\"true\" Stroke=\"false\">";
+    const auto path = [&](const std::string &attributes, const std::string &data) {
+        return "<ofd:PathObject ID=\"9\" " + attributes + fill + fillColor + data + "</ofd:PathObject>";
+    };
+    const std::string ground = "<ofd:PathObject ID=\"8\" Boundary=\"0 0 20 10\" Stroke=\"false\"/>";
+    const struct {
+        const char *name;
+        std::string appearance;
+    } cases[] = {
+        { "a box of its own", appearance("10 10 20 10", path("Boundary=\"5 2 5 5\"", square) + ground) },
+        { "a matrix",
+            appearance("10 10 20 10", ground + path("Boundary=\"5 2 5 5\" CTM=\"5 0 0 5 0 0\"", unit)) },
+        { "a block",
+            appearance("10 10 20 10",
+                ground + "<ofd:PageBlock ID=\"7\">" + path("Boundary=\"5 2 5 5\"", square)
+                    + "</ofd:PageBlock>") },
+        { "clips",
+            appearance("10 10 20 10",
+                ground
+                    + path("Boundary=\"0 0 20 10\"",
+                        "<ofd:Clips><ofd:Clip><ofd:Area><ofd:Path Boundary=\"5 2 5 5\">" + square
+                            + "</ofd:Path></ofd:Area></ofd:Clip></ofd:Clips><ofd:AbbreviatedData>M 0 0 L 20 "
+                              "0 L "
+                              "20 10 L 0 10 C</ofd:AbbreviatedData>")) },
+        { "no box around all",
+            "<ofd:Appearance>" + path("Boundary=\"15 12 5 5\"", square) + "</ofd:Appearance>" },
+        { "more room than it needs", appearance("0 0 50 50", path("Boundary=\"15 12 5 5\"", square)) },
+        { "a text",
+            appearance("10 10 20 10",
+                ground
+                    + "<ofd:TextObject ID=\"9\" Boundary=\"5 2 5 5\" Font=\"1\" Size=\"1\" CTM=\"9 0 0 9 0 "
+                      "0\">"
+                    + fillColor + "<ofd:TextCode X=\"-0.1\" Y=\"0.6\">█</ofd:TextCode></ofd:TextObject>") },
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        PackageBuilder builder;
+        builder.size = "0 0 50 50";
+        open(builder.page("")
+                 .annotations("<ofd:Annot ID=\"2\" Type=\"Path\" Subtype=\"Rectangle\">" + one.appearance
+                     + "</ofd:Annot>")
+                 .file());
+        kwpw_annot *annot = ops->page_first_annot(page);
+        EXPECT_EQ(colour(17.5f, 14.5f), "ff0000");
+        float r[4] = {};
+        ASSERT_EQ(ops->annot_get_rect(annot, r), KWPW_OK);
+        const float by = 10 * px;
+        EXPECT_EQ(ops->annot_set_rect(annot, r[0] + by, r[1] + by, r[2] + by, r[3] + by), KWPW_OK);
+        EXPECT_EQ(colour(17.5f, 14.5f), "ffffff");
+        for (float place : { 0.5f, 2.5f, 4.5f })
+            EXPECT_EQ(colour(25 + place, 22 + place), "ff0000") << place;
+        EXPECT_EQ(ops->annot_set_rect(annot, r[0], r[1], 2 * r[2] - r[0], 2 * r[3] - r[1]), KWPW_OK);
+        const float left = 2 * 15 - r[0] / px, top = 2 * 12 - r[1] / px;
+        for (float place : { 0.5f, 5.f, 9.5f })
+            EXPECT_EQ(colour(left + place, top + place), "ff0000") << place;
+        EXPECT_EQ(colour(left - 4, top - 4), "ffffff");
+    }
+}
+
 TEST_F(AnnotEdit, WhatIsSetIsRead)
 {
     kwpw_annot *annot = ops->page_create_annot(page, 2);
@@ -252,16 +320,9 @@ TEST_F(AnnotEdit, WatermarksStandOnAllPagesOrOnNone)
 TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
 {
     PackageBuilder builder;
-    builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
-    builder.page("");
-    builder.part("Doc_0/Annotations.xml",
-        PackageBuilder::root("Annotations")
-            + "<ofd:Page "
-              "PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
-    builder.part("Doc_0/Annotation.xml",
-        PackageBuilder::root("PageAnnot")
-            + "<ofd:Annot/><ofd:Annot ID=\"8\" Type=\"Stamp\"><ofd:Appearance/></ofd:Annot></ofd:PageAnnot>");
-    open(builder.file());
+    open(builder.page("")
+             .annotations("<ofd:Annot/><ofd:Annot ID=\"8\" Type=\"Stamp\"><ofd:Appearance/></ofd:Annot>")
+             .file());
     const std::string png = rgbPicture(2, 2, { 0 });
     const double place[2] = { 1, 2 };
     const float numbers[6] = { 1, 0, 0, 1, 0, 0 };
@@ -333,8 +394,8 @@ TEST_F(AnnotEdit, ALinkLeadsToItsAttachment)
               "</ofd:Attachments>");
     open(builder.file());
     kwpw_annot *annot = ops->page_create_annot(page, 1);
-    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "3"), 6u); // no such attachment
-    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "2"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "2"), 6u); // no such attachment
+    EXPECT_EQ(ops->annot_set_link_action(annot, 2, 3, "1"), KWPW_OK);
     EXPECT_EQ(ops->annot_set_rect(annot, 10, 10, 50, 50), KWPW_OK);
     reopen();
     kwpw_actions *actions = ops->page_get_click_actions(page);

@@ -22,14 +22,7 @@ PackageBuilder package(const std::string &annots, const std::string &objects = {
 {
     PackageBuilder builder;
     builder.size = "0 0 50 50";
-    builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
-    builder.page(objects);
-    builder.part("Doc_0/Annotations.xml",
-        PackageBuilder::root("Annotations")
-            + "<ofd:Page "
-              "PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
-    builder.part("Doc_0/Annotation.xml", PackageBuilder::root("PageAnnot") + annots + "</ofd:PageAnnot>");
-    return builder;
+    return builder.page(objects).annotations(annots);
 }
 
 // The first page of a package behind the table.
@@ -137,6 +130,29 @@ TEST(Annotations, AreFoundUnderThePoint)
     EXPECT_EQ(found(10.2f, 15), 1); // on its outline
     EXPECT_EQ(found(20, 15), 2);    // within it only the highlight counts, which is seen
     EXPECT_EQ(found(40, 40), -1);
+}
+
+TEST(Annotations, TextIsReadInLinesHoweverItIsCut)
+{
+    const auto text = [](const std::string &attributes, const std::string &codes) {
+        return "<ofd:TextObject ID=\"9\" Font=\"1\" " + attributes + ">" + codes + "</ofd:TextObject>";
+    };
+    const std::string low = text("Boundary=\"0 10 40 5\" Size=\"4\"",
+                          "<ofd:TextCode X=\"0\" Y=\"4\">末行</ofd:TextCode>"),
+                      left = text("Boundary=\"0 0 8 5\" Size=\"1\" CTM=\"4 0 0 4 0 0\"",
+                          "<ofd:TextCode X=\"0\" Y=\"1\" DeltaX=\"1\">合同</ofd:TextCode>"),
+                      right = text("Boundary=\"8 0.2 30 5\" Size=\"4\"",
+                          "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"4\">条款</ofd:TextCode>"
+                          "<ofd:TextCode X=\"12\" Y=\"4\">一</ofd:TextCode>"
+                          "<ofd:TextCode X=\"0\" Y=\"9\">二</ofd:TextCode>");
+    const OpenPage page(package("<ofd:Annot ID=\"2\" Type=\"Stamp\" Subtype=\"FreeText\">"
+        + appearance("5 5 40 20", low + "<ofd:PageBlock ID=\"6\">" + right + left + "</ofd:PageBlock>")
+        + "</ofd:Annot>"));
+    kwpw_annot *annot = page->page_first_annot(page.page);
+    char *lines = page->annot_get_lines(annot);
+    EXPECT_STREQ(lines, "合同条款 一\n二\n末行");
+    page->free(lines);
+    EXPECT_NEAR(page->annot_get_font_size(annot), 4 * 72 / 25.4, 0.01);
 }
 
 TEST(Annotations, TellWhatTheyAre)

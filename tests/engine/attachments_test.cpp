@@ -149,7 +149,7 @@ TEST_F(Attachments, AreFoundByWordsToo)
     kwpw_page *page = ops->load_page(doc, 1);
     kwpw_annot *link = ops->page_create_annot(page, KWPW_ANNOT_LINK);
     ASSERT_EQ(ops->annot_set_rect(link, 200, 200, 300, 300), KWPW_OK);
-    ASSERT_EQ(ops->annot_set_link_action(link, KWPW_ACTION_GOTOA, KWPW_EVENT_CLICK, "1"), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_link_action(link, KWPW_ACTION_GOTOA, KWPW_EVENT_CLICK, "0"), KWPW_OK);
     std::string names;
     kwpw_actions *actions = ops->page_get_click_actions(page);
     for (kwpw_actions *action = actions; action; action = ops->actions_next(actions)) {

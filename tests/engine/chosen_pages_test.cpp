@@ -4,25 +4,39 @@
 
 namespace {
 
-std::string textObject(int id, const std::string &text)
+std::string textObject(int id, const std::string &text, const std::string &actions = {})
 {
-    return "<ofd:TextObject ID=\"" + std::to_string(id)
-        + "\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">" + text
-        + "</ofd:TextCode></ofd:TextObject>";
+    return "<ofd:TextObject ID=\"" + std::to_string(id) + "\" Boundary=\"5 5 40 10\" Size=\"5\">" + actions
+        + "<ofd:TextCode X=\"0\" Y=\"6\">" + text + "</ofd:TextCode></ofd:TextObject>";
 }
 
-// Pages with "hidden" and "shown", and all that names the first.
+std::string attachment(const std::string &id, const std::string &name)
+{
+    return "<ofd:Attachment ID=\"" + id + "\" Name=\"" + name + "\" Format=\"txt\"><ofd:FileLoc>" + name
+        + ".txt</ofd:FileLoc></ofd:Attachment>";
+}
+
+// Pages with "hidden" and "shown", and all that names the first. The second leads to a file that "belongs" to
+// it.
 PackageBuilder twoPages()
 {
     PackageBuilder package;
     package.size = "0 0 50 50";
-    package.page(textObject(8, "hidden")).page(textObject(9, "shown"));
+    package.page(textObject(8, "hidden"))
+        .page(textObject(9, "shown",
+            "<ofd:Actions><ofd:Action Event=\"CLICK\"><ofd:GotoA "
+            "AttachID=\"31\"/></ofd:Action></ofd:Actions>"));
+    package.part("Doc_0/Attachments.xml",
+        PackageBuilder::root("Attachments") + attachment("30", "hidden") + attachment("31", "own")
+            + "</ofd:Attachments>");
+    package.part("Doc_0/hidden.txt", "hidden").part("Doc_0/own.txt", "belongs");
     package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"hidden\"><ofd:Actions><ofd:Action "
                            "Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"Fit\" PageID=\"100\"/></ofd:Goto>"
                            "</ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines><ofd:Annotations>"
                            "Annotations.xml</ofd:Annotations><ofd:Bookmarks><ofd:Bookmark "
                            "Name=\"hidden\"><ofd:Dest "
-                           "Type=\"Fit\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>";
+                           "Type=\"Fit\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>"
+                           "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
     package.part("Doc_0/Annotations.xml",
         PackageBuilder::root("Annotations")
             + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Notes.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
@@ -77,24 +91,31 @@ std::string pdf()
     const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
     const std::vector<std::string> objects = {
         "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R/StructTreeRoot 9 0 R/Names<</Dests<</Names[(hidden)[3 0 "
-        "R/Fit]]>>>>"
-        "/AcroForm<</Fields[11 0 R]>>>>",
+        "R/Fit]]>>/EmbeddedFiles<</Names[(a)13 0 R(b)15 0 R]>>>>"
+        "/AcroForm<</Fields[11 0 R]/CO[11 0 R]/XFA 19 0 R>>>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R/Contents 5 0 R/StructParents 0/Annots[11 0 R 12 0 R]" + font + ">>",
-        "<</Type/Page/Parent 2 0 R/Contents 6 0 R" + font + ">>",
+        "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[17 0 R]" + font + ">>",
         "<</Length 39>>stream\nBT /F 10 Tf 9 120 Td (hidden) Tj ET    \nendstream",
         "<</Length 39>>stream\nBT /F 10 Tf 9 120 Td (shown) Tj ET     \nendstream",
         "<</Type/Outlines/First 8 0 R/Last 8 0 R/Count 1>>",
         "<</Title(hidden)/Parent 7 0 R/Dest[3 0 R/Fit]>>",
-        "<</Type/StructTreeRoot/K 10 0 R/ParentTree<</Nums[0[10 0 R]]>>>>",
+        "<</Type/StructTreeRoot/K[10 0 R 18 0 R]/ParentTree<</Nums[0[10 0 R]]>>>>",
         "<</S/Span/P 9 0 R/Pg 3 0 R/K 0/ActualText(hidden)>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(hidden)/V(hidden)/F 4/Rect[40 110 58 120]>>",
         "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(hidden)>>",
+        "<</Type/Filespec/F(hidden.txt)/EF<</F 14 0 R>>>>",
+        "<</Type/EmbeddedFile/Length 6>>stream\nhidden\nendstream",
+        "<</Type/Filespec/F(own.txt)/EF<</F 16 0 R>>>>",
+        "<</Type/EmbeddedFile/Length 7>>stream\nbelongs\nendstream",
+        "<</Type/Annot/Subtype/FileAttachment/FS 15 0 R/Rect[90 110 100 120]>>",
+        "<</S/Figure/P 9 0 R/Pg 3 0 R/Alt(hidden)>>",
+        "<</Length 6>>stream\nhidden\nendstream",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile("hidden.pdf", text + "trailer<</Root 1 0 R/Size 13>>\n%%EOF\n");
+    return writeFile("hidden.pdf", text + "trailer<</Root 1 0 R/Size 20>>\n%%EOF\n");
 }
 
 } // namespace
@@ -117,6 +138,7 @@ TEST_F(ChosenPages, LeaveTheOthersBehind)
                 const std::string content = contentOf(target);
                 EXPECT_EQ(content.find("hidden"), std::string::npos)
                     << content.substr(std::max<size_t>(content.find("hidden"), 200) - 200, 400);
+                EXPECT_NE(content.find("belongs"), std::string::npos);
                 open(target);
                 EXPECT_EQ(ops->count_pages(doc), 1);
                 EXPECT_EQ(ops->count_doc_bodies(doc), kind == "ofd" ? 1 : ops->count_doc_bodies(doc));

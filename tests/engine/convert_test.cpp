@@ -175,6 +175,23 @@ TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
 }
 
 // What MuPDF's PDF device cannot draw itself looks the same nevertheless.
+// Other programs take a gap between letters for a blank.
+TEST_F(Convert, LeavesNoGapsInUnseenTextOfAMissingFont)
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"Nobody Has It\"/></ofd:Fonts></ofd:Res>")
+        .page("<ofd:TextObject ID=\"9\" Boundary=\"0 0 99 20\" Font=\"3\" Size=\"10\" Fill=\"false\">"
+              "<ofd:TextCode X=\"5\" Y=\"9\" DeltaX=\"8.8 5 3 5\">Tel11</ofd:TextCode></ofd:TextObject>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).second.substr(0, 5), "Tel11");
+}
+
 TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
 {
     const auto path = [](const std::string &attributes, const std::string &children) {
@@ -302,6 +319,35 @@ TEST_F(Convert, DrawsNothingThickerOrTwice)
             EXPECT_NEAR(ink(joined) / expected, 1, 0.15) << scene.name << " in " << kind;
         }
     }
+}
+
+TEST_F(Convert, MakesPdfFilesNoLargerThanTheirContent)
+{
+    std::vector<int> pixels; // smooth, as in a photo
+    for (int y = 0; y < 100; ++y)
+        for (int x = 0; x < 100; ++x)
+            for (const int part : { x * 7 + y * 13, x * y / 16, x * x / 8 + y })
+                pixels.push_back(part & 255);
+    std::string objects;
+    for (int i = 0; i < 1100; ++i) // each takes a number, and all become one
+        objects += "<ofd:ImageObject Boundary=\"0 0 9 9\" ResourceID=\"5\"/>";
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page(objects)
+        .part("Doc_0/picture.png", rgbPicture(100, 100, pixels))
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\"><ofd:MediaFile>picture.png"
+                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(Picture(pdf).at(5, 5), Picture(package).at(5, 5));
+    EXPECT_LT(readFile(pdf).size(), 25000u); // unfiltered 30000 for the picture alone
+    const TestContext ctx;
+    pdf_document *made = pdf_open_document(ctx, pdf.c_str());
+    EXPECT_LT(pdf_xref_len(ctx, made), 20);
+    pdf_drop_document(ctx, made);
 }
 
 TEST_F(Convert, TakesTheChosenPagesInTheirOrder)

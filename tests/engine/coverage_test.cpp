@@ -42,7 +42,8 @@ static std::string digestBy(const std::string &method, const std::string &data)
 
 // The package with a seal over these parts, named as they are given.
 static PackageParts sealed(const TestProvider &provider, PackageParts parts, const Names &references,
-    const std::string &method = "SM3")
+    const std::string &method = "SM3",
+    const std::string &stamps = "<ofd:StampAnnot ID=\"1\" PageRef=\"100\" Boundary=\"10 10 30 30\"/>")
 {
     std::string list;
     for (const std::string &name : references) {
@@ -54,9 +55,8 @@ static PackageParts sealed(const TestProvider &provider, PackageParts parts, con
     const std::string xml = PackageBuilder::root("Signature")
         + "<ofd:SignedInfo><ofd:Provider ProviderName=\"x\"/><ofd:SignatureMethod>1.2.156.10197.1.501"
           "</ofd:SignatureMethod><ofd:SignatureDateTime>20240101</ofd:SignatureDateTime><ofd:References"
-        + (method.empty() ? "" : " CheckMethod=\"" + method + "\"") + ">" + list
-        + "</ofd:References><ofd:StampAnnot ID=\"1\" PageRef=\"100\" Boundary=\"10 10 30 30\"/>"
-          "</ofd:SignedInfo><ofd:SignedValue>SignedValue.dat</ofd:SignedValue></ofd:Signature>";
+        + (method.empty() ? "" : " CheckMethod=\"" + method + "\"") + ">" + list + "</ofd:References>"
+        + stamps + "</ofd:SignedInfo><ofd:SignedValue>SignedValue.dat</ofd:SignedValue></ofd:Signature>";
     parts.emplace_back("Doc_0/Signatures.xml",
         PackageBuilder::root("Signatures")
             + "<ofd:Signature ID=\"1\" Type=\"Seal\" BaseLoc=\"Signs/Sign_0/Signature.xml\"/>"
@@ -74,8 +74,8 @@ static std::string verdictOf(const TestProvider &provider, const PackageParts &p
     const std::string code = document.verify(provider);
     kwpw_sign *sign = kwpw_get_sign_list(document);
     const char *words = kwpw_sign_get_verdict(document, sign);
-    return code + " " + std::to_string(kwpw_sign_get_open_parts(document, sign)) + " "
-        + colorAt(document, 1, 25, 25) + " " + (words ? words : "");
+    return code + " " + std::to_string(kwpw_sign_get_open_parts(document, sign) & ~KWPW_OPEN_INFORMATION)
+        + " " + colorAt(document, 1, 25, 25) + " " + (words ? words : "");
 }
 
 TEST(Coverage, WhatASealLeavesOpenIsToldApart)
@@ -212,18 +212,28 @@ TEST(Coverage, EachPartIsDigestedOnce)
     EXPECT_EQ(calls, int(names.size()) + 1); // and Signature.xml
 }
 
-TEST(Coverage, AnAttachedOriginalIsSealedWhereverItLies)
+TEST(Coverage, WhatProgramsReadIsSealedWhereverItLies)
 {
     TestProvider provider;
     PackageParts parts = invoice();
+    partOf(parts, "Doc_0/Document.xml") = replaced(partOf(parts, "Doc_0/Document.xml"), "</ofd:Document>",
+        "<ofd:CustomTags>/Data/Tags.xml</ofd:CustomTags></ofd:Document>");
+    parts.emplace_back("Data/Tags.xml",
+        PackageBuilder::root("CustomTags")
+            + "<ofd:CustomTag "
+              "TypeID=\"1\"><ofd:FileLoc>Tag.xml</ofd:FileLoc></ofd:CustomTag></ofd:CustomTags>");
+    parts.emplace_back("Data/Tag.xml", "<sum>100</sum>");
     partOf(parts, "OFD.xml") = replaced(
         partOf(parts, "OFD.xml"), "<ofd:Signatures>/Doc_0/Signatures.xml</ofd:Signatures>", "");
     Signed document(writeFile("invoice.ofd", zipOf(parts)));
     ASSERT_EQ(document.sign(provider), KWPW_OK);
     parts = partsOf(document.save());
     EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), "0");
-    partOf(parts, "Data/original.xml") = "<sum>900</sum>";
-    EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(parts))).verify(provider), "101");
+    for (const char *name : { "Data/original.xml", "Data/Tag.xml" }) {
+        PackageParts changed = parts;
+        partOf(changed, name) = "<sum>900</sum>";
+        EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "101") << name;
+    }
 }
 
 TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
@@ -316,6 +326,98 @@ TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
               "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>";
         EXPECT_EQ(Signed(writeFile("sheet.ofd", zipOf(changed))).verify(provider), each.code) << each.what;
     }
+}
+
+// White letters that lie exactly on signed ones make room for others.
+TEST(Coverage, NobodyWritesOverSignedWords)
+{
+    const TestProvider provider;
+    PackageParts parts = sealed(
+        provider, invoice(), namesOf(invoice(), { "Doc_0/Annotations.xml", "Doc_0/Annots.xml" }));
+    const auto codeWith = [&](const std::string &color) {
+        partOf(parts, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"50\" Type=\"Stamp\" Subtype=\"None\"><ofd:Appearance Boundary=\"20 20 50 10\">"
+              "<ofd:TextObject ID=\"51\" Boundary=\"0 0 50 10\" Font=\"3\" Size=\"5\"><ofd:FillColor Value=\""
+            + color
+            + "\"/><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 5\">甲方章</ofd:TextCode></ofd:TextObject>"
+              "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>";
+        return Signed(writeFile("letters.ofd", zipOf(parts))).verify(provider);
+    };
+    EXPECT_EQ(codeWith("255 255 255"), "partly");
+    EXPECT_EQ(codeWith("255 0 0"), "0");
+}
+
+// The signed value has the method and the time, too.
+TEST(Coverage, NothingNeedsToBeSaidTwice)
+{
+    const TestProvider provider;
+    PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}));
+    std::string &xml = partOf(parts, place + std::string("Signature.xml"));
+    const size_t from = xml.find("<ofd:SignatureMethod>"), to = xml.find("<ofd:References");
+    xml.erase(from, to - from);
+    partOf(parts, place + std::string("SignedValue.dat")) = signedValue(
+        4, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "");
+    EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");
+}
+
+// Its picture may stand below, or somebody else's.
+TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
+{
+    TestProvider provider;
+    TestSeal half; // only its right side is inked
+    half.picture = rgbPicture(2, 1, { 255, 255, 255, 200, 0, 0 });
+    provider.seal = half.bytes(provider.maker, provider.signer);
+    const auto stamp = [](const char *page, const char *attributes) {
+        return "<ofd:StampAnnot ID=\"1\" PageRef=\"" + std::string(page) + "\" Boundary=" + attributes + "/>";
+    };
+    const struct {
+        std::string stamps, code;
+    } cases[] = {
+        { stamp("100", "\"10 10 30 30\""), "0" },
+        { stamp("100", "\"10 10 1 1\""), "partly" },
+        { stamp("100", "\"300 10 30 30\""), "partly" }, // beside the page
+        { stamp("100", "\"10 10 30 30\" Clip=\"0 0 14 30\""), "partly" },
+        { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
+                + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
+            "0" },
+    };
+    for (const auto &each : cases) {
+        const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);
+        EXPECT_EQ(Signed(writeFile("small.ofd", zipOf(parts))).verify(provider), each.code) << each.stamps;
+    }
+}
+
+// Some annotations are only for the screen or for paper, and printers get pictures of their own.
+TEST(Coverage, PaperSaysWhatTheScreenSays)
+{
+    const TestProvider provider;
+    const std::string doubt = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";
+    const auto wordsWith = [&](const std::string &annotation, const std::string &object) {
+        PackageParts parts = invoice();
+        partOf(parts, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"50\" Type=\"Path\"" + annotation
+            + "><ofd:Appearance Boundary=\"15 60 9 9\"><ofd:PathObject ID=\"51\" Boundary=\"0 0 9 9\" "
+              "Fill=\"true\"><ofd:AbbreviatedData>M 0 0 L 9 0 L 9 9 C</ofd:AbbreviatedData></ofd:PathObject>"
+              "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>";
+        std::string &page = partOf(parts, "Doc_0/Pages/Page_1/Content.xml");
+        page = replaced(page, "</ofd:Layer>", object + "</ofd:Layer>");
+        std::string &resources = partOf(parts, "Doc_0/PublicRes.xml");
+        for (const char *name : { "fine", "other" })
+            resources = replaced(resources, "</ofd:MultiMedias>",
+                std::string("<ofd:MultiMedia ID=\"") + name + "\" Type=\"Image\"><ofd:MediaFile>" + name
+                    + ".png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>");
+        parts.emplace_back("Doc_0/Res/fine.png", rgbPicture(100, 100, { 255, 0, 0 }));
+        parts.emplace_back("Doc_0/Res/other.png", squarePicture(0, 0, 255));
+        return verdictOf(provider, sealed(provider, parts, namesOf(parts, {})));
+    };
+    const auto picture = [](const std::string &fine) {
+        return "<ofd:ImageObject ID=\"20\" Boundary=\"10 10 30 30\" ResourceID=\"4\" Substitution=\"" + fine
+            + "\"/>";
+    };
+    EXPECT_EQ(wordsWith("", picture("fine")), "0 0 090 ");
+    EXPECT_EQ(wordsWith("", picture("other")), "partly 0 090 " + doubt);
+    EXPECT_EQ(wordsWith(" Print=\"false\"", ""), "partly 0 090 " + doubt);
+    EXPECT_EQ(wordsWith(" Subtype=\"RectMask\" Visible=\"false\"", ""), "partly 0 090 " + doubt);
 }
 
 // What is checked once need not be read again, but every change must show.

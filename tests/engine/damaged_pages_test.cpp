@@ -282,6 +282,25 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
         { "damaged picture", "copied", head + body + picture + end, "", damaged },
         { "lost picture beside others", "g", head + body + picture + square + end, "", "" },
         { "no page", "-", "<a/>", "", "" },
+        { "nothing but an empty paragraph", "white",
+            head + body
+                + "<ofd:TextObject ID=\"9\" Boundary=\"9 9 0 5\" Font=\"3\" Size=\"5\"><ofd:TextCode X=\"0\" "
+                  "Y=\"4\"> </ofd:TextCode></ofd:TextObject>"
+                + end,
+            "", "" },
+        { "nothing but a path without data", "white",
+            head + body
+                + "<ofd:PathObject ID=\"9\" Boundary=\"0 0 99 99\"/><ofd:PathObject ID=\"8\" Boundary=\"0 0 "
+                  "0 "
+                  "0\"><ofd:AbbreviatedData>M 0 0 C</ofd:AbbreviatedData></ofd:PathObject>"
+                + end,
+            "", "" },
+        { "a letter without room", "copied",
+            head + body
+                + "<ofd:TextObject ID=\"9\" Boundary=\"9 9 0 5\" Font=\"3\" Size=\"5\"><ofd:TextCode X=\"0\" "
+                  "Y=\"4\">a</ofd:TextCode></ofd:TextObject>"
+                + end,
+            "", "" },
     };
     for (const auto &test : cases) {
         PackageBuilder package;
@@ -305,7 +324,7 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
             return ops->document_convert_range(doc, (target + format).c_str(), format, 1, "2", 0);
         };
         EXPECT_EQ(take("ofd"), shown == "-" ? KWPW_PAGE_UNREADABLE : KWPW_OK) << test.what;
-        EXPECT_EQ(take("pdf"), shown == "g" ? KWPW_OK : KWPW_PAGE_UNREADABLE) << test.what;
+        EXPECT_EQ(take("pdf"), shown == "-" || copied ? KWPW_PAGE_UNREADABLE : KWPW_OK) << test.what;
     }
 }
 

@@ -8,6 +8,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/open_package.h"
 
@@ -195,6 +196,37 @@ TEST(Bodies, KeepThePagesOfOlderVersions)
     EXPECT_TRUE(ofd_has_part(doc.ctx, doc, "/Doc_0/Pages/Page_0/Content.xml"));
     EXPECT_EQ(doc.text("/V2.xml").find("Page_0"), std::string::npos);
     EXPECT_NE(doc.text("/V1.xml").find("Page_0"), std::string::npos);
+}
+
+TEST(Bodies, ChangesOfOneVersionLeaveTheOthersAsTheyWere)
+{
+    for (const std::string newer : { "Newer", "Document" }) { // with a list of its pages, or the same one
+        PackageBuilder package;
+        package.page("").page("");
+        package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" BaseLoc=\"V1.xml\"/><ofd:Version "
+                           "ID=\"2\" Index=\"2\" Current=\"true\" BaseLoc=\"V2.xml\"/></ofd:Versions>";
+        const auto version = [](const std::string &root) {
+            return PackageBuilder::root("DocVersion") + "<ofd:DocRoot>/Doc_0/" + root
+                + ".xml</ofd:DocRoot></ofd:DocVersion>";
+        };
+        package.part("V1.xml", version("Document")).part("V2.xml", version(newer));
+        const PackageParts parts = package.parts();
+        if (newer == "Newer")
+            package.part("Doc_0/Newer.xml", parts[1].second);
+        OpenPackage doc(package);
+        const char *first = "/Doc_0/Pages/Page_0/Content.xml", *second = "/Doc_0/Pages/Page_1/Content.xml";
+        const std::string before = doc.text(first), root = doc.text("/Doc_0/Document.xml");
+        ofd_entry *page = ofd_read_entry_push(doc.ctx, doc, nullptr, first);
+        kw_xml_set_attribute(doc.ctx, page->xml, "Changed", "true");
+        ofd_set_entry_state(page, ENTRY_CHANGED);
+        ofd_drop_entry(doc.ctx, page);
+        const OpenPackage saved(textOf(doc.ctx, ofd_write_document_to_buffer(doc.ctx, doc)));
+        EXPECT_EQ(saved.text(first), before) << newer;
+        EXPECT_EQ(saved.text("/Doc_0/Document.xml"), root) << newer;
+        ASSERT_EQ(saved->pages.size(), 2u) << newer;
+        EXPECT_NE(saved.text(saved->pages[0]->path.c_str()).find("Changed"), std::string::npos) << newer;
+        EXPECT_EQ(saved->pages[1]->path, second) << newer;
+    }
 }
 
 // Its tab would name the version that was asked for, and show the pages of another one.

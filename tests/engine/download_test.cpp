@@ -1,6 +1,8 @@
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
+#include <ctime>
+
 namespace {
 
 class Download : public TableTest {
@@ -99,6 +101,26 @@ TEST_F(Download, OpensAPdfWhenItIsCompleteAndHandsOutItsEdits)
     ASSERT_EQ(ops->open_document(edited.c_str(), &again, 0), KWPW_OK);
     EXPECT_EQ(ops->count_pages(again), 1);
     ops->close_document(again);
+}
+
+// A part that does not say how long it is: its end is looked for, once.
+TEST_F(Download, ALongPartTakesNoLongerInSmallPieces)
+{
+    PackageBuilder package;
+    package.page("").part("Doc_0/Res/film.bin", std::string(24 << 20, 'P'));
+    const std::string sorted = testFolder() + "/sorted-film.ofd";
+    ASSERT_EQ(ops->document_export_sorted_ofd(package.file("film.ofd").c_str(), sorted.c_str()), KWPW_OK);
+    std::string bytes = readFile(sorted).substr(0, 2000);
+    const std::string header("PK\x03\x04\x14\0\x08\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x01\0\0\0x", 31);
+    bytes = bytes.substr(0, bytes.find("PK\x03\x04", 4)) + header + std::string(24 << 20, 'P');
+    const clock_t start = clock();
+    for (size_t sent = 0; sent < bytes.size(); sent += 4096) {
+        ASSERT_EQ(append(bytes.substr(sent, 4096)), KWPW_OK);
+        ASSERT_EQ(ops->document_url_is_linear(doc), KWPW_OK);
+        if (ops->document_url_open(doc, "a.ofd") == KWPW_OK)
+            ops->document_url_load(doc);
+    }
+    EXPECT_LT((clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
 TEST_F(Download, StaysUsableAfterRubbish)

@@ -1,6 +1,7 @@
 // Pages as people see them: each row draws one small scene and looks at some points of it.
 #include "engine/ofd/edit/rotate.h"
 #include "engine/ofd/run/path.h"
+#include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/color_elements.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/picture.h"
@@ -212,6 +213,34 @@ TEST(Drawing, KnowsWhatAPathCovers)
 }
 
 // An object keeps its centre, and a picture that is turned step by step keeps its size.
+TEST(Drawing, StretchesTurnsAndMirrorsArcs)
+{
+    const TestContext ctx;
+    const char *const data = "M 10 20 A 14 9 30 1 0 25 14";
+    const fz_path_walker follow = { [](fz_context *, void *, float, float) {},
+        [](fz_context *, void *, float, float) {},
+        [](fz_context *, void *points, float, float, float, float, float x, float y) {
+            static_cast<std::vector<fz_point> *>(points)->push_back({ x, y });
+        },
+        [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
+    std::vector<fz_point> points;
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
+    fz_walk_path(ctx, path, &follow, &points);
+    fz_drop_path(ctx, path);
+    ASSERT_GT(points.size(), 2u);
+    for (const fz_matrix &matrix :
+        { fz_scale(3, 1), fz_rotate(40), fz_scale(1, -1), fz_make_matrix(2, 1, -.5f, 1.5f, 7, 8) }) {
+        char *moved = path_transform(ctx, data, &matrix, 0, 0, 1, true);
+        char *back = path_transform(ctx, moved, &matrix, 0, 0, 1, false);
+        for (const fz_point &point : points) {
+            EXPECT_TRUE(ofd_path_hit_test(ctx, fz_transform_point(point, matrix), 0.02f, moved)) << moved;
+            EXPECT_TRUE(ofd_path_hit_test(ctx, point, 0.02f, back)) << back;
+        }
+        fz_free(ctx, moved);
+        fz_free(ctx, back);
+    }
+}
+
 TEST(Drawing, TurnsObjectsAboutTheirCentre)
 {
     fz_rect boundary = { 10, 10, 30, 20 };
@@ -331,6 +360,27 @@ TEST(Drawing, RepeatsPatternCells)
     });
 }
 
+// MuPDF's PDF device draws a repeated cell once.
+TEST(Drawing, RepeatsPatternCellsInPdfFiles)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    for (const double size : { 1., 0.3 }) { // as shapes, as a picture
+        const std::string scale = std::to_string(size / 10);
+        const PackageBuilder builder = package(tiled("CTM=\"" + scale + " 0 0 " + scale + " 0 0\""));
+        const std::string pdf = testFolder() + "/cells.pdf";
+        ASSERT_EQ(ops->document_convert_file(builder.file().c_str(), pdf.c_str(), "", "pdf", 0, nullptr, 0),
+            KWPW_OK);
+        const Picture paper(pdf);
+        for (const int cell : { 0, 7, 39 }) {
+            const std::string drawn = paper.at((cell + 0.25) * size, (cell + 0.25) * size);
+            EXPECT_LT(drawn[1], paper.at((cell + 0.75) * size, (cell + 0.25) * size)[1])
+                << size << " " << cell;
+            EXPECT_EQ(drawn[0], '9');
+        }
+    }
+}
+
 TEST(Drawing, PlacesImages)
 {
     const auto image = [](const std::string &attributes, const std::string &children = {}) {
@@ -352,6 +402,56 @@ TEST(Drawing, PlacesImages)
             { { 28, 12, black }, { 12, 28, red } } },
         { "frame", image(size, border), { { 11, 20, "090" }, { 13, 13, red }, { 9, 20, white } } },
     });
+}
+
+// Such as the modules of a code that people scan.
+TEST(Drawing, KeepsThePixelsOfSmallPicturesInTwoColorsSharp)
+{
+    const auto shown = [](const std::string &pixels) {
+        PackageBuilder builder = package(
+            "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 40 40\" ResourceID=\"5\"/>");
+        builder.part("Doc_0/Res/picture.png", pixels);
+        return Picture(builder).at(19, 30);
+    };
+    EXPECT_EQ(shown(rgbPicture(2, 2, { 255, 0, 0, 0, 0, 255, 255, 0, 0, 0, 0, 255 })), red);
+    EXPECT_NE(shown(rgbPicture(2, 2, { 255, 0, 0, 0, 0, 255, 255, 0, 0, 0, 0, 254 })), red);
+}
+
+// Whichever of them was shown first.
+TEST(Drawing, TellsResourcesApartByTheWholeId)
+{
+    const std::string red = rgbPicture(1, 1, { 255, 0, 0 }), blue = rgbPicture(1, 1, { 0, 0, 255 });
+    PackageBuilder package;
+    std::string list, objects;
+    int x = 0;
+    for (const char *id : { "50", "050", "img1", "img2" }) {
+        const std::string file = std::string(id) + ".png", place = std::to_string(10 * x);
+        list += "<ofd:MultiMedia ID=\"" + std::string(id) + "\" Type=\"Image\"><ofd:MediaFile>" + file
+            + "</ofd:MediaFile></ofd:MultiMedia>";
+        objects += "<ofd:ImageObject ID=\"" + std::to_string(10 + x) + "\" Boundary=\"" + place
+            + " 0 10 10\" ResourceID=\"" + id + "\"/>";
+        package.part("Doc_0/" + file, x++ % 2 ? blue : red);
+    }
+    package.commonData = "<ofd:PublicRes>Res.xml</ofd:PublicRes>";
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res") + "<ofd:MultiMedias>" + list + "</ofd:MultiMedias></ofd:Res>");
+    const Picture page(package.page(objects));
+    EXPECT_EQ(page.at(5, 5) + page.at(15, 5) + page.at(25, 5) + page.at(35, 5), "900009900009");
+}
+
+// Together they would have ten billion pixels.
+TEST(Drawing, ShowsAWidePictureThroughATallMask)
+{
+    const int length = 100000;
+    std::vector<int> halfWhite(size_t(length) * 3);
+    std::fill_n(halfWhite.begin(), halfWhite.size() / 2, 255);
+    PackageBuilder builder = package("<ofd:ImageObject ID=\"10\" Boundary=\"0 0 40 40\" ResourceID=\"5\" "
+                                     "ImageMask=\"6\" CTM=\"40 0 0 40 0 0\"/>");
+    builder.part("Doc_0/Res/picture.png", rgbPicture(length, 1, { 255, 0, 0 }))
+        .part("Doc_0/Res/mask.png", rgbPicture(1, length, halfWhite));
+    const Picture shown(builder);
+    EXPECT_EQ(shown.at(20, 19.5), red);
+    EXPECT_EQ(shown.at(20, 20.5), white);
 }
 
 TEST(Drawing, GivesFinePrintersTheirOwnPictures)

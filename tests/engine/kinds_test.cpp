@@ -1,4 +1,5 @@
 // What a kind of document lacks, the table answers by itself.
+#include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/seal_maker.h"
 #include "tests/engine/table_test.h"
@@ -41,6 +42,16 @@ TEST_F(DocumentKinds, AnswerNotProvidedWhereTheyLackAnOperation)
             EXPECT_EQ(one.run(ops, doc), has ? KWPW_OK : KWPW_NOT_PROVIDED) << one.name << " of " << file;
         }
     }
+}
+
+TEST_F(DocumentKinds, AWebPageGetsNoFilesOfThisMachine)
+{
+    const std::string picture = writeFile("red.png", squarePicture(255, 0, 0));
+    const std::string up = "../../../../../../../..", pdf = testFolder() + "/page.pdf";
+    const std::string page = writeFile("page.html", "<p>text</p><img src=\"" + up + picture + "\"/>");
+    ASSERT_EQ(ops->document_convert_file(page.c_str(), pdf.c_str(), nullptr, "pdf", 0, nullptr, 0), KWPW_OK);
+    EXPECT_NE(contentOf(pdf).find("Font"), std::string::npos);
+    EXPECT_EQ(contentOf(pdf).find("/Image"), std::string::npos);
 }
 
 TEST_F(DocumentKinds, APackageIsNotThePdfFileAttachedToIt)

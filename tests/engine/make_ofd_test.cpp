@@ -1,4 +1,6 @@
 // PDF documents and pictures as OFD packages.
+#include "engine/fitz/font_list.h"
+#include "engine/fitz/font_subset.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
@@ -74,6 +76,11 @@ protected:
     {
         EXPECT_EQ(
             ops->document_convert_file(source.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+        return target;
+    }
+    std::string makeTemplate(const std::string &form)
+    {
+        EXPECT_EQ(ops->pdf_form_to_ofd_template(form.c_str(), target.c_str(), nullptr), KWPW_OK);
         return target;
     }
     // The page in squares of 16 pixels, with the middle of the colours in each: what moves by part of a pixel
@@ -156,6 +163,8 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "0 .5 0 rg 0 0 200 50 re f /S gs 1 0 0 rg 50 10 60 80 re f", // nothing blends with the paper
         "1 0 0 rg 0 50 200 50 re f /H gs 0 0 1 rg 0 1 0 RG 12 w 20 20 100 60 re B",
         "/Pattern cs /P scn 9 9 180 81 re f",
+        "0 .5 0 rg 0 0 200 50 re f /M gs /Pattern cs /P scn 9 9 180 81 re f",
+        "/Pattern cs /P scn BT /T 60 Tf 12 16 Td (aa) Tj ET",
         "20 20 160 60 re W n /A sh",
         "0 0 0 1 k 0 0 50 100 re f .2 .7 .1 0 k 50 0 50 100 re f .4 g 100 0 50 100 re f",
     };
@@ -188,6 +197,29 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     kwpw_outline *outline = ops->outline_first(doc);
     ASSERT_TRUE(outline);
     EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
+}
+
+// PDF counts from the bottom of the page.
+TEST_F(MakeOfd, KeepsTheRectanglesThatLinksShow)
+{
+    const std::string pdf = pdfFile(
+        { "" }, "/Annots[<</Subtype/Link/Rect[10 10 60 30]/Dest[30 0 R/FitR 15 60 90 90]>>]");
+    const std::string back = testFolder() + "/back.pdf", pages = testFolder() + "/pages.pdf";
+    convert(pdf);
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), pages.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { pdf, target, back, pages }) {
+        open(file);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_actions *actions = ops->page_get_click_actions(page);
+        int area[4] = {};
+        ASSERT_EQ(ops->action_get_goto(actions, nullptr, nullptr, area, nullptr, nullptr), KWPW_OK) << file;
+        const int expected[] = { 20, 13, 120, 53 }; // pixels from the top
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(area[i], expected[i], 1) << file;
+        ops->document_release_actions(actions);
+        ops->drop_page(page);
+    }
 }
 
 // From PDF to OFD and back, and into a file of several documents.
@@ -259,6 +291,60 @@ TEST_F(MakeOfd, FindsWordsWithLigatures)
     EXPECT_LT(difference(squares(target, 1), squares(back, 1)), 16);
 }
 
+// Programs that cut fonts down forget what the hints of the letters call.
+TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
+{
+    const TestContext ctx;
+    kw_font_request request;
+    request.name = "Liberation Sans";
+    kw_font_match match;
+    fz_font *font = kw_new_system_font(ctx, kw_lookup_font(request, &match), 0, false);
+    ASSERT_EQ(match, FONT_INSTALLED);
+    fz_buffer *cut = kw_subset_font(ctx, font->buffer, 0, { { fz_encode_character(ctx, font, 'S'), U"S" } });
+    std::string file(reinterpret_cast<char *>(cut->data), cut->len);
+    fz_drop_buffer(ctx, cut);
+    fz_drop_font(ctx, font);
+    file.replace(file.find("fpgm"), 4, "gone");
+
+    std::string bytes = readFile(pdfFile({ "BT /F 60 Tf 20 30 Td (SSS) Tj ET" }));
+    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
+    bytes.replace(bytes.find(plain), plain.size(),
+        "/Subtype/TrueType/BaseFont/ABCDEF+Cut/FirstChar 83/LastChar 83/Widths[667]/Encoding/WinAnsiEncoding"
+        "/FontDescriptor 40 0 R>>");
+    bytes.insert(bytes.find("trailer"),
+        object(40, "<</Type/FontDescriptor/FontName/ABCDEF+Cut/Flags 32/FontFile2 41 0 R>>")
+            + object(41, stream("", file)));
+    const std::string pdf = writeFile("cut.pdf", bytes);
+    const std::vector<int> expected = squares(pdf, 1);
+    EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
+    EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
+}
+
+// As browsers write most Chinese fonts.
+TEST_F(MakeOfd, TakesDrawnLettersForText)
+{
+    convert(pdfFile({ "BT /T 20 Tf 10 30 Td (aaa) Tj ET" }));
+    EXPECT_EQ(partsWith(target, ".otf"), 1);
+    for (const auto &[name, content] : partsOf(target))
+        EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
+    EXPECT_EQ(text(target).substr(0, 3), "aaa");
+}
+
+// The font has one glyph for the letter and for the radical, and the file names the wrong one.
+TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
+{
+    std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 60 Td (abc) Tj ET" }));
+    bytes.replace(bytes.find("Helvetica>>"), 11, "Helvetica/ToUnicode 40 0 R>>");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("",
+                "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <61> <7532> "
+                "<62> <2F45> <63> <2F3E> endbfchar")));
+    const std::string pdf = writeFile("radicals.pdf", bytes);
+    for (const std::string &file : { pdf, convert(pdf) })
+        EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
 TEST_F(MakeOfd, KeepsAnnotations)
 {
     // One lets the page shine through, the other hides what it covers.
@@ -281,7 +367,7 @@ TEST_F(MakeOfd, KeepsAnnotations)
 TEST_F(MakeOfd, KeepsWhatNotesSay)
 {
     const std::string pdf = pdfFile({ "" },
-        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First)/F 4/M(D:20240506070809Z)>>"
+        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First\\rline)/F 4/M(D:20240506070809Z)>>"
         "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>]");
     const std::string back = testFolder() + "/back.pdf";
     ASSERT_EQ(ops->library_init(0, 0), 0);
@@ -296,7 +382,7 @@ TEST_F(MakeOfd, KeepsWhatNotesSay)
         for (kwpw_annot *note = ops->page_first_annot(page); note; note = ops->annot_next(note))
             notes += ops->annot_get_remark(note) + std::string(" ")
                 + std::to_string(ops->annot_get_last_mod_date(note)) + " ";
-        EXPECT_EQ(notes, "First 1714979289 Second 1714979289 ") << file;
+        EXPECT_EQ(notes, "First\nline 1714979289 Second 1714979289 ") << file;
         ops->drop_page(page);
     }
     EXPECT_NE(readFile(back).find("/Subtype/Text"), std::string::npos) << "a sign, no box for text";
@@ -398,8 +484,7 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    ASSERT_EQ(ops->pdf_form_to_ofd_template(pdf.c_str(), target.c_str(), nullptr), KWPW_OK);
-    open(target);
+    open(makeTemplate(pdf));
     EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD_TEMPLATE);
     char *data = nullptr;
     int length = 0;
@@ -419,6 +504,28 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
 }
 
+// The picture of a field may say more than its value.
+TEST_F(MakeOfd, DrawsFormFieldsAsTheyLook)
+{
+    const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(1234.5)/DA(/F 12 Tf 0 g)/Rect[10 50 "
+                               "190 "
+                               "90]/AP<</N 41 0 R>>>>"
+                               "<</Subtype/Widget/FT/Btn/Ff 65536/T(b)/Rect[10 5 190 45]/AP<</N 42 0 R>>>>]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+    const std::string look = "/Type/XObject/Subtype/Form/BBox[0 0 180 40]/Resources<</Font<</F 3 0 R>>>>";
+    bytes.insert(bytes.find("trailer"),
+        object(41, stream(look, "BT /F 12 Tf 2 9 Td (RMB 1,234.50) Tj ET 1 0 0 rg 120 0 60 40 re f"))
+            + object(42, stream(look, ".8 g 0 0 180 40 re f 0 g BT /F 30 Tf 2 9 Td (Send) Tj ET")));
+    const std::string pdf = writeFile("form.pdf", bytes);
+    const std::vector<int> expected = squares(pdf, 1);
+    EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
+    EXPECT_EQ(text(target), "RMB 1,234.50\n\nSend\n\n");
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD);
+    makeTemplate(pdf); // which has the value to be changed, and what nobody fills in
+    EXPECT_EQ(text(target), "Send\n\n1234.5\n\n");
+}
+
 TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
 {
     for (const bool sealed : { false, true }) {
@@ -427,7 +534,7 @@ TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
         bytes.replace(bytes.find("/Catalog"), 8,
             std::string("/Catalog/AcroForm<</Fields[30 0 R<</FT/Sig/T(s)") + (sealed ? "/V<<>>" : "")
                 + ">>]>>");
-        EXPECT_EQ(text(convert(writeFile("form.pdf", bytes))).substr(0, 6), "agreed");
+        EXPECT_EQ(text(makeTemplate(writeFile("form.pdf", bytes))).substr(0, 6), "agreed");
         EXPECT_EQ(ops->document_get_type(doc), sealed ? KWPW_TYPE_OFD : KWPW_TYPE_OFD_TEMPLATE);
     }
 }
@@ -442,7 +549,7 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(convert(pdf)), "bold\n\nEx\n\nWhy\nNay\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "bold\n\nEx\n\nWhy\nNay\n\n");
     kwpw_template *form = ops->template_open(doc, 1);
     ASSERT_EQ(ops->template_field_count(form), 3);
     const std::vector<const char *> expected[] = {
@@ -479,7 +586,7 @@ TEST_F(MakeOfd, GivesFormFieldsBack)
             + object(41, button + "/AS/on/Rect[100 10 130 40]>>")
             + object(42, button + "/AS/Off/Rect[150 10 180 40]>>"));
     const std::string pdf = testFolder() + "/form-again.pdf";
-    convert(writeFile("form.pdf", bytes));
+    makeTemplate(writeFile("form.pdf", bytes));
     kwpw_page *page = (open(target), ops->load_page(doc, 1));
     EXPECT_EQ(colour(page, 153, 100), "000000");
     EXPECT_EQ(colour(page, 220, 100), "ffffff") << "the button that is off has a frame and nothing else";
@@ -524,7 +631,7 @@ TEST_F(MakeOfd, KeepsTheTextOfFieldsOnTurnedPages)
         const std::string pdf = writeFile("form.pdf", bytes);
         const std::vector<int> expected = squares(pdf, 1);
         EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
-        const int changed = difference(expected, squares(convert(pdf), 1));
+        const int changed = difference(expected, squares(makeTemplate(pdf), 1));
         EXPECT_TRUE(upright || changed < 16) << changed;
         EXPECT_EQ(partsWith(target, "Form.xml"), upright ? 1 : 0);
     }
@@ -538,7 +645,7 @@ TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(convert(pdf)), "shown\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "shown\n\n");
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 30, 25), "ffffff"); // nor its frame
     ops->drop_page(page);
@@ -550,8 +657,7 @@ TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)
         pdfFile({ "", "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[9 9 90 40]>>]"));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
-    open(target);
+    open(makeTemplate(pdf));
     EXPECT_EQ(partsWith(target, "Form.xml"), 2);
     ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
     reopen();

@@ -189,6 +189,57 @@ TEST_F(Objects, KeepNothingOfAPictureThatWasCroppedAway)
     }
 }
 
+// Other pages may show the same unit.
+TEST_F(Objects, WithinAUnitChangeOnOnePageOnly)
+{
+    const std::string shown = "<ofd:CompositeObject ID=\"10\" Boundary=\"20 20 40 40\" CTM=\"2 0 0 2 0 0\" "
+                              "ResourceID=\"50\"/>";
+    const auto square = [](const char *id, const char *box, const char *colour) {
+        return std::string("<ofd:PathObject ID=\"") + id + "\" Boundary=\"" + box
+            + "\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\"" + colour
+            + "\"/><ofd:AbbreviatedData>M 0 0 L 5 0 L 5 5 L 0 5 C</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    PackageBuilder package;
+    package.size = "0 0 101.6 101.6";
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page(shown).page(shown).part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"50\" Width=\"20\" Height=\"20\">"
+              "<ofd:Content>"
+            + square("51", "0 0 5 5", "255 0 0") + square("52", "10 0 5 5", "0 0 255")
+            + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
+    open(package.file("units.ofd"));
+    const auto look = [&](int number) { // at 25, 45 and 75 mm
+        ops->drop_page(page);
+        page = ops->load_page(doc, number);
+        return colour(94, 94) + " " + colour(170, 94) + " " + colour(283, 94);
+    };
+    EXPECT_EQ(look(1), "ff0000 0000ff ffffff");
+    EXPECT_EQ(ops->page_child_count(page), 2);
+    kwpw_object *blue = ops->page_object_at(page, 170, 94);
+    ASSERT_EQ(ops->object_id(blue), 52);
+    float place[4];
+    ASSERT_EQ(ops->object_get_boundary(blue, place), KWPW_OK);
+    EXPECT_NEAR(place[0], 151, 1); // 40 mm
+    EXPECT_NEAR(place[2], 189, 1);
+    EXPECT_EQ(look(1), "ff0000 0000ff ffffff") << "nothing has changed yet";
+    ASSERT_EQ(ops->page_conceal(page, ops->object_next(ops->page_first_object(page))), KWPW_OK);
+    EXPECT_EQ(colour(170, 94), white);
+    ASSERT_EQ(ops->page_conceal(page, nullptr), KWPW_OK);
+    blue = ops->page_object_at(page, 170, 94);
+    ASSERT_EQ(ops->object_set_boundary(blue, place[0] + 113, place[1], place[2] + 113, place[3]), KWPW_OK);
+    EXPECT_EQ(look(1), "ff0000 ffffff 0000ff");
+    EXPECT_EQ(look(2), "ff0000 0000ff ffffff");
+    reopen();
+    EXPECT_EQ(look(1), "ff0000 ffffff 0000ff");
+    EXPECT_EQ(look(2), "ff0000 0000ff ffffff");
+    ASSERT_EQ(ops->object_delete(ops->page_object_at(page, 170, 94)), KWPW_OK);
+    reopen();
+    EXPECT_EQ(look(2), "ff0000 ffffff ffffff");
+    for (const auto &[name, content] : partsOf(testFolder() + "/reopened.ofd"))
+        EXPECT_EQ(content.find("Unit ID=\"50\""), std::string::npos) << "nobody shows it any more";
+}
+
 TEST_F(Objects, OfTextAreBoldByALineRoundTheirLetters)
 {
     PackageBuilder package;

@@ -121,6 +121,17 @@ public:
 
     PackageBuilder &part(const std::string &name, const std::string &bytes) { return part(name, bytes, {}); }
 
+    // Of the first page.
+    PackageBuilder &annotations(const std::string &annots)
+    {
+        documentTail += "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+        part("Doc_0/Annotations.xml",
+            root("Annotations")
+                + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page>"
+                  "</ofd:Annotations>");
+        return part("Doc_0/Annotation.xml", root("PageAnnot") + annots + "</ofd:PageAnnot>");
+    }
+
     // More children of Document.xml (after Pages), of its CommonData, of the DocBody in OFD.xml.
     std::string documentTail, commonData, bodyTail;
     std::string size = "0 0 210 297";

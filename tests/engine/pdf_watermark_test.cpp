@@ -44,3 +44,25 @@ TEST_F(TableTest, AListThatThePdfOnlyPromisesIsAnEmptyOne)
     EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 27);
     ops->drop_page(page);
 }
+
+// Each tile and each page used to bring its own picture.
+TEST_F(TableTest, AWatermarkStandsOnceInAPdf)
+{
+    const PdfFile file(std::vector<std::string>(20, "1 1 1 rg"), 100, 100);
+    std::vector<int> noise(3 * 64 * 64);
+    for (size_t i = 0; i < noise.size(); ++i)
+        noise[i] = int(i * i * 31 % 251);
+    const std::string png = rgbPicture(64, 64, noise), copy = testFolder() + "/tiled.pdf";
+    for (int kind : { KWPW_ANNOT_PICTURE_WATERMARK, KWPW_ANNOT_TILED_WATERMARK }) {
+        open(file.name);
+        ASSERT_EQ(ops->add_picture_watermark(doc, kind, png.data(), int(png.size()), 64, 64, 0, 0, 0, 1, 1, 0,
+                      "all", nullptr, "me", 0),
+            KWPW_OK);
+        ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        EXPECT_LT(readFile(copy).size(), readFile(file.name).size() + 2 * png.size() + 20 * 1500) << kind;
+        open(copy);
+        kwpw_page *page = ops->load_page(doc, 20);
+        EXPECT_NE(colour(page, 189, 189), "ffffff") << kind;
+        ops->drop_page(page);
+    }
+}

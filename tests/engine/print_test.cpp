@@ -84,6 +84,35 @@ TEST_F(Print, HasTheLayersThatAreMeantForIt)
     }
 }
 
+// Layer 5 is shown, 6 is not.
+TEST_F(Print, ShowsWhatTheRulesOfLayersSay)
+{
+    const struct {
+        const char *rule;
+        bool shown;
+    } cases[] = {
+        { "/OCGs[5 0 R 6 0 R]", true }, { "/OCGs[6 0 R]", false }, { "/OCGs[6 0 R]/P/AllOn", false },
+        { "/OCGs[5 0 R]/P/AllOn", true }, { "/OCGs[5 0 R 6 0 R]/P/AllOn", false },
+        { "/OCGs[5 0 R 6 0 R]/P/AnyOff", true }, { "/OCGs[5 0 R]/P/AnyOff", false },
+        { "/OCGs[5 0 R 6 0 R]/P/AllOff", false }, { "/OCGs[6 0 R null]/P/AllOff", true },
+        { "/OCGs[]/P/AnyOff", true }, { "/OCGs 5 0 R/P/AllOff", true },
+        { "/OCGs[5 0 R]/VE[/Not 5 0 R]", false }, { "/VE[/And 5 0 R[/Or 6 0 R[/Not 6 0 R]]]", true },
+        { "/VE[/Or 6 0 R[/And 5 0 R 6 0 R]]", false }, { "/VE 8 0 R", true }, // names itself for ever
+    };
+    const PdfFile layered(
+        { "/OC /L BDC 1 0 0 rg" }, 25.4, 50.8, "/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>");
+    for (const auto &example : cases) {
+        open(writeFile("rules.pdf",
+            revisedPdf(readFile(layered.name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Resources<</Properties<</L 7 0 R>>>>/Contents 4 0 R>>" },
+                    { 5, "<</Type/OCG/Name(a)>>" }, { 6, "<</Type/OCG/Name(b)>>" },
+                    { 7, std::string("<</Type/OCMD") + example.rule + ">>" }, { 8, "[/Or 8 0 R 8 0 R]" } })));
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(colour(page, 5, 5), example.shown ? "ff0000" : "ffffff") << example.rule;
+        ops->drop_page(page);
+    }
+}
+
 TEST_F(Print, FillsTheSheetInBandsWithoutGaps)
 {
     struct Sheet {

@@ -120,7 +120,7 @@ TEST_F(SharedFile, MergesVersionsByTheirParts)
     EXPECT_EQ(rotation(old), 180);
     EXPECT_EQ(rotation(newer), 90);
 
-    EXPECT_EQ(ops->document_is_overtaken(windows[1]), 1) << "its second page has changed";
+    EXPECT_EQ(ops->document_is_overtaken(windows[1]), 0) << "the other one changed its own copy of the page";
     EXPECT_EQ(ops->set_title(windows[1], "both have it"), KWPW_OK);
     EXPECT_EQ(ops->save_document(windows[1]), KWPW_OK);
     EXPECT_EQ(ops->document_is_overtaken(windows[0]), 1);

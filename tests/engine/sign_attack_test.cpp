@@ -3,6 +3,8 @@
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
+#include <functional>
+
 struct Change {
     std::string part, from, to; // without from: the whole part
 };
@@ -79,6 +81,71 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
     }
 }
 
+// The names in the zip file say that they are UTF-8.
+static std::string marked(std::string zip)
+{
+    for (const auto &[header, flags] : { std::pair("PK\3\4", 7), std::pair("PK\1\2", 9) })
+        for (size_t at = zip.find(header); at != zip.npos; at = zip.find(header, at + 4))
+            zip[at + size_t(flags)] = char(zip[at + size_t(flags)] | 8);
+    return zip;
+}
+
+// The page shows one of two pictures that are both signed. Another name or order of the parts, which nobody
+// has signed, must not choose the other one in silence.
+TEST(SignAttack, NoOtherReadingOfThePackageIsCalledGood)
+{
+    TestProvider provider;
+    PackageParts original = threePages().parts();
+    const std::string red = squarePicture(255, 0, 0), blue = squarePicture(0, 0, 255);
+    apply(&original,
+        { { "Doc_0/Pages/Page_1/Content.xml", "</ofd:Layer>",
+            "<ofd:ImageObject ID=\"20\" Boundary=\"10 10 30 30\" ResourceID=\"4\"/></ofd:Layer>" } });
+    const auto swapParts = [&](PackageParts &parts) { // read by MuPDF, which takes the first for both
+        for (auto &part : parts)
+            if (part.first == "Doc_0/Res/PIC.png")
+                part = { "Doc_0/Res/Pic.png", blue };
+            else if (part.first == "Doc_0/Res/Pic.png")
+                part = { "Doc_0/Res/PIC.png", red };
+    };
+    const struct {
+        const char *what, *name;
+        PackageParts pictures;
+        std::function<void(PackageParts &)> change;
+        std::string before, after; // codes, and what the page shows
+    } attacks[] = {
+        { "the first of two that differ in letter case", "pic.png",
+            { { "Doc_0/Res/PIC.png", red }, { "Doc_0/Res/Pic.png", blue } }, swapParts, "partly lost",
+            "partly lost" },
+        { "a second one beside the one that fits", "pic.png",
+            { { "Doc_0/Res/PIC.png", red }, { "Doc_0/pic.png", blue } },
+            [&](PackageParts &parts) { parts.emplace_back("Doc_0/Res/Pic.png", red); }, "0 900",
+            "partly 009" },
+        { "é.png read as 茅.png", "茅.png", { { "Doc_0/Res/é.png", blue }, { "Doc_0/茅.png", red } },
+            [](PackageParts &) {}, "0 900", "partly 009" },
+    };
+    for (const auto &attack : attacks) {
+        PackageParts parts = original;
+        apply(&parts, { { "Doc_0/PublicRes.xml", "a.png", attack.name } });
+        parts.insert(parts.end(), attack.pictures.begin(), attack.pictures.end());
+        const auto seen = [&](const std::string &path) {
+            Signed document(path);
+            const std::string codes = document.verify(provider);
+            kwpw_page *page = kwpw_load_page(document, 2);
+            kwpw_pixmap *pixmap = nullptr;
+            const bool shown = kwpw_get_page_pixmap(page, &pixmap) == KWPW_OK;
+            kwpw_drop_page(page);
+            return codes + " " + (shown ? colorIn(document, pixmap, 20, 20) : "lost");
+        };
+        Signed prepared(writeFile("prepared.ofd", marked(zipOf(parts))));
+        ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
+        const std::string saved = prepared.save();
+        EXPECT_EQ(seen(saved), attack.before) << attack.what;
+        parts = partsOf(saved);
+        attack.change(parts);
+        EXPECT_EQ(seen(writeFile("changed.ofd", zipOf(parts))), attack.after) << attack.what;
+    }
+}
+
 // The list of signatures is not covered: it can call a seal a plain signature, which shows nothing.
 TEST(SignAttack, TheListHidesNoSeal)
 {
@@ -148,7 +215,7 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
         int unlisted;
         std::string color;
     } cases[] = {
-        { "1", { { "/AcroForm", "/Nothing" } }, "0", 0, "090" }, // it is still on the page
+        { "1", { { "/AcroForm", "/Extensions" } }, "0", 0, "090" }, // it is still on the page
         { widget, { { "/V ", "/W " } }, "301", 0, "900" },
         { widget, { { "/FT/Sig", "/FT/Btn" } }, "", 1, "090" },
         { widget, { { "/V ", "/W " }, { "/AP<<", "/AP<</N 98 0 R>>/Old<<" } }, "", 0, "999" }, // emptied
@@ -354,7 +421,7 @@ TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
     } cases[] = {
         { "good", {}, "0", "090" },
         { "not the signer's", { { folder + "SignedValue.dat", "", broken } }, "305", "900" },
-        { "an unknown digest", { unknown }, "306", "090" },
+        { "an unknown digest, so that the value may be anybody's", { unknown }, "305", "900" },
         { "that, and not the signer's", { unknown, { folder + "SignedValue.dat", "", broken } }, "305",
             "900" },
         { "no value at all",

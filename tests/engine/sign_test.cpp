@@ -172,7 +172,8 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
               "PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>" });
     Signed later(writeFile("later.ofd", zipOf(changed)));
     EXPECT_EQ(later.verify(provider), "0");
-    EXPECT_EQ(kwpw_sign_get_open_parts(later, kwpw_get_sign_list(later)), KWPW_OPEN_ANNOTATIONS);
+    EXPECT_EQ(kwpw_sign_get_open_parts(later, kwpw_get_sign_list(later)),
+        KWPW_OPEN_ANNOTATIONS | KWPW_OPEN_INFORMATION);
     // The list of documents is not covered: it must not lead to another one.
     changed = parts;
     changed.push_back(
@@ -598,8 +599,10 @@ TEST(Sign, AnAnnotationCanShowTheSignature)
             + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
     package.part("Doc_0/Annots.xml",
         PackageBuilder::root("PageAnnot")
-            + "<ofd:Annot ID=\"50\" Type=\"Stamp\"><ofd:Appearance Boundary=\"1 1 9 "
-              "9\"/></ofd:Annot></ofd:PageAnnot>");
+            + "<ofd:Annot ID=\"50\" Type=\"Stamp\"><ofd:Appearance Boundary=\"1 1 9 9\"><ofd:ImageObject "
+              "ID=\"51\" Boundary=\"0 0 9 9\" "
+              "ResourceID=\"4\"/></ofd:Appearance></ofd:Annot></ofd:PageAnnot>");
+    package.part("Doc_0/Res/a.png", squarePicture(0, 255, 0)); // the seal's picture
     Signed document(package.file());
     kwpw_page *page = kwpw_load_page(document, 1);
     kwpw_annot *annot = kwpw_page_first_annot(page);
@@ -619,6 +622,22 @@ TEST(Sign, AnAnnotationCanShowTheSignature)
 
     Signed again(document.save());
     EXPECT_EQ(again.verify(provider), "0");
+    EXPECT_EQ(printedColorAt(again, 1, 5, 5), "090");
+    EXPECT_EQ(printedColorAt(again, 1, 5, 5, withoutSeals), "999");
+    PackageParts parts = partsOf(document.save());
+    partOf(parts, "Doc_0/Pages/Page_1/Content.xml") += " ";
+    Signed wrong(writeFile("wrong.ofd", zipOf(parts)));
+    EXPECT_EQ(wrong.verify(provider), "101");
+    EXPECT_EQ(printedColorAt(wrong, 1, 5, 5), "900");
+    EXPECT_EQ(printedColorAt(wrong, 1, 5, 5, withoutSeals), "999");
+    package.part("Doc_0/Res/a.png", squarePicture(0, 0, 255)); // somebody else's
+    Signed borrowed(package.file());
+    page = kwpw_load_page(borrowed, 1);
+    ASSERT_EQ(kwpw_sign_page_with_annot(borrowed, provider, provider.seal.data(), int(provider.seal.size()),
+                  "1001", 4, 0.5f, 0.5f, 40, 40, 1, kwpw_page_first_annot(page)),
+        KWPW_OK);
+    kwpw_drop_page(page);
+    EXPECT_EQ(borrowed.verify(provider), "partly");
     for (kwpw_document *shown : std::initializer_list<kwpw_document *>{ document, again }) {
         kwpw_sign *signature = kwpw_get_sign_list(shown);
         EXPECT_EQ(kwpw_stamp_get_page_no(shown, kwpw_sign_first_stamp(shown, signature)), 1);
@@ -728,6 +747,28 @@ TEST(Sign, PdfWithEitherGenerationOfEntries)
         EXPECT_EQ(kwpw_sign_delete(document, entries, signature), KWPW_OK);
         EXPECT_FALSE(kwpw_get_sign_list(document));
     }
+}
+
+// While a large file is digested others use the document; the answer is that of a check without it.
+TEST(Sign, APdfMayBeDigestedAhead)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    TestProvider provider;
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    std::string sealed = readFile(document.save("sealed.pdf")), verdicts[2];
+    for (std::string &verdict : verdicts) {
+        if (&verdict != verdicts)
+            sealed.replace(sealed.find("1 0 0 rg"), 8, "0 0 1 rg");
+        const std::string name = writeFile("checked.pdf", sealed);
+        Signed plain(name), ahead(name);
+        verdict = plain.verify(provider);
+        EXPECT_EQ(ops->sign_digest_ahead(ahead, kwpw_get_sign_list(ahead)), KWPW_OK);
+        EXPECT_EQ(ahead.verify(provider), verdict);
+    }
+    EXPECT_NE(verdicts[0], verdicts[1]) << "a changed page";
 }
 
 // What was corrected when the document was opened is so for the signed file, too.

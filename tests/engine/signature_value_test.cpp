@@ -2,6 +2,7 @@
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
 #include "crypto/signed_data.h"
+#include "engine/ofd/sign/signatures.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
@@ -22,9 +23,11 @@ static std::string openssl(const std::string &arguments, const std::string &outp
         std::ofstream(folder + "/data") << "signed data";
         std::ofstream(folder + "/tsa.cnf")
             << "[tsa]\ndefault_tsa=t\n[t]\nserial=serial\ndigests=sha256,sm3\nsigner_digest=sha256\n";
-        run("req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=Signer -addext "
+        run("req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=Signer");
+        run("req -x509 -key key.pem -out tsa.pem -subj /CN=Clock -addext "
             "extendedKeyUsage=critical,timeStamping");
-        run("x509 -in cert.pem -outform DER -out cert.der");
+        for (const std::string name : { "cert", "tsa" })
+            run("x509 -in " + name + ".pem -outform DER -out " + name + ".der");
     }
     run(arguments);
     return readFile(folder + "/" + output);
@@ -54,6 +57,10 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         { "adbe.pkcs7.detached", openssl("cms -sign -stream " + sign, "out") }, // BER
         { "adbe.pkcs7.detached",
             openssl("cms -sign " + sign + " -md sha384 -keyopt rsa_padding_mode:pss", "out") },
+        { "adbe.pkcs7.detached",
+            openssl("cms -sign " + sign + " -md sha256 -keyopt rsa_padding_mode:pss -keyopt rsa_mgf1_md:sha1",
+                "out") },
+        { "adbe.pkcs7.detached", openssl("cms -sign " + sign + " -md sha3-256", "out") },
         { "ETSI.CAdES.detached", openssl("cms -sign -cades " + sign, "out") },
         { "adbe.pkcs7.sha1",
             openssl("smime -sign -nodetach -binary -in digest -signer cert.pem -inkey key.pem -outform DER "
@@ -67,7 +74,7 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         EXPECT_EQ(check(row.filter, row.value, "signed data", &info), SES_VALID) << row.filter;
         EXPECT_EQ(info.signer, readFile(testFolder() + "/openssl/cert.der"));
         EXPECT_EQ(check(row.filter, row.value, "signed date", &info), SES_BAD_SIGNATURE) << row.filter;
-        EXPECT_EQ(check("ETSI.RFC3161", row.value, "signed data", &info), SES_UNSUPPORTED);
+        EXPECT_EQ(check("ETSI.other", row.value, "signed data", &info), SES_UNSUPPORTED);
     }
     openssl(
         "req -x509 -key key.pem -out cipher.pem -subj /CN=Signer -addext keyUsage=keyEncipherment", "log");
@@ -75,6 +82,46 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         "smime -sign -in data -binary -signer cipher.pem -inkey key.pem -outform DER -out out", "out");
     kw_pdf_value_info info;
     EXPECT_EQ(check("adbe.pkcs7.detached", cipher, "signed data", &info), SES_UNTRUSTED);
+}
+
+// These keys digest the data by themselves.
+TEST(SignatureValue, Ed25519IsUnderstood)
+{
+    openssl("genpkey -algorithm ed25519 -out ed.pem", "ed.pem");
+    const std::string certificate = openssl(
+        "req -x509 -key ed.pem -subj /CN=Signer -outform DER -out ed.der", "ed.der");
+    const std::string value = openssl("pkeyutl -sign -rawin -inkey ed.pem -in data -out out", "out");
+    const x509_ptr signer = x509_read(der_from(certificate));
+    for (const std::string data : { "signed data", "signed date" })
+        EXPECT_EQ(signature_verify(signer.get(), "SHA512", source_of(der_from(data)), der_from(value)),
+            data == "signed data");
+}
+
+// Nobody calls that false which he cannot check, as long as the message fits the data.
+TEST(SignatureValue, UnknownKeysAndDigestsAreNoFault)
+{
+    const std::string sign = "-in data -binary -signer cert.pem -inkey key.pem -outform DER -out out";
+    const std::string value = openssl("cms -sign -md sha256 " + sign, "out");
+    const auto changed = [&value](const std::string &from, const std::string &to) {
+        std::string other = value;
+        for (size_t at = 0; (at = other.find(from, at)) != std::string::npos;)
+            other.replace(at, from.size(), to);
+        return other;
+    };
+    const std::string rsa = der_oid("1.2.840.113549.1.1.1"), sha256 = der_oid("2.16.840.1.101.3.4.2.1");
+    const struct {
+        const char *what;
+        std::string value;
+        int original, other;
+    } cases[] = {
+        { "key", changed(rsa, der_oid("1.2.840.113549.1.9.9")), SES_UNSUPPORTED, SES_BAD_SIGNATURE },
+        { "digest", changed(sha256, der_oid("2.16.840.1.101.3.4.2.99")), SES_UNSUPPORTED, SES_UNSUPPORTED },
+    };
+    for (const auto &each : cases) {
+        kw_pdf_value_info info;
+        EXPECT_EQ(check("adbe.pkcs7.detached", each.value, "signed data", &info), each.original) << each.what;
+        EXPECT_EQ(check("adbe.pkcs7.detached", each.value, "signed date", &info), each.other) << each.what;
+    }
 }
 
 // As programs write it that begin before they know how long it gets.
@@ -247,7 +294,7 @@ TEST(SignatureValue, CertificatesWithoutReadableDatesAreNeverValid)
     }
 }
 
-static const std::string reply = "ts -reply -queryfile query -config tsa.cnf -section t -signer cert.pem "
+static const std::string reply = "ts -reply -queryfile query -config tsa.cnf -section t -signer tsa.pem "
                                  "-inkey "
                                  "key.pem -tspolicy 1.2.3.4 -out reply";
 
@@ -259,7 +306,11 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
         timestamp_info info;
         EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_VALID);
         EXPECT_NEAR(double(info.time), double(time(nullptr)), 5);
-        EXPECT_EQ(info.authority, readFile(testFolder() + "/openssl/cert.der"));
+        EXPECT_EQ(info.authority, readFile(testFolder() + "/openssl/tsa.der"));
+        kw_pdf_value_info document; // which may be stamped itself
+        EXPECT_EQ(check("ETSI.RFC3161", token, "signed data", &document), SES_VALID);
+        EXPECT_EQ(document.time, info.time);
+        EXPECT_EQ(check("ETSI.RFC3161", token, "other data", &document), SES_BAD_TIMESTAMP);
         EXPECT_EQ(timestamp_verify(der_from(token), der_from("other data"), &info), SES_BAD_TIMESTAMP);
         std::string changed = token;
         changed.replace(changed.find("\x18\x0f"
@@ -279,6 +330,23 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
         changed.replace(changed.find("\x17\x0d") + 2, 2, "49"); // its certificate begins later
         EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
     }
+}
+
+TEST(SignatureValue, SealsMayTellTheirTimeByATimestamp)
+{
+    openssl("ts -query -data data -sha256 -cert -out query", "query");
+    const std::string token = openssl(reply + " -token_out", "reply"), data = "signed data";
+    const TestIdentity maker = newIdentity("制章者"), signer = newIdentity("李四");
+    TestSeal seal;
+    seal.version = 2;
+    const std::string toSign = der_wrap(DER_SEQUENCE,
+        der_number(2) + seal.bytes(maker, signer) + der_bits(token)
+            + der_bits(digest_of("SM3", der_from(data))) + der_wrap(DER_IA5_STRING, "property")
+            + der_wrap(DER_OCTET_STRING, signer.certificate) + der_oid(sm2_with_sm3));
+    const std::string value = der_wrap(DER_SEQUENCE, toSign + der_bits(sm2Sign(signer, toSign)));
+    kw_pdf_value_info info;
+    EXPECT_EQ(check("GM.sm2seal", value, data, &info), SES_VALID);
+    EXPECT_NEAR(double(info.time), double(time(nullptr)), 60);
 }
 
 TEST(SignatureValue, OnlyTrustedAuthoritiesStamp)
@@ -303,7 +371,7 @@ TEST(SignatureValue, OnlyTrustedAuthoritiesStamp)
         EXPECT_EQ(stamped.verify(provider), "0");
         return kwpw_sign_get_timestamp_state(stamped, kwpw_get_sign_list(stamped));
     };
-    EXPECT_EQ(state(), SES_UNTRUSTED);
+    EXPECT_EQ(state(), TIMESTAMP_OF_STRANGER);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 409; };
     EXPECT_EQ(state(), SES_UNTRUSTED);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
@@ -358,9 +426,61 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         Signed document(writeFile("certified.pdf", file));
         EXPECT_EQ(document.verify(provider), "0");
         EXPECT_STREQ(kwpw_sign_get_reason(document, kwpw_get_sign_list(document)), "Approved");
-        ASSERT_EQ(document.sign(provider), KWPW_OK);
-        EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");
+        const char *refusal = permission == 1 ? "文档已有封闭签章，不能再签章" : nullptr;
+        EXPECT_STREQ(kwpw_get_signing_refusal(document), refusal);
+        EXPECT_EQ(document.sign(provider), refusal ? KWPW_SIGN_FAILED : KWPW_OK);
+        EXPECT_EQ(document.verify(provider), refusal ? "0" : "0 0");
     }
+}
+
+// Nobody else can have done that in good faith but where a field is locked.
+TEST(SignatureValue, AFormMayBeFilledInAfterwards)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    const std::string filled = "签章之后填写了表单",
+                      field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 60 90 90]";
+    const auto author = [](int permission) {
+        return "<</TransformMethod/DocMDP/TransformParams<</P " + std::to_string(permission) + ">>>>";
+    };
+    const auto lock = [](const char *fields) {
+        return "<</TransformMethod/FieldMDP/TransformParams<</Action/Include/Fields[(" + std::string(fields)
+            + ")]>>>>";
+    };
+    const struct {
+        std::string reference, codes;
+    } cases[] = { { "", "partly" }, { author(1), "2" }, { author(2), "0" }, { author(3), "0" },
+        { lock("sum"), "2" }, { lock("su"), "partly" }, { author(2) + lock("sum"), "2" } };
+    for (const auto &each : cases) {
+        const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256",
+            "adbe.pkcs7.detached/Reference[" + each.reference + "]", time(nullptr), field + ">>");
+        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 6, field + "/V(12)>>" } })));
+        EXPECT_EQ(document.verify(provider), each.codes) << each.reference;
+        const char *verdict = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
+        EXPECT_EQ(verdict && strstr(verdict, filled.c_str()), each.codes != "2") << each.reference;
+        Signed moved(
+            writeFile("moved.pdf", revisedPdf(file, { { 6, replaced(field, "9 60", "9 6") + ">>" } })));
+        EXPECT_EQ(moved.verify(provider), "2") << each.reference;
+    }
+}
+
+// The bytes of the value are the only ones that are not signed.
+TEST(SignatureValue, NothingElseIsReadFromItsPlace)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    const std::pair<const char *, const char *> pictures[] = { { "9", "0" }, { "999", "305" } };
+    for (const auto &[length, codes] : pictures)
+        EXPECT_EQ(
+            Signed(
+                writeFile("gap.pdf",
+                    signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                        "<</Subtype/Image/Length " + std::string(length) + ">>stream\n123456789\nendstream")))
+                .verify(provider),
+            codes)
+            << length;
 }
 
 // The provider knows the highest authority; the signature brings the one that has certified the signer.
@@ -407,4 +527,52 @@ TEST(SignatureValue, AuthoritiesInBetweenComeAlong)
                 "adbe.pkcs7.detached", time(nullptr))));
         EXPECT_EQ(document.verify(provider), complete ? "0" : std::to_string(KWPW_UNKNOWN_SIGNER));
     }
+}
+
+// Providers say by a number whether something speaks against a seal, or they only don't know its maker.
+TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
+{
+    static std::string words;
+    const std::string unknown = std::to_string(KWPW_UNKNOWN_SIGNER);
+    TestProvider provider;
+    const auto sign = [&](const std::string &kind) {
+        Signed document(kind == "ofd" ? threePages().file() : PdfFile({ "1 1 1 rg" }, 210, 297).name);
+        EXPECT_EQ(document.sign(provider), KWPW_OK);
+        return document.save("stranger." + kind);
+    };
+    const auto refuse = [&] {
+        provider.table.OES_Verify = [](auto...) { return 771; };
+        provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *text, int *length) {
+            *length = int(words.size());
+            if (text)
+                memcpy(text, words.data(), words.size());
+            return 0;
+        };
+    };
+    const struct {
+        const char *words;
+        std::string answer;
+    } cases[] = { { "12051_no such maker", unknown }, { "12053_nobody was asked", unknown },
+        { "12052_revoked", "revoked" }, { "revoked", "revoked" } };
+    const auto verify = provider.table.OES_Verify;
+    for (const std::string kind : { "ofd", "pdf" }) {
+        provider.table.OES_Verify = verify;
+        Signed document(sign(kind));
+        refuse();
+        for (const auto &each : cases) {
+            words = each.words;
+            EXPECT_EQ(document.verify(provider), each.answer) << kind << each.words;
+            EXPECT_EQ(kwpw_sign_get_verdict(document, kwpw_get_sign_list(document)),
+                words.substr(words.find('_') + 1))
+                << kind;
+        }
+    }
+    // Nobody vouches for a maker whose certificate had run out.
+    provider.table.OES_Verify = verify;
+    provider.maker = newIdentity("old", &provider.authority, -20, -8);
+    provider.seal = TestSeal().bytes(provider.maker, provider.signer);
+    Signed document(sign("ofd"));
+    refuse();
+    words = cases[0].words;
+    EXPECT_EQ(document.verify(provider), std::to_string(SES_EXPIRED));
 }

@@ -131,11 +131,11 @@ inline std::string colorAt(kwpw_document *doc, int number, int x, int y)
     return color;
 }
 
-// On paper, with everything that can be printed.
-inline std::string printedColorAt(kwpw_document *doc, int number, int x, int y)
+// On paper, with everything that can be printed, or without some of it.
+constexpr unsigned withoutSeals = 0x00b;
+inline std::string printedColorAt(kwpw_document *doc, int number, int x, int y, unsigned parts = 0x00f)
 {
-    const unsigned all = 0x00f;
-    kwpw_pixmap *pixmap = kwpw_get_page_print_pixmap(doc, number, 0, nullptr, all, 96, 96, 100, nullptr, 0);
+    kwpw_pixmap *pixmap = kwpw_get_page_print_pixmap(doc, number, 0, nullptr, parts, 96, 96, 100, nullptr, 0);
     return pixmap ? colorIn(doc, pixmap, x, y) : "nothing";
 }
 

@@ -1,4 +1,5 @@
 // A document that was changed under its seal, and every road on which its pages leave the program.
+#include "engine/ofd/sign/signatures.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
@@ -125,6 +126,19 @@ TEST(StruckSeals, AnUnknownFormatHidesNoChange)
     EXPECT_EQ(shown(bytesOf(testFolder() + "/good.pdf")), "090");
 }
 
+// Nothing is left there that its signature fits.
+TEST(StruckSeals, PartsOfASignedPackageHaveNoSignature)
+{
+    const std::string part = testFolder() + "/part.ofd";
+    falsified("ofd");
+    ASSERT_EQ(kwpw_split_document((testFolder() + "/good.ofd").c_str(), part.c_str(), "", "1-2"), KWPW_OK);
+    const Signed document(part);
+    EXPECT_EQ(kwpw_get_sign_list(document), nullptr);
+    EXPECT_EQ(kwpw_count_unlisted_signatures(document), 0);
+    EXPECT_EQ(colorAt(document, 1, 125, 109), "090");
+    EXPECT_EQ(colorAt(document, 2, 125, 109), "999");
+}
+
 TEST(StruckSeals, StayStruckOutInGray)
 {
     const std::string source = falsified("ofd"), out = testFolder() + "/gray.ofd";
@@ -142,6 +156,22 @@ TEST(StruckSeals, StayStruckOutInGray)
     list = replaced(list, "ID=\"2\"", "ID=\"1\"");
     ASSERT_EQ(kwpw_save_as_gray_seal(Signed(writeFile("twice.ofd", zipOf(parts))), out.c_str()), KWPW_OK);
     EXPECT_EQ(middle(out), "900");
+}
+
+TEST(SealPrinting, LeavesPdfSealsAwayOrMakesThemGray)
+{
+    TestProvider provider;
+    const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
+    Signed document(pdf.name);
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    const auto printed = [&](int status) {
+        EXPECT_EQ(kwpw_sign_set_print_status(document, kwpw_get_sign_list(document), status), KWPW_OK);
+        return printedColorAt(document, 1, 125, 109);
+    };
+    EXPECT_EQ(printed(SEAL_NOT_PRINTED), "999");
+    const std::string gray = printed(SEAL_PRINTED_GRAY);
+    EXPECT_TRUE(gray[0] == gray[1] && gray[1] == gray[2] && gray[0] < '9') << gray;
+    EXPECT_EQ(printed(SEAL_PRINTED), "090");
 }
 
 // Nobody here knows the signer: that is no fault, but paper must not look better than the window.

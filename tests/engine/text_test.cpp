@@ -307,6 +307,14 @@ TEST(PageSearch, CrossesTextObjects)
     EXPECT_EQ(page.find(" "), Strings());
 }
 
+TEST(PageSearch, TakesRadicalsForTheLettersThatLookTheSame)
+{
+    const TextPage page(line(1, 10, 10, "甲⽅⼈⺠币"));
+    EXPECT_EQ(page.string(), "甲方人民币");
+    EXPECT_EQ(page.find("方人"), (Strings{ "1+2" }));
+    EXPECT_EQ(page.find("⽅⼈"), (Strings{ "1+2" })); // copied out of another program
+}
+
 TEST(DocumentSearch, GoesFromPageToPageWithTheBoxesOfEachHit)
 {
     PackageBuilder builder;

@@ -1,12 +1,14 @@
 // Keys and their PINs, in a store with two keys.
 #include <thread>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 #include "platform/pictures/StoreMaker.h"
 #include "platform/softseal/SoftSeal.h"
+#include "seal/format/eSeal.h"
 #include "tests/platform/provider.h"
 
 class Keys : public testing::Test {
@@ -65,6 +67,45 @@ TEST_F(Keys, sayWhenFewTriesAreLeft)
     EXPECT_EQ(said("g"), "密码错误，再输错 3 次，钥匙将被锁定") << "the same one again counts once";
     EXPECT_EQ(core.unlock("B", pinOfB), SoftOk);
     EXPECT_EQ(said("h"), "密码错误");
+}
+
+// No PIN opens them, and none is to blame.
+TEST_F(Keys, thatAreMissingOrCutOffNeedTheirBackup)
+{
+    QFile keys(file("keys.pem"));
+    const QString backup = file("backup");
+    ASSERT_TRUE(keys.copy(backup));
+    for (const qint64 size : { keys.size() / 2, qint64(0) }) {
+        ASSERT_TRUE(keys.resize(size));
+        for (const QByteArray &pin : { pinOfB, QByteArray("wrong") })
+            EXPECT_EQ(core.unlock("B", pin), SoftKeysDamaged);
+    }
+    ASSERT_TRUE(keys.remove());
+    EXPECT_EQ(core.unlock("B", pinOfB), SoftKeysDamaged);
+    EXPECT_EQ(core.unlock("A", testPin), SoftOk);
+    EXPECT_EQ(wrongPins(), 0);
+    ASSERT_TRUE(QFile::copy(backup, keys.fileName()));
+    EXPECT_EQ(core.unlock("B", pinOfB), SoftOk);
+}
+
+// The subject has come from a store with a maker of its own.
+TEST_F(Keys, ofASecondStoreMakeSealsInTheNameOfTheirMaker)
+{
+    QStringList lines;
+    QString error;
+    const QString other = folder.filePath("other"), subject = "/subjects/UK00000001";
+    ASSERT_TRUE(makeStore({ other, {}, {}, testPin }, &lines, &error));
+    ASSERT_TRUE(QDir().rename(other + subject, folder.filePath("store") + subject));
+    ASSERT_EQ(core.unlock("UK00000001", testPin), SoftOk);
+    const QByteArray png = SoftStore().seals("UK00000001").value(0).picture, digest(32, 'd');
+    SoftSealEntry made;
+    EXPECT_EQ(core.makeSeal("UK00000001", 3, "签名", png, 30, 20, &made), eSeal::MakerRefused);
+    const QString trust = folder.filePath("store/trust/");
+    ASSERT_TRUE(QFile::copy(other + "/maker.pem", trust + "makers/other.pem"));
+    ASSERT_TRUE(QFile::copy(other + "/root.pem", trust + "other.pem"));
+    ASSERT_EQ(core.makeSeal("UK00000001", 3, "签名", png, 30, 20, &made), SoftOk);
+    QByteArray value;
+    EXPECT_EQ(core.sign(made.esID, "{}", digest, {}, &value), SoftOk);
 }
 
 TEST_F(Keys, lockAlsoWhenManyPinsAreTriedAtOneMoment)

@@ -157,7 +157,9 @@ TEST_P(Refusals, unknownAuthority)
 TEST_P(Refusals, certificateNotValidWhenSigned)
 {
     making.time = making.now.addDays(-3); // it began yesterday
-    EXPECT_EQ(making.verify(), 0x0D003023);
+    EXPECT_EQ(making.verify(), 410);
+    making.makesSeals = false; // who is unknown here hides no fault
+    EXPECT_EQ(making.verify(), 410);
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Refusals, testing::Values(2, 3));
@@ -178,8 +180,8 @@ TEST(RefusalsOf, plainSignatures)
         { real + forged, 0, 0x0D003009 },
         { Making::issue(making.signerKey, making.stranger), 0, 0x0D003023 },
         { makeCertificate({ "某人", "测试", "keyEncipherment" }, making.signerKey, making.authority), 0,
-            0x0D003023 },
-        { real, -3, 0x0D003023 }, // before its certificate
+            411 },
+        { real, -3, 410 }, // before its certificate
         { real, 1, 0x0D003017 },
     };
     for (const auto &each : cases) {

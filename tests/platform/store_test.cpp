@@ -41,6 +41,20 @@ TEST(MakingAStore, makesPrivateFilesOnce)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{ "库" });
 }
 
+TEST(MakingAStore, keepsWhomTheUserTrustsAlready)
+{
+    const QTemporaryDir folder;
+    const QString store = folder.filePath("store"), partner = store + "/trust/makers/partner.cer";
+    ASSERT_TRUE(QDir().mkpath(store + "/trust/makers"));
+    QFile file(partner);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("partner") > 0);
+    file.close();
+    const auto [code, output] = run({ "--store", store }, "1234567\n");
+    EXPECT_EQ(code, 0) << output.constData();
+    EXPECT_TRUE(QFile::exists(partner) && QFile::exists(store + "/root.pem"));
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{ "store" });
+}
+
 TEST(MakingAStore, leavesNothingWhenTheDescriptionIsWrong)
 {
     const QTemporaryDir folder;

@@ -11,6 +11,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/signed_data.h"
 #include "platform/softseal/Certificates.h"
+#include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Identity.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"
@@ -96,7 +97,7 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
                  signer = make({ "SM2", nullptr, -10, 10, "", { { NID_key_usage, "digitalSignature" } } });
     for (const Person *person : { &rsa, &sm2, &brief, &old, &partner, &signer })
         trust(*person);
-    const int unknown = 409;
+    const int unknown = 409, runOut = 410;
     const struct {
         const char *what;
         Person person;
@@ -109,6 +110,7 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
         { "while the authority was valid", make({ "SM2", &brief, -10, 10 }), 0 },
         { "after its authority's end", make({ "SM2", &brief, -2, 10 }), unknown },
         { "before its authority began", make({ "SM2", &brief, -30, 10 }), unknown },
+        { "run out, whoever has issued it", make({ "SM2", &stranger, -20, -5 }), runOut },
         { "by one who is no authority", make({ "SM2", &partner }), unknown },
         { "with a key that is for signing documents", make({ "SM2", &signer }), unknown },
         { "the partner himself", partner, 0 },
@@ -123,6 +125,53 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
             provider().OES_CheckCertStatus(each.person.certificate.toBase64().constData(), now.constData()),
             each.code)
             << each.what;
+}
+
+// As authorities hand them out: single ones, several in a file, and bundles.
+TEST_F(Trust, isForEveryCertificateOfEveryFile)
+{
+    const Person first = make({ "SM2", nullptr }), second = make({ "RSA", nullptr });
+    const QByteArray pem = "the second one is below\n" + certificateToPem(first.certificate)
+        + certificateToPem(second.certificate);
+    const QString folder = qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/";
+    QFile all(folder + "all.txt");
+    ASSERT_TRUE(all.open(QIODevice::WriteOnly) && all.write(pem) > 0);
+    all.close();
+    const QByteArray list = QFile::encodeName(all.fileName());
+    const auto bundle = [&list](const char *form) {
+        return openssl("crl2pkcs7 -nocrl -certfile " + list + " -outform " + form);
+    };
+    const struct {
+        const char *name;
+        QByteArray content;
+        int trusted;
+    } cases[] = { { "both.pem", pem, 2 }, { "one.cer", second.certificate, 1 },
+        { "bundle.p7b", bundle("DER"), 2 }, { "bundle.pem", bundle("PEM"), 2 }, { "none.txt", "none", 0 } };
+    ASSERT_TRUE(all.remove());
+    for (const auto &each : cases) {
+        QFile file(folder + each.name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(each.content) > 0);
+        file.close();
+        const QList<QByteArray> authorities = SoftStore().authorities();
+        EXPECT_EQ(authorities.count(first.certificate) + authorities.count(second.certificate), each.trusted)
+            << each.name;
+        file.remove();
+    }
+}
+
+TEST_F(Trust, isNotInCertificatesForMachines)
+{
+    const struct {
+        const char *uses;
+        bool signs;
+    } cases[] = { { "critical,serverAuth", false }, { "critical,serverAuth,clientAuth", false },
+        { "critical,timeStamping", false }, { "critical,clientAuth", true }, { "serverAuth", true },
+        { "critical,serverAuth,emailProtection", true },
+        { "critical,timeStamping,1.3.6.1.5.5.7.3.36", true } };
+    for (const auto &each : cases) {
+        const Person person = make({ "SM2", nullptr, -10, 10, "", { { NID_ext_key_usage, each.uses } } });
+        EXPECT_EQ(x509_is_for_signing(x509_read(derOf(person.certificate)).get()), each.signs) << each.uses;
+    }
 }
 
 // A token of today for the signature value.
@@ -197,7 +246,7 @@ TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
     makers.write(certificateToPem(maker.certificate));
     makers.close();
     const QDateTime now = QDateTime::currentDateTime();
-    const int untrusted = 0x0D003023, outsidePeriod = 0x0D003017;
+    const int runOut = 410, outsidePeriod = 0x0D003017;
     for (const int kind : { 2, 3 }) {
         const auto codes = [&](const Person &signer, int sealEnds) {
             SoftSealEntry seal;
@@ -216,7 +265,7 @@ TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
                 verify(seal.data, digest, stamped(value, ownClock)) };
         };
         EXPECT_EQ(codes(valid, 40), std::vector<int>({ 0, 0, 0 }));
-        EXPECT_EQ(codes(expired, 40), std::vector<int>({ 0, untrusted, 0 }));
+        EXPECT_EQ(codes(expired, 40), std::vector<int>({ 0, runOut, 0 }));
         EXPECT_EQ(codes(valid, -5), std::vector<int>({ 0, outsidePeriod, 0 }));
     }
     for (const Person *signer : { &valid, &expired }) {
@@ -224,9 +273,41 @@ TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
                          withTime = stampedMessage(value, clock);
         EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), 0);
         EXPECT_EQ(
-            provider().OESV4_Verify(nullptr, IN(digest), IN(withTime), 0), signer == &valid ? 0 : untrusted);
+            provider().OESV4_Verify(nullptr, IN(digest), IN(withTime), 0), signer == &valid ? 0 : runOut);
     }
     makers.remove();
+}
+
+// Programs abroad sign with other keys than SM2.
+TEST_F(Trust, isAlsoForPlainSignaturesWithRsa)
+{
+    const Person signer = make({ "RSA", nullptr });
+    const QTemporaryDir folder;
+    const QByteArray path = QFile::encodeName(folder.path()) + '/';
+    const std::unique_ptr<BIO, decltype(&BIO_free)> pem(
+        BIO_new_file((path + "key").constData(), "w"), BIO_free);
+    PEM_write_bio_PrivateKey(pem.get(), signer.key.get(), nullptr, nullptr, 0, nullptr, nullptr);
+    BIO_flush(pem.get());
+    QFile certificate(path + "certificate");
+    ASSERT_TRUE(certificate.open(QIODevice::WriteOnly));
+    certificate.write(certificateToPem(signer.certificate));
+    certificate.close();
+    const QByteArray value = openssl("cms -sign -binary -nodetach -md sha256 -outform DER -signer " + path
+                             + "certificate -inkey " + path + "key",
+                         digest),
+                     other(32, 'x');
+    const auto code = [](const QByteArray &data, const QByteArray &signedValue) {
+        return provider().OESV4_Verify(nullptr, IN(data), IN(signedValue), 0);
+    };
+    EXPECT_EQ(code(digest, value), SoftUntrusted);
+    trust(signer);
+    EXPECT_EQ(code(digest, value), SoftOk);
+    EXPECT_EQ(code(other, value), SoftOtherData);
+    QByteArray unknown = value; // a kind of key that nobody has heard of
+    const std::string rsa = der_oid("1.2.840.113549.1.1.1"), none = der_oid("1.2.840.113549.1.9.9");
+    unknown.replace(QByteArray::fromStdString(rsa), QByteArray::fromStdString(none));
+    EXPECT_EQ(code(digest, unknown), SoftUnsupported);
+    EXPECT_EQ(code(other, unknown), SoftBadSeal);
 }
 
 // The same in PDF documents, where messages bring the certificate alone.

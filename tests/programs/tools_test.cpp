@@ -108,10 +108,12 @@ TEST_F(PlatformTools, changeThePinOfAKey)
     EXPECT_EQ(change("wrong!", newPin, newPin), "密码修改失败,原因：密码错误");
     ASSERT_EQ(key->VerifyPin(oldPin), 0);
 
+    savePinCache("provider:the same key", oldPin, 2);
     savePinCache(keyId, oldPin, 0);
     const bool remembers = !readPinCache(keyId, 0).isEmpty();
     EXPECT_EQ(change(oldPin, newPin, newPin), "密码修改成功。");
     EXPECT_EQ(readPinCache(keyId, 0), remembers ? newPin : QString());
+    EXPECT_EQ(readPinCache("provider:the same key", 2), QString()) << "nobody fills in the old one";
     EXPECT_NE(key->VerifyPin(oldPin), 0);
     PlatformRecord signature;
     EXPECT_EQ(key->VerifyPin(newPin), 0);

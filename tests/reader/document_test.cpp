@@ -26,6 +26,7 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/reader/document_window.h"
+#include "tests/reader/http_server.h"
 #include "ui/frame/DocumentAddress.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWAbstractFrame.h"
@@ -487,16 +488,6 @@ TEST_F(DocumentWindow, noWindowClosesUnderItsSaving)
     EXPECT_FALSE(closed);
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_FALSE(frame->getDoc()->isModified());
-}
-
-// Answers its address, or nothing.
-static QString startServer(QProcess *server, const QString &folder)
-{
-    server->start("python3", { qEnvironmentVariable("KW_SOURCE") + "/tests/reader/http_server.py", folder });
-    while (!server->canReadLine())
-        if (!server->waitForReadyRead(20000))
-            return {};
-    return "http://127.0.0.1:" + server->readLine().trimmed().split(' ').first();
 }
 
 TEST_F(DocumentWindow, whatShowsBeforeItsEndCanBeChangedWhenItIsComplete)

@@ -3,7 +3,9 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "base/IKWGlobalManager.h"
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "tests/reader/document_window.h"
 
@@ -58,6 +60,41 @@ TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
         EXPECT_EQ(marks->runtimeWatermarks().first().rotation, 30) << qPrintable(xml);
         EXPECT_EQ(marks->printWatermarks().size(), 1) << qPrintable(xml);
         frame->invoke("clearTrackInfo", {});
+    }
+}
+
+// It tells who made a copy, and is not the user's to remove.
+TEST_F(DocumentWindow, aTraceStaysAndGoesAlong)
+{
+    for (const char *name : { "a.ofd", "a.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(3, name);
+        IKWDocWatermarkManager *marks = frame->getDoc()->watermarkManager();
+        frame->invoke("addTrackInfo",
+            { "<parameter name=\"type\" value=\"0\"/><parameter name=\"text\" value=\"李雷\"/><parameter "
+              "name=\"fontSize\" value=\"20\"/><parameter name=\"alpha\" value=\"100\"/><parameter "
+              "name=\"scale\" value=\"100\"/><parameter name=\"color\" value=\"#ff0000\"/><parameter "
+              "name=\"pages\" value=\"2\"/>" });
+        if (frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_page_watermark_mng")) {
+            answerNext("YesBtn");
+            click(frame, "ribb_btn_page_watermark_mng");
+        }
+        EXPECT_TRUE(marks->hasRuntimeWatermarks()) << name;
+        for (const char *copy : { "copy.pdf", "copy.ofd" }) {
+            const QString path = folder.filePath(copy);
+            ASSERT_TRUE(frame->getDoc()->exportToFile(path, "2-3")) << name << copy;
+            IKWDocument *made = kwGlobal()->docManager()->open(path, nullptr);
+            ASSERT_TRUE(made);
+            const auto hasRed = [&](int page) {
+                const QImage picture = made->getThumbnail(page, 1);
+                for (int i = 0; i < picture.width() * picture.height(); ++i)
+                    if (picture.pixelColor(i % picture.width(), i / picture.width()) == Qt::red)
+                        return true;
+                return false;
+            };
+            EXPECT_TRUE(hasRed(1)) << name << copy;
+            EXPECT_FALSE(hasRed(2)) << name << copy;
+            kwGlobal()->docManager()->close(made);
+        }
     }
 }
 

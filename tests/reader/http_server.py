@@ -30,6 +30,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.answer(302, b"", [("Location", "file:///etc/passwd")])
         elif self.path == "/loop":
             self.answer(302, b"", [("Location", "/loop")])
+        elif self.path.startswith("/elsewhere"):
+            self.answer(302, b"", [("Location", elsewhere + "/headers")])
+        elif self.path == "/late.pdf":
+            time.sleep(1.5)
+            self.answer(200, open(folder + "/late.pdf", "rb").read())
         elif self.path == "/slow":
             time.sleep(3)
             self.answer(200, b"late")
@@ -56,7 +61,12 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def do_POST(self):
         body = self.rfile.read(int(self.headers["Content-Length"]))
-        if self.path == "/moved":
+        if self.path == "/elsewhere":
+            self.answer(307, b"", [("Location", elsewhere + "/upload")])
+        elif self.path == "/thinking":
+            time.sleep(1)
+            self.answer(200, b"taken")
+        elif self.path == "/moved":
             self.answer(301, b"", [("Location", "/upload")])
         elif self.headers["Content-Type"].startswith("multipart/form-data"):
             head, _, rest = body.partition(b"\r\n\r\n")
@@ -83,6 +93,7 @@ secure = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
 context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
 context.load_cert_chain(certificate, key)
 secure.socket = context.wrap_socket(secure.socket, server_side=True)
+elsewhere = "http://127.0.0.1:%d" % serve(http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler))
 print(serve(plain), serve(secure), flush=True)
 sys.stdin.read()
 os._exit(0)

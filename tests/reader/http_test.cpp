@@ -1,4 +1,5 @@
 #include <memory>
+#include <thread>
 
 #include <QElapsedTimer>
 #include <QFile>
@@ -65,6 +66,8 @@ TEST_F(HttpClient, downloadsAndTellsTheFileName)
     client->addHeader("X-Two", "2\r\nX-Three: 3");
     EXPECT_EQ(get(http + "/headers"), "1|None");
     EXPECT_EQ(get(http + "/headers"), "None|None") << "headers belong to one request";
+    client->addHeader("X-One", "1");
+    EXPECT_EQ(get(http + "/elsewhere"), "None|None") << "and to the host that was asked";
 }
 
 TEST_F(HttpClient, failuresAreFailures)
@@ -97,11 +100,32 @@ TEST_F(HttpClient, uploadsAndPosts)
     EXPECT_STREQ(client->responseText(), "file 报告.pdf 3");
     EXPECT_EQ(client->uploadData(http + "/moved", "b.pdf", "abcd", 4, false), 0);
     EXPECT_STREQ(client->responseText(), "file b.pdf 4") << "a moved address still gets the file";
+    EXPECT_NE(client->uploadData(http + "/elsewhere", "b.pdf", "abcd", 4, false), 0)
+        << "another host gets none";
     EXPECT_NE(client->uploadFile("/no/such/file", http + "/upload", "", false), 0);
 
     client->addHeader("Content-Type", "application/json");
     EXPECT_EQ(client->post(http + "/post", "{\"a\":\"中\"}", false), 0);
     EXPECT_STREQ(client->responseText(), "application/json {\"a\":\"中\"}");
+}
+
+// The caller's thread does something else, and whoever waits may stop it.
+TEST_F(HttpClient, waitsAsItsCallerLikes)
+{
+    QStringList said;
+    bool stops = false;
+    client->setWorkRunner([&](const QString &text, const std::function<void()> &work, KWProgress *progress) {
+        said += text;
+        std::thread worker(work);
+        if (stops)
+            progress->giveUp();
+        worker.join();
+    });
+    EXPECT_EQ(client->uploadData(http + "/thinking", "a.pdf", "abcd", 4, false), 0);
+    EXPECT_STREQ(client->responseText(), "taken");
+    stops = true;
+    EXPECT_NE(client->uploadData(http + "/thinking", "a.pdf", "abcd", 4, false), 0);
+    EXPECT_EQ(said, QStringList({ "正在上传，请稍候", "正在上传，请稍候" }));
 }
 
 TEST_F(HttpClient, handsOutADownloadInPieces)

@@ -140,6 +140,29 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
     }
 }
 
+// A host asks again, and closes the document, while its first call waits.
+TEST_F(NastyProvider, LosesNobodyWhoGoesMeanwhile)
+{
+    for (const char *how :
+        { "OES_Login slow", "OES_GetSealList slow", "OES_GetSeal slow", "OES_Sign slow" }) {
+        QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        behave(how);
+        int again = 0;
+        QTimer::singleShot(500, frame, [&] {
+            again = sign(frame);
+            frame->closeTab();
+        });
+        const int first = sign(frame);
+        EXPECT_EQ(again, -1) << how;
+        EXPECT_TRUE(frame ? first == 0 : first == -1) << how;
+        behave("");
+        if (frame)
+            frame->closeTab();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); })) << how;
+    }
+}
+
 TEST_F(NastyProvider, HoldsUpNoCheck)
 {
     QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one", "two" }));

@@ -156,6 +156,15 @@ TEST(PrintLayout, knowsHowItsPaperIsRead)
     }
 }
 
+// The margin at one end of the paper may come to lie on either side of a sheet that is read across.
+TEST(PrintLayout, staysWithinTheMarginsHoweverASheetIsTurned)
+{
+    const QMarginsF margins(10, 20, 10, 60);
+    EXPECT_EQ(printableArea({ 600, 800 }, QPageLayout::Portrait, margins), QRectF(10, 20, 580, 720));
+    EXPECT_EQ(printableArea({ 800, 600 }, QPageLayout::Landscape, margins), QRectF(60, 10, 680, 580));
+    EXPECT_EQ(printableArea({ 80, 60 }, QPageLayout::Landscape, margins), QRectF(0, 0, 80, 60));
+}
+
 TEST_F(Printing, aDocumentKeepsItsWordOnHowOftenItIsPrinted)
 {
     const auto print = [&](int copies, const QString &printer) {

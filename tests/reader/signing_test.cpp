@@ -273,15 +273,16 @@ TEST_F(HostSeals, HearNothingGoodOfACoveredPage)
     EXPECT_EQ(answer(), "Fals");
 }
 
-// The seal of somebody whose authority is not known here looks like that of a forger: every copy shows it.
-TEST_F(HostSeals, LeaveStruckOutWhereNobodyVouchesForThem)
+// The seal of somebody whose authority is not known here is no forgery: paper and copies show it whole, with
+// the small mark of a doubt.
+TEST_F(HostSeals, LeaveWithASmallMarkWhereNobodyVouchesForThem)
 {
     const QString pictures = folder.filePath("%1.png");
-    const auto cross = [](const QImage &page) { // pixels of its plain red
+    const auto differences = [](const QImage &page, const QImage &other) {
         int count = 0;
         for (int y = 0; y < page.height(); ++y)
             for (int x = 0; x < page.width(); ++x)
-                count += page.pixel(x, y) == 0xffff0000;
+                count += page.pixel(x, y) != other.pixel(x, y);
         return count;
     };
     for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
@@ -300,18 +301,20 @@ TEST_F(HostSeals, LeaveStruckOutWhereNobodyVouchesForThem)
             KWPrintPageParams paper;
             paper.flags = PrintBody | PrintAnnotations | PrintSeals | PrintUnrotated;
             paper.dpiX = paper.dpiY = 96;
-            return QVector<int>{ cross(QImage(convert(file, pictures.arg(1)))),
-                cross(QImage(convert(convert(file, other), pictures.arg(2)))),
-                cross(frame->getDoc()->printPage(1, paper)) };
+            return QVector<QImage>{ QImage(convert(file, pictures.arg(1))),
+                QImage(convert(convert(file, other), pictures.arg(2))),
+                frame->getDoc()->printPage(1, paper) };
         };
-        const QVector<int> good = copies();
+        const QVector<QImage> good = copies();
         const QByteArray store = qgetenv("SOFTSEAL_STORE");
         qputenv("SOFTSEAL_STORE", folder.filePath("empty").toUtf8());
         frame->getDoc()->changeDocStatus(true); // what was known of it counts no more
-        const QVector<int> struck = copies();
+        const QVector<QImage> doubtful = copies();
         qputenv("SOFTSEAL_STORE", store);
-        for (int i = 0; i < 3; ++i)
-            EXPECT_GT(struck[i], good[i] + 300) << qPrintable(name) << " " << i;
+        for (int i = 0; i < 3; ++i) {
+            const int mark = differences(good[i], doubtful[i]);
+            EXPECT_TRUE(mark > 30 && mark < 500) << qPrintable(name) << " " << i << ": " << mark;
+        }
     }
 }
 

@@ -92,8 +92,10 @@ TEST(Verdicts, OneForEachSignature)
     changed.status = 3;
     changed.sealName = "合同章";
     changed.message = "内容被改过";
-    unreadable.message = "12052_证书过期";
-    unknown.message = "12051_无法确认印章的真伪"; // nothing speaks against it
+    unreadable.message = "证书过期";
+    unknown.status = 2; // nothing speaks against it
+    unknown.isUnconfirmed = true;
+    unknown.message = "签章有效，证书有效性未知";
     twice.message = "签章无效，原文已被修改";
     KWSignVerifyResultDlg dialog(true, nullptr);
     dialog.setAttribute(Qt::WA_DeleteOnClose, false);
@@ -103,7 +105,9 @@ TEST(Verdicts, OneForEachSignature)
     ASSERT_EQ(list->count(), 5);
     EXPECT_EQ(list->item(2)->text(), "未知印章");
     const char *const said[] = { "该签章有效", "签章无效，受该签章保护的文档内容被篡改！",
-        "签章无效，证书过期", "无法确认印章的真伪", "签章无效，原文已被修改" };
+        "签章无效，证书过期",
+        "签章后内容未被修改。证书有效性未知。如需确认，请联系印章管理员添加有关机构的证书，然后重新验证。",
+        "签章无效，原文已被修改" };
     for (int i = 0; i < 5; ++i) {
         list->setCurrentRow(i);
         EXPECT_EQ(dialog.findChild<QLabel *>("resultLB")->text(), said[i]);

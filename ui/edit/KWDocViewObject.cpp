@@ -2,9 +2,9 @@
 
 #include <cmath>
 
+#include "base/PictureFile.h"
 #include "document/IKWDocObjectManager.h"
 #include "ui/annot/AnnotGate.h"
-#include "ui/edit/PictureFile.h"
 #include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 
@@ -26,11 +26,14 @@ void KWDocViewObject::activate(int mode)
     m_picture = QPixmap();
     if (mode == InsertPictureTool) {
         m_size = pictureSize(m_path);
-        QImageReader reader(m_path);
+        QFile file(m_path);
+        QImageReader reader;
+        const bool readable = openPictureFile(&file) && openPicture(&reader, &file);
         reader.setAutoTransform(true); // as it will lie there
         if (m_size.width() > largestPreview || m_size.height() > largestPreview)
             reader.setScaledSize(reader.size().scaled(largestPreview, largestPreview, Qt::KeepAspectRatio));
-        m_picture = QPixmap::fromImageReader(&reader);
+        if (readable)
+            m_picture = QPixmap::fromImageReader(&reader);
     }
     view()->viewport()->update();
 }

@@ -5,6 +5,7 @@
 #include <QPointer>
 
 #include "base/IKWGlobalManager.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocument.h"
 #include "ui/annot/AnnotGate.h"
@@ -13,7 +14,6 @@
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureEditor.h"
 #include "ui/edit/KWSetTransDialog.h"
-#include "ui/edit/PictureFile.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/ribbon/KWFrameRibbon.h"

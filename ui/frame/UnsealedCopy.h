@@ -10,7 +10,8 @@ class QWidget;
 
 // Whether the ending of the name asks for another kind of document.
 KW_EXPORT bool changesFormat(IKWDocument *document, const QString &path);
-// Before a user has the document written to that file. False: he would rather not.
-KW_EXPORT bool acceptsUnsealedCopy(QWidget *parent, IKWDocument *document, const QString &path);
+// Before a user has the document written to that file, or some of its pages. False: he would rather not.
+KW_EXPORT bool acceptsUnsealedCopy(
+    QWidget *parent, IKWDocument *document, const QString &path, bool partly = false);
 
 #endif

@@ -181,7 +181,10 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     m_target = freeFile(QStringLiteral("%1/%2.%3")
                             .arg(folder, QFileInfo(frame()->infoText(BareFileName)).baseName(), suffix));
     const QString target = m_target;
-    if (!acceptsUnsealedCopy(this, frame()->getDoc(), target))
+    IKWDocument *document = frame()->getDoc();
+    const bool partly = !type.isPicture && target.endsWith(document->format().suffix)
+        && document->parsePageDesc(pages).size() < document->pageCount();
+    if (!acceptsUnsealedCopy(this, document, target, partly))
         return nullptr;
     return [=] { exports->exportFile(target, 0, pages); };
 }

@@ -103,6 +103,12 @@ KWBatchDlg::~KWBatchDlg()
     delete m_thread;
 }
 
+QLabel *KWBatchDlg::newSealHint() const
+{
+    return new QLabel(
+        QStringLiteral("%1后的文件不带签章：原有签章只留下图样，不受保护，也无法验证。").arg(m_verb));
+}
+
 IKWDocManager *KWBatchDlg::documents()
 {
     void *manager = nullptr;

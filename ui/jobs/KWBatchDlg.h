@@ -45,6 +45,7 @@ protected:
     QString stopQuestion() const override;
     void stopWork() override;
 
+    QLabel *newSealHint() const;                    // what the work leaves of seals
     void addOpenDocument(int kind);                 // -1: any; one that has a file here
     bool isPending(int row) const;                  // waits, or is to be tried again
     void forgetResult(int row);                     // the user wants another one

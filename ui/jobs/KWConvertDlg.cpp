@@ -62,7 +62,7 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
     : KWBatchDlg(parent, QStringLiteral("文档转换"), QStringLiteral("转换"),
         { QStringLiteral("文件"), QStringLiteral("状态") })
     , m_kind(new QComboBox)
-    , m_hint(new QLabel(QStringLiteral("转换后的文件不带签章：原有签章只留下图样，不受保护，也无法验证。")))
+    , m_hint(newSealHint())
 {
     m_kind->setObjectName(QStringLiteral("convertTypeCombo"));
     for (const Conversion &one : conversions()) {

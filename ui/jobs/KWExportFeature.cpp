@@ -133,6 +133,7 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
     KWPrintPageParams params;
     params.flags = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
         | PrintUnrotated | PrintHiddenBlank;
+    params.forScreen = true;
     params.scale = float(dpi) / 96;
     params.dpiX = params.dpiY = float(dpi);
     const QFileInfo file(path);

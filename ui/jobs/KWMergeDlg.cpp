@@ -59,6 +59,7 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     m_name->setObjectName(QStringLiteral("filename"));
     connect(m_name, &QLineEdit::textEdited, this, &KWMergeDlg::forgetResults);
     connect(table()->model(), &QAbstractItemModel::rowsRemoved, this, &KWMergeDlg::forgetResults);
+    column()->insertWidget(0, newSealHint());
     startButton()->setText(targetPath.isEmpty() ? QStringLiteral("合并") : QStringLiteral("创建"));
     if (!targetPath.isEmpty()) {
         outputRow()->hide();

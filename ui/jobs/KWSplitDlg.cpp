@@ -180,6 +180,7 @@ KWSplitDlg::KWSplitDlg(QWidget *parent, int sourceKind)
             QStringLiteral("状态") })
     , m_sourceKind(sourceKind)
 {
+    column()->insertWidget(0, newSealHint());
     table()->verticalHeader()->setDefaultSectionSize(dpiScaled(76));
     table()->setColumnWidth(CountColumn, dpiScaled(60));
     table()->setColumnWidth(SpanColumn, dpiScaled(130));

@@ -202,6 +202,8 @@ bool KWPagesFeature::showPages(const QString &pages, int visible, const QString 
 {
     if (!document() || !document()->visiblePages(pages, visible != 0, prohibitText))
         return false;
+    if (document()->hiddenPages().contains(1))
+        view()->setCoverMode(false); // it shows that page
     view()->reloadPages(-1);
     panel()->refreshThumbnails();
     return true;

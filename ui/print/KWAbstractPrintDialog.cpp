@@ -497,22 +497,25 @@ QPageLayout KWAbstractPrintDialog::paper() const
         m_landscape->isChecked() ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF());
 }
 
-PrintLayout KWAbstractPrintDialog::layoutOfSheets() const
+const PrinterSheet &KWAbstractPrintDialog::sheet() const
 {
-    const QPageLayout paper = this->paper();
     const QString key = QStringLiteral("%1/%2/%3")
                             .arg(m_printer->currentText())
                             .arg(m_paper->currentIndex())
                             .arg(m_landscape->isChecked());
-    if (key != m_areaKey)
-        m_area = printableArea(m_printer->currentText(), paper);
-    m_areaKey = key;
+    if (key != m_sheetKey)
+        m_sheet = sheetOf(m_printer->currentText(), paper());
+    m_sheetKey = key;
+    return m_sheet;
+}
 
+PrintLayout KWAbstractPrintDialog::layoutOfSheets() const
+{
     PrintLayout layout;
     layout.pages = m_pages;
     layout.lastPaperFirst = printsLastPaperFirst();
-    layout.sheet = paper.fullRect(QPageLayout::Point).size();
-    layout.printable = m_area;
+    layout.sheet = sheet().size;
+    layout.printable = sheet().printable;
     layout.method = m_method->currentIndex();
     layout.scale = m_fit->isChecked() ? 0 : scales[qMax(0, m_scale->currentIndex())];
     layout.turns = m_turns->isChecked();
@@ -534,7 +537,7 @@ PrinterJob KWAbstractPrintDialog::printerJob() const
     job.twoSided = m_double->isChecked();
     job.shortEdge = turnsOnShortEdge();
     job.grey = m_grey->isChecked();
-    job.paper = paper().pageSize();
+    job.paper = sheet().paper;
     return job;
 }
 

@@ -87,7 +87,8 @@ private:
     int previewCount() const;
     bool printsLastPaperFirst() const;
     bool turnsOnShortEdge() const;
-    QPageLayout paper() const;
+    QPageLayout paper() const; // that was chosen
+    const PrinterSheet &sheet() const;
     void showPreview(const QImage &image, int request);
     void stopPreview();
 
@@ -103,8 +104,8 @@ private:
     QThreadPool m_drawing; // of the preview: a page may take its time
     int m_request = 0;
     // What the printer reaches of the paper; asking it takes time.
-    mutable QString m_areaKey;
-    mutable QRectF m_area;
+    mutable QString m_sheetKey;
+    mutable PrinterSheet m_sheet;
 
     QWidget *m_content;
     QLabel *m_preview, *m_pageDesc;

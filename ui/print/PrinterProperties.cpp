@@ -31,8 +31,11 @@ PrinterProperties::PrinterProperties(const QString &printer, QWidget *parent)
     form->setVerticalSpacing(dpiScaled(10));
     form->setHorizontalSpacing(dpiScaled(16));
     const auto add = [form](const QString &name, const QString &value) {
-        if (!value.isEmpty())
-            form->addRow(name, new QLabel(value));
+        if (value.isEmpty())
+            return;
+        auto *label = new QLabel(value);
+        label->setTextFormat(Qt::PlainText); // printers in the network name themselves
+        form->addRow(name, label);
     };
     add(QStringLiteral("名称"), printer);
     add(QStringLiteral("型号"), info.makeAndModel());

@@ -143,16 +143,52 @@ void rememberPrinter(const QString &name)
     settings.setValue(chosenPrinter, name);
 }
 
-QRectF printableArea(const QString &printer, const QPageLayout &paper)
+static bool isAlike(const QSizeF &a, const QSizeF &b) // points; as printers and lists round them
 {
-    const QRectF whole(QPointF(), paper.fullRect(QPageLayout::Point).size());
-    if (writesPdfFile(printer))
-        return whole;
-    QPrinter device(QPrinterInfo::printerInfo(printer), QPrinter::HighResolution);
-    device.setPageSize(paper.pageSize());
-    device.setPageOrientation(paper.orientation());
-    const QRectF reached = device.pageLayout().paintRect(QPageLayout::Point) & whole;
+    return qAbs(a.width() - b.width()) < 6 && qAbs(a.height() - b.height()) < 6;
+}
+
+static QPageSize takenPaper(const QPrinterInfo &printer, const QPageSize &wanted)
+{
+    const QSizeF size = wanted.size(QPageSize::Point);
+    const QList<QPageSize> papers = printer.supportedPageSizes();
+    for (const QPageSize &paper : papers)
+        if (isAlike(paper.size(QPageSize::Point), size))
+            return paper;
+    const QSizeF least = printer.minimumPhysicalPageSize().size(QPageSize::Point),
+                 most = printer.maximumPhysicalPageSize().size(QPageSize::Point);
+    const bool any = printer.supportsCustomPageSizes() && size.boundedTo(most) == size
+        && size.expandedTo(least) == size;
+    const QPageSize usual = printer.defaultPageSize();
+    return papers.isEmpty() || any || !usual.isValid() ? wanted : usual;
+}
+
+// Which way round the print system turns a sheet that lies on its side depends on the printer.
+QRectF printableArea(QSizeF sheet, QPageLayout::Orientation lies, const QMarginsF &margins)
+{
+    const double ends = qMax(margins.top(), margins.bottom()), sides = qMax(margins.left(), margins.right());
+    const QRectF whole(QPointF(), sheet);
+    const QRectF reached = whole.marginsRemoved(
+        lies == QPageLayout::Landscape ? QMarginsF(ends, sides, ends, sides) : margins);
     return reached.isEmpty() ? whole : reached;
+}
+
+PrinterSheet sheetOf(const QString &printer, const QPageLayout &chosen)
+{
+    PrinterSheet sheet = { chosen.pageSize(), chosen.fullRect(QPageLayout::Point).size(), {} };
+    QMarginsF margins;
+    if (!writesPdfFile(printer)) {
+        const QPrinterInfo info = QPrinterInfo::printerInfo(printer);
+        QPrinter device(info, QPrinter::HighResolution);
+        sheet.paper = takenPaper(info, sheet.paper);
+        device.setPageSize(sheet.paper);
+        margins = device.pageLayout().margins(QPageLayout::Point);
+        sheet.size = QPageLayout(sheet.paper, chosen.orientation(), QMarginsF())
+                         .fullRect(QPageLayout::Point)
+                         .size();
+    }
+    sheet.printable = printableArea(sheet.size, chosen.orientation(), margins);
+    return sheet;
 }
 
 QString sendToPrinter(const QString &file, const PrinterJob &job)

@@ -3,6 +3,7 @@
 #define UI_PRINT_PRINTERS_H
 
 #include <QPageLayout>
+#include <QRectF>
 #include <QStringList>
 
 #include "base/KWExport.h"
@@ -31,8 +32,15 @@ bool isOpenDocument(const QString &path);
 // The last one chosen in a dialog, else the system's.
 KW_EXPORT QString usualPrinter();
 KW_EXPORT void rememberPrinter(const QString &name);
-// The part of this paper that the printer reaches, in points.
-KW_EXPORT QRectF printableArea(const QString &printer, const QPageLayout &paper);
+// What a printer does with the paper that was chosen.
+struct PrinterSheet {
+    QPageSize paper;  // that it takes: its usual one where it lacks the other
+    QSizeF size;      // as it lies before the reader; points, as the next
+    QRectF printable; // the part that the printer reaches
+};
+KW_EXPORT PrinterSheet sheetOf(const QString &printer, const QPageLayout &chosen);
+// The part of a sheet that lies that way, by the margins of the paper held upright.
+KW_EXPORT QRectF printableArea(QSizeF sheet, QPageLayout::Orientation lies, const QMarginsF &margins);
 
 struct PrinterJob {
     QString printer, title;

@@ -13,8 +13,8 @@
 #include "base/KWPaths.h"
 #include "base/KWSecret.h"
 #include "base/KWText.h"
+#include "base/PictureFile.h"
 #include "base/PinCache.h"
-#include "base/UserKeyring.h"
 #include "document/KWPng.h"
 #include "document/SealRecords.h"
 #include "engine/table/oes_entries.h"
@@ -186,7 +186,7 @@ bool KWOESManager::loadSealList(stOESInfo *provider)
 // Providers draw their seals as they like; everybody above works with PNG.
 static QByteArray asPng(const QByteArray &picture)
 {
-    return picture.startsWith("\x89PNG") ? picture : kwPng(QImage::fromData(picture));
+    return picture.startsWith("\x89PNG") ? picture : kwPng(pictureOf(picture));
 }
 
 static int sealById(ofd_sign_interface *entries, const QByteArray &id, QByteArray *seal)
@@ -513,19 +513,18 @@ QString KWOESManager::keyOf(const QByteArray &id, stOESInfo *provider)
             QCryptographicHash::hash(data.isEmpty() ? id : data, QCryptographicHash::Sha256).toHex());
 }
 
-static QByteArray keptAs(const QString &key) { return "quorelreader:keypassword:" + key.toUtf8(); }
+static const int keyOfProvider = 2;
 
 QString KWOESManager::rememberedKeyPassword(const QString &key)
 {
-    const KWSecret kept(readSecret(keptAs(key)));
-    return QString::fromUtf8(kept.bytes().isEmpty() ? m_keyPasswords.value(key) : kept.bytes());
+    const QString kept = readPinCache(key, keyOfProvider);
+    return kept.isEmpty() ? QString::fromUtf8(m_keyPasswords.value(key)) : kept;
 }
 
 bool KWOESManager::setRememberedKeyPassword(const QString &key, const QString &pin)
 {
-    const KWSecret secret(pin);
     wipeSecret(&m_keyPasswords[key]);
-    if (!keepSecret(keptAs(key), secret.bytes()))
+    if (!savePinCache(key, pin, keyOfProvider))
         m_keyPasswords[key] = pin.toUtf8();
     return true;
 }

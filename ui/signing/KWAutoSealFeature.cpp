@@ -5,6 +5,7 @@
 #include <QPointer>
 
 #include "base/KWLog.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
@@ -43,11 +44,29 @@ QString loginFailure(const QString &keySN, stOESInfo *provider)
     return why.isEmpty() ? QStringLiteral("密码错误") : why;
 }
 
+// One host's calls come while an earlier one waits for a provider. They share its login, and the earlier one
+// would wait for all that come later: only one at a time does anything.
+class Turn {
+public:
+    Turn() { ++s_taken; }
+    ~Turn() { --s_taken; }
+    Turn(const Turn &) = delete;
+    Turn &operator=(const Turn &) = delete;
+
+    static bool isTaken() { return s_taken > 0; }
+
+private:
+    static int s_taken;
+};
+int Turn::s_taken = 0;
+
 // The host's login, for as long as this lives.
 class Login {
 public:
     // Without a key, the PIN is that of the seal.
-    Login(IKWDocument *document, const QString &keySN, const QString &pin, int sealIndex = -1)
+    Login(IKWDocument *document, const std::function<bool()> &isThere, const QString &keySN,
+        const QString &pin, int sealIndex = -1)
+        : m_isThere(isThere)
     {
         IKWOESManager *manager = sealProviders();
         stOESInfo *provider = manager->currentProvider();
@@ -62,7 +81,7 @@ public:
         if (m_holds)
             return;
         const QString why = loginFailure(keySN, provider);
-        if (!goesUnheard(windowInFront(), why))
+        if (!goesUnheard(windowInFront(), why) && m_isThere())
             emit document->signatureManager()->addSignatureFail(why); // its user hears of it afterwards
     }
     ~Login()
@@ -74,13 +93,15 @@ public:
     Login &operator=(const Login &) = delete;
 
     // Nothing signs without it: the provider would ask the user for his PIN.
-    bool holds() const { return m_holds; }
+    bool holds() const { return m_holds && m_isThere(); }
     bool takeSeal(int index, stSealData *seal) const
     {
-        return holds() && (::takeSeal(index, seal) || refuse("没有找到指定的印章"));
+        return holds() && (::takeSeal(index, seal) || refuse("没有找到指定的印章")) && m_isThere();
     }
 
 private:
+    const Turn m_turn;
+    const std::function<bool()> m_isThere;
     bool m_holds = true;
 };
 
@@ -122,8 +143,19 @@ KWCommandTable KWAutoSealFeature::commands()
     };
 }
 
+// Whatever asks a provider may take its time, and the host may close the document meanwhile: then nothing
+// here may be touched any more.
+std::function<bool()> KWAutoSealFeature::whileThere() const
+{
+    return [feature = QPointer<const KWAutoSealFeature>(this), asked = QPointer<IKWDocument>(document())] {
+        return feature && asked && asked == feature->document();
+    };
+}
+
 bool KWAutoSealFeature::isPermitted() const
 {
+    if (Turn::isTaken())
+        return refuse("正在等待签章插件，请稍后再试");
     return document() && document()->signatureManager() && ::isPermitted(document(), KWRight::Signs);
 }
 
@@ -138,8 +170,10 @@ bool KWAutoSealFeature::mayBegin()
     // Its file would not take the seal, as nobody is there to say whose changes to keep.
     if (isUnattended(frame()) && !document()->foreignFile().isEmpty())
         return refuse("文件已被其他程序或窗口修改，请重新打开后签章");
-    if (sealProviders()->loadProviders() == 0)
-        return true;
+    const auto isThere = whileThere();
+    const bool loaded = sealProviders()->loadProviders() == 0;
+    if (loaded || !isThere())
+        return loaded && isThere();
     frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
     return false;
 }
@@ -184,23 +218,20 @@ QVector<Feature::Place> KWAutoSealFeature::places(int mode, int page, const QStr
     return found;
 }
 
-// False also when the window has gone meanwhile: the provider may take its time.
+// False also when the window has gone meanwhile.
 bool KWAutoSealFeature::sign(int page, QPointF corner, const stSealData &seal, int mode)
 {
-    const QPointer<KWAutoSealFeature> alive(this);
-    const QPointer<IKWDocument> asked(document());
+    const auto isThere = whileThere();
     const auto add = [&] {
-        return asked->signatureManager()->addSignature(page, corner.x(), corner.y(), seal, mode);
+        return document()->signatureManager()->addSignature(page, corner.x(), corner.y(), seal, mode);
     };
-    return frame()->feature<KWSealingFeature>()->signForHost(add) && alive && asked && asked == document();
+    return frame()->feature<KWSealingFeature>()->signForHost(add) && isThere();
 }
 
 // Each place gets its seal, or none does.
 bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &seal)
 {
-    const QPointer<KWAutoSealFeature> alive(this);
-    const QPointer<IKWDocument> asked(document());
-    const auto isThere = [&] { return alive && asked && asked == document(); };
+    const auto isThere = whileThere();
     if (places.isEmpty())
         return refuse(noPlace);
     int made = 0;
@@ -211,20 +242,18 @@ bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &
     if (made == 0)
         return false;
     while (made > 0 && isThere()
-        && asked->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
+        && document()->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
         --made;
-    if (isThere() && !asked->isCloudFile())
-        asked->save(); // it was unmodified before
+    if (isThere() && !document()->isCloudFile())
+        document()->save(); // it was unmodified before
     if (isThere())
         view()->reloadPages(-1);
     return false;
 }
 
-bool KWAutoSealFeature::finish(bool signedIt)
+bool KWAutoSealFeature::finish()
 {
     const QPointer<KWAutoSealFeature> alive(this);
-    if (!signedIt || !document())
-        return false;
     const bool saved = document()->isCloudFile() || !document()->isModified()
         || frame()->feature<KWSealingFeature>()->signForHost([this] {
                // A draft is sealed where it lies; the frame would ask for a file.
@@ -244,9 +273,9 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     if (!(hasPage || refuse(noPlace)) || !mayBegin())
         return -1;
     const int index = sealIndexOf(sealIndex);
-    const Login login(document(), keySN, pin, index);
+    const Login login(document(), whileThere(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(index, &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0 : -1;
+    return login.takeSeal(index, &seal) && signAll(places(mode, page, pos), seal) && finish() ? 0 : -1;
 }
 
 bool KWAutoSealFeature::signOnPages(
@@ -272,10 +301,10 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     if (!mayBegin())
         return false;
     const int index = sealIndexOf(sealIndex);
-    const Login login(document(), keySN, pin, index);
+    const Login login(document(), whileThere(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(index, &seal)
-        && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
+    return login.takeSeal(index, &seal) && signOnPages(seal, mode, startPage, endPage, pos, align == 0)
+        && finish();
 }
 
 int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QString &pin, const QString &image,
@@ -284,17 +313,17 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return -1;
-    const Login login(document(), keySN, pin);
+    const Login login(document(), whileThere(), keySN, pin);
     stMakeSealData picture;
-    picture.picture.loadFromData(QByteArray::fromBase64(image.toLatin1()));
+    picture.picture = QPixmap::fromImage(pictureOf(QByteArray::fromBase64(image.toLatin1())));
     picture.widthMM = width;
     picture.heightMM = height;
     picture.pictureType = QStringLiteral("PNG");
     picture.makeFromPicture = true;
     stSealData seal;
     return login.holds() && !picture.picture.isNull() && width > 0 && height > 0
-            && sealProviders()->makeSealData(picture, &seal)
-            && finish(signOnPages(seal, mode, startPage, endPage, pos, true))
+            && sealProviders()->makeSealData(picture, &seal) && login.holds()
+            && signOnPages(seal, mode, startPage, endPage, pos, true) && finish()
         ? 0
         : -1;
 }
@@ -332,14 +361,14 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
     if (!mayBegin())
         return -1;
-    const Login login(document(), QString(), pin, sealIndex);
+    const Login login(document(), whileThere(), QString(), pin, sealIndex);
     stSealData seal;
     QPointF centre;
     if (!login.takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
         return -1;
     seal.kind = 1;
     seal.oddOrEven = pages - 1;
-    return finish(sign(0, centre, seal, 1)) ? 0 : -1;
+    return sign(0, centre, seal, 1) && finish() ? 0 : -1;
 }
 
 static QByteArray lastSealId(IKWDocSignatureManager *signatures)
@@ -364,18 +393,22 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
         frame()->tell(title, QStringLiteral("没有找到对应的签章插件，无法删除该签章！"));
         return false;
     }
+    const Turn turn;
+    const auto isThere = whileThere();
     IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!keySN.isEmpty())
         manager->setCurrentUKey(keySN, provider);
     const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
     const bool mayTry = pin.isEmpty() // then the provider asks the user for it
-        ? !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
+        ? isThere() && !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
         : manager->loginProvider(pin, id, provider) || refuse(loginFailure(keySN, provider));
-    const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
-                                  : QString();
+    const QString result = mayTry && isThere()
+        ? signatures->deleteLastSignature(providerRecord(provider), true)
+        : QString();
     manager->setCurrentUKey(QString(), provider);
     manager->logoutProvider(provider);
-    view()->reloadPages(-1);
+    if (isThere())
+        view()->reloadPages(-1);
     return result == QLatin1String("true");
 }
 
@@ -384,10 +417,14 @@ bool KWAutoSealFeature::destroySignature()
     KW_INFO(KWLogSign, QStringLiteral("DestroySignature"));
     if (!isPermitted())
         return false;
+    const Turn turn;
+    const auto isThere = whileThere();
     IKWDocSignatureManager *signatures = document()->signatureManager();
     signatures->deleteAllSignature(providerRefs());
     for (stOESInfo *provider : sealProviders()->providers())
         sealProviders()->logoutProvider(provider);
+    if (!isThere())
+        return false;
     view()->reloadPages(-1);
     return signatures->getSignCount() == 0;
 }
@@ -397,6 +434,7 @@ bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
 {
     KW_INFO(KWLogSign, QStringLiteral("AuthSignature"));
     IKWDocSignatureManager *signatures = isPermitted() ? document()->signatureManager() : nullptr;
+    const Turn turn;
     for (int i = 0; signatures && i < signatures->recordCount(); ++i) {
         const stSignInfo record = signatures->recordAt(i);
         if (reinterpret_cast<qlonglong>(record.signature) != handle)

@@ -32,7 +32,8 @@ private:
     bool destroySignature();
     bool authSignature(qlonglong handle, const QString &text);
 
-    bool isPermitted() const; // by the document
+    std::function<bool()> whileThere() const; // see the cpp file
+    bool isPermitted() const;                 // by the document
     bool mayBegin();
     QVector<Place> places(int mode, int page, const QString &pos);
     bool shares(int ratioMode, const QString &ratios, stSealData *seal);
@@ -40,7 +41,7 @@ private:
     bool signAll(const QVector<Place> &places, const stSealData &seal);
     bool signOnPages(stSealData seal, int mode, int startPage, int endPage, const QString &pos, bool centred);
     QPointF topLeft(const stSealData &seal, QPointF centre) const;
-    bool finish(bool signedIt);
+    bool finish();
 };
 
 #endif

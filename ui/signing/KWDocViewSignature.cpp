@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QPointer>
 
+#include "base/PictureFile.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/KWPng.h"
@@ -15,12 +16,7 @@
 
 namespace {
 
-QPixmap pixmapOf(const QByteArray &data)
-{
-    QPixmap picture;
-    picture.loadFromData(data);
-    return picture;
-}
+QPixmap pixmapOf(const QByteArray &data) { return QPixmap::fromImage(pictureOf(data)); }
 
 // At 96 dpi; the picture may hold more pixels, for the printer.
 QSizeF ownSize(const QPixmap &picture)

@@ -149,6 +149,23 @@ bool KWSealingFeature::isSaved()
         && frame()->save() && alive && document() && !document()->isModified();
 }
 
+// Nobody shall sign what he has not seen.
+bool KWSealingFeature::isSameOnPaper()
+{
+    const QPointer<Feature> alive(this);
+    const int page = document()->signatureManager()->twoFacedPage();
+    if (!alive || !document())
+        return false;
+    if (page == 0)
+        return true;
+    KWMessageBox question(frame(), title,
+        QStringLiteral("第%1页打印在纸上的内容与屏幕上显示的不同，盖章后验证会提示“签章存疑”。\n仍要盖章吗？")
+            .arg(page),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
+    question.setDefaultButton(KWMessageBox::No);
+    return question.exec() == KWMessageBox::Yes && alive && document();
+}
+
 // The hand tool, the right, a saved document and a provider.
 bool KWSealingFeature::mayBegin(bool byHand)
 {
@@ -163,7 +180,7 @@ bool KWSealingFeature::mayBegin(bool byHand)
     const QPointer<Feature> alive(this);
     if (!mayFollowOthers() || !alive || !document())
         return false;
-    if (!isSaved())
+    if (!isSaved() || !isSameOnPaper())
         return false;
     if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
@@ -390,6 +407,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
+        kept.seal.loadFromData(seal.sealImage);
         if (annots->addPreSealAnnot(
                 rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height())))
             document()->changeDocStatus(false); // the next try needs no saving

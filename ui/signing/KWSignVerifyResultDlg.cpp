@@ -10,6 +10,7 @@
 #include <QPushButton>
 
 #include "base/KWText.h"
+#include "base/PictureFile.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
@@ -101,7 +102,7 @@ bool KWSignVerifyResultDlg::setSignatures(const QVector<stSignVerifyInfo> &repor
         QString name = report.sealName.isEmpty() ? signerOf(report) : report.sealName;
         if (name.isEmpty())
             name = QStringLiteral("未知印章");
-        const QPixmap state = signatureState(report.status, report.message).pixmap(dpiScaled(16));
+        const QPixmap state = signatureState(report.status).pixmap(dpiScaled(16));
         QIcon icon(state);
         icon.addPixmap(state, QIcon::Selected); // not tinted
         auto *item = new QListWidgetItem(icon, name);
@@ -127,7 +128,7 @@ void KWSignVerifyResultDlg::addFact(const char *name, const QString &value)
     if (value.isEmpty())
         return;
     auto *caption = new QLabel(QString::fromUtf8(name));
-    caption->setStyleSheet(QStringLiteral("color: #8D8D92;"));
+    caption->setStyleSheet(QStringLiteral("color: #6E6E73;"));
     auto *fact = new QLabel(value);
     fact->setTextFormat(Qt::PlainText);
     fact->setWordWrap(true);
@@ -141,7 +142,7 @@ void KWSignVerifyResultDlg::showEntry(int index)
         return;
     m_current = index;
     const stSignVerifyInfo &report = m_reports[index];
-    const SignatureState &state = signatureState(report.status, report.message);
+    const SignatureState &state = signatureState(report.status);
     m_icon->setPixmap(state.pixmap(dpiScaled(20), true));
     m_verdict->setText(verdictText(report));
     m_band->setStyleSheet(QStringLiteral("#ResultWidget{background:%1;border-radius:3px;} QLabel{color:%2;}")
@@ -172,8 +173,7 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
             addFact("封闭章 :", QStringLiteral("是，此后不能再加盖其他印章"));
         addFact("制章证书 :", text(seal->getSignerName()));
         addSigning(report, "签章时间 :");
-        const std::string &data = seal->getPictureData();
-        picture.loadFromData(reinterpret_cast<const uchar *>(data.data()), uint(data.size()));
+        picture = QPixmap::fromImage(pictureOf(QByteArray::fromStdString(seal->getPictureData())));
     }
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {
@@ -197,8 +197,9 @@ void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const cha
     // Nobody is asked for one here, but others are.
     addFact("签名原因 :", report.signReason.isEmpty() ? QStringLiteral("无") : report.signReason);
     addFact("签章厂商 :", report.providerName);
-    if (!verdictText(report).contains(reasonText(report)))
-        addFact("验证说明 :", reasonText(report));
+    addFact("不受保护 :", report.openParts);
+    if (!verdictText(report).contains(report.message))
+        addFact("验证说明 :", report.message);
 }
 
 // A plain signature is nothing but its certificate.
@@ -228,7 +229,10 @@ void KWSignVerifyResultDlg::showTimestamp(const stSignVerifyInfo &report)
     if (report.timestampTime > 0)
         addFact("签章时间戳时间 :", timeToText(QDateTime::fromSecsSinceEpoch(report.timestampTime)));
     addFact("时间戳验证是否有效 :",
-        report.timestampState == 0 ? QStringLiteral("验证有效") : QStringLiteral("验证无效"));
+        report.timestampState == 0 ? QStringLiteral("验证有效")
+            : report.timestampState == TimestampUnconfirmed
+            ? QStringLiteral("时间戳完好，但无法在本机确认颁发它的机构")
+            : QStringLiteral("验证无效"));
 }
 
 void KWSignVerifyResultDlg::openCertificate()

@@ -70,7 +70,7 @@ void KWSignatureView::updateSign()
             auto *row = new QTreeWidgetItem(item, { QString::fromUtf8(name).arg(value) });
             row->setToolTip(0, row->text(0));
         };
-        add("状态：%1", signatureState(record.status, record.message).name());
+        add("状态：%1", signatureState(record.status).name());
         add("签章用户：%1", record.signerName);
         add("签章时间：%1", record.signTime);
         add(record.closes ? "类型：%1（封闭）" : "类型：%1",
@@ -89,7 +89,7 @@ void KWSignatureView::showState(int index)
     if (!item || !signatures())
         return;
     const stSignInfo record = signatures()->recordAt(index);
-    const SignatureState &state = signatureState(record.status, record.message);
+    const SignatureState &state = signatureState(record.status);
     item->setIcon(0, QIcon(state.pixmap(dpiScaled(16))));
     item->child(0)->setText(0, QStringLiteral("状态：%1").arg(state.name()));
     item->child(0)->setForeground(0, QColor(state.colour));

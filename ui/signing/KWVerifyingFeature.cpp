@@ -192,9 +192,12 @@ void KWVerifyingFeature::onBatchVerifyEnded()
         emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report.status));
     if (m_changed) // they speak of a document that is no longer shown
         return forgetVerdicts();
-    m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText() + uncoveredText(),
-        signatures()->hasOpenAttachments() ? QStringLiteral("附件不受签章保护，可能是签章之后添加的。")
-                                           : QString());
+    QString remark;
+    if (signatures()->hasOpenAttachments())
+        remark = QStringLiteral("附件不受签章保护，可能是签章之后添加的。");
+    if (m_reports.size() > 1 && signatures()->wasFilledIn()) // a single one says so itself
+        remark += QStringLiteral("签章之后填写了表单。");
+    m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText() + uncoveredText(), remark);
     if (asked && !m_reports.isEmpty())
         showVerdicts(view(), m_reports);
 }

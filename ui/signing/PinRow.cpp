@@ -48,7 +48,7 @@ void PinRow::setKeyOf(const QByteArray &id)
     m_key = key;
     const QString remembered = key.isEmpty() ? QString() : manager->rememberedKeyPassword(key);
     m_remember->setChecked(!remembered.isEmpty());
-    m_pin->setText(remembered.isEmpty() ? m_known : remembered);
+    m_pin->setText(m_known.isEmpty() ? remembered : m_known); // the former has just opened the key
 }
 
 QString PinRow::unlock()

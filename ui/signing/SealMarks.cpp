@@ -37,8 +37,7 @@ QString SealMarks::toolTip(int page, QPointF point)
 {
     const QVector<stSignInfo> all = records();
     const stSignInfo *record = recordAt(all, page, point);
-    return record ? QStringLiteral("%1\n%2").arg(
-               record->displayName, signatureState(record->status, record->message).name())
+    return record ? QStringLiteral("%1\n%2").arg(record->displayName, signatureState(record->status).name())
                   : QString();
 }
 
@@ -67,6 +66,19 @@ void SealMarks::paint(QPainter *painter)
             paintAt(painter, page, place, all[i], i == m_selected);
 }
 
+// The page itself has a question mark in the corner of a doubtful one (seal_mark.h). From afar nobody
+// can read it, nor the text below.
+static void paintDoubt(QPainter *painter, const QRectF &place, const QRect &seal)
+{
+    const double longest = qMax(place.width(), place.height()), most = 5 * 96 / 25.4;
+    const double mark = qMin(0.2, most / longest) * qMax(seal.width(), seal.height());
+    const int size = dpiScaled(16);
+    if (mark < dpiScaled(12))
+        painter->drawPixmap(
+            seal.bottomRight() - QPoint(int(0.4 * mark) + size / 2, int(0.5 * mark) + size / 2),
+            svgPixmap(themeFile(QStringLiteral("doubtful.svg")), size, size));
+}
+
 void SealMarks::paintAt(
     QPainter *painter, int page, const QRectF &place, const stSignInfo &record, bool selected) const
 {
@@ -79,7 +91,10 @@ void SealMarks::paintAt(
     if (!seal.intersects(view()->viewport()->rect()))
         return;
     // A plain signature vouches for no picture, and a PDF document can give it any.
-    if (record.status >= 0 && (record.status != SignatureValid || record.signKind != QLatin1String("Sign")))
+    if (record.status == SignatureDoubtful)
+        paintDoubt(painter, place, seal);
+    else if (record.status >= 0
+        && (record.status != SignatureValid || record.signKind != QLatin1String("Sign")))
         paintMark(painter, seal, record);
     if (selected) {
         painter->setPen(QPen(QColor(135, 206, 235), 2, Qt::DashLine));
@@ -90,7 +105,7 @@ void SealMarks::paintAt(
 // The page itself strikes wrong seals out; here it is said in words.
 void SealMarks::paintMark(QPainter *painter, const QRect &seal, const stSignInfo &record) const
 {
-    const SignatureState &state = signatureState(record.status, record.message);
+    const SignatureState &state = signatureState(record.status);
     const int size = dpiScaled(18);
     if (isWrong(record.status)) {
         painter->setFont(themeFont(13, QFont::Bold));
@@ -102,5 +117,8 @@ void SealMarks::paintMark(QPainter *painter, const QRect &seal, const stSignInfo
             painter->drawText(band, Qt::AlignCenter, state.name());
         }
     }
+    // Round what it vouches for: other seals may be pictures of the page.
+    painter->setPen(QPen(QColor(state.colour), 1));
+    painter->drawRect(seal);
     painter->drawPixmap(seal.topRight() - QPoint(size / 2, size / 2), state.pixmap(size));
 }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/IKWGlobalManager.h"
+#include "base/PictureFile.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
@@ -85,7 +86,7 @@ void showSeals(stOESInfo *provider, KWPictureStrip *strip)
     for (int i = 0; provider && i < provider->seals.size(); ++i) {
         stSealData seal;
         takeSeal(i, &seal, provider);
-        const QImage picture = QImage::fromData(seal.sealImage);
+        const QImage picture = pictureOf(seal.sealImage);
         const QSizeF size(double(seal.widthMM), double(seal.heightMM));
         strip->add(picture, size.isEmpty() ? picture.size() : size,
             QString::fromUtf8(provider->seals[i].second), factsOf(seal));

@@ -17,11 +17,8 @@ struct SignatureState {
     QString name() const { return QString::fromUtf8(text); }
 };
 
-// A SignatureStatus, with the message of the check: it tells whether what is called invalid only could not be
-// checked here.
-const SignatureState &signatureState(int status, const QString &message = QString());
-QString verdictText(const stSignVerifyInfo &report); // for everybody
-QString reasonText(const stSignVerifyInfo &report);  // in the words of whoever checked
+const SignatureState &signatureState(int status);    // a SignatureStatus
+QString verdictText(const stSignVerifyInfo &report); // for everybody; its message is that of whoever checked
 inline bool isWrong(int status) { return status == SignatureInvalid || status == SignedContentChanged; }
 
 #endif

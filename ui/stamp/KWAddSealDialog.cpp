@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "base/PictureFile.h"
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/stamp/StampShelf.h"
@@ -103,10 +104,9 @@ void KWAddSealDialog::onBtnExportSeal()
         return;
     const stSealData seal = chooser.selectedSeal();
     sealProviders()->logoutProvider(); // its picture is all that is wanted
-    QPixmap picture;
-    if (!picture.loadFromData(seal.sealImage.isEmpty()
-                ? QByteArray::fromBase64(seal.sealImageBase64.toLatin1())
-                : seal.sealImage))
+    const QPixmap picture = QPixmap::fromImage(pictureOf(
+        seal.sealImage.isEmpty() ? QByteArray::fromBase64(seal.sealImageBase64.toLatin1()) : seal.sealImage));
+    if (picture.isNull())
         return KWMessageBox::tell(this, QStringLiteral("印章图片无法读取。"));
     setPicture(picture, true);
     m_name->setText(seal.sealName);

@@ -6,6 +6,7 @@
 
 #include <qrencode.h>
 
+#include "base/PictureFile.h"
 #include "document/KWPng.h"
 #include "ui/stamp/KWPdf417.h"
 
@@ -51,6 +52,6 @@ QImage KWBarCode::picture(const QString &text, int kind, const QImage &logo)
 QByteArray KWBarCode::GetBarCodeBase64(
     const QString &strBarCode, int iBarCodeType, const QString &strLogoBase64)
 {
-    const QImage logo = QImage::fromData(QByteArray::fromBase64(strLogoBase64.toLatin1()));
+    const QImage logo = pictureOf(QByteArray::fromBase64(strLogoBase64.toLatin1()));
     return kwPng(picture(strBarCode, iBarCodeType, logo)).toBase64();
 }

@@ -1,11 +1,13 @@
 #include "ui/stamp/KWMarksFeature.h"
 
+#include <QDomDocument>
 #include <QPointer>
 #include <QRegularExpression>
 #include <QXmlStreamReader>
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
@@ -61,7 +63,8 @@ void KWMarksFeature::addBarCode(
     mark.scale = 1;
     mark.rotation = float(rotation);
     mark.pages = QString::number(page);
-    mark.image = barCode ? QPixmap::fromImage(KWBarCode::picture(text, KWBarCode::Pdf417)) : QPixmap(text);
+    mark.image = QPixmap::fromImage(
+        barCode ? KWBarCode::picture(text, KWBarCode::Pdf417) : pictureInFile(text));
     if (!mark.image.isNull() && document()->watermarkManager()->addWatermark(mark, 0))
         view()->reloadPages(page);
 }
@@ -188,6 +191,26 @@ static QHash<QString, QString> parameters(const QString &xml)
     return values;
 }
 
+// It stands in the text, so it is a drawing. Qt would follow the names of files in it, also in a drawing that
+// lies inside a picture of it.
+static QImage drawingOf(const QString &text)
+{
+    QDomDocument drawing;
+    if (!drawing.setContent(text))
+        return QImage();
+    drawing.removeChild(drawing.doctype()); // it can hold more of them
+    const QDomNodeList parts = drawing.elementsByTagName(QStringLiteral("*"));
+    for (int i = parts.size(); i-- > 0;) {
+        const QDomElement part = parts.at(i).toElement();
+        const QString content = part.attribute(QStringLiteral("xlink:href"));
+        const QByteArray bytes = QByteArray::fromBase64(content.section(QLatin1Char(','), 1).toLatin1());
+        if (part.tagName().section(QLatin1Char(':'), -1) == QLatin1String("image")
+            && (!content.startsWith(QLatin1String("data:")) || pictureOf(bytes).isNull()))
+            part.parentNode().removeChild(part);
+    }
+    return QImage::fromData(drawing.toByteArray(), "SVG");
+}
+
 void KWMarksFeature::addTrackInfo(const QString &xml)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
@@ -208,7 +231,7 @@ void KWMarksFeature::addTrackInfo(const QString &xml)
     mark.text = values["text"];
     mark.fontName = values["fontname"];
     mark.fontSize = values["fontsize"].toInt();
-    mark.image.loadFromData(values["img"].toUtf8());
+    mark.image = QPixmap::fromImage(drawingOf(values["img"]));
     watermarks->addWatermark(mark, 1);
     if (values["printable"].toInt() == 1)
         watermarks->addWatermark(mark, 2);
@@ -236,8 +259,8 @@ bool KWMarksFeature::triggeredWatermarkMngDialog()
             != KWMessageBox::Yes
         || !mayEdit(frame()->mainWindow(), document(), KWRight::Marks))
         return false;
-    watermarks->clearWatermark();
-    clearTrackInfo();
+    watermarks->clearWatermark(); // a host's traces are not the user's to remove
+    view()->reloadPages(-1);
     panel()->refreshThumbnails();
     KW_INFO(KWLogCommand, QStringLiteral("清空水印"));
     return true;

@@ -120,5 +120,6 @@ PreSealPlacement KWPreSealDialog::selectedSeal() const
     seal.name = record["name"];
     seal.widthMM = length("widthMM"); // seals of providers may have decimals
     seal.heightMM = length("heightMM");
+    seal.seal = m_list.picture(record["image"]);
     return seal;
 }

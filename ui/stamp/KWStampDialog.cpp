@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "base/PictureFile.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/StampList.h"
 #include "ui/stamp/StampShelf.h"
@@ -53,7 +54,8 @@ void KWStampDialog::updateStampTree(const QString &current)
 
 void KWStampDialog::onChosen(int index)
 {
-    m_picture = index < 0 ? QPixmap() : QPixmap(m_folder + QLatin1Char('/') + m_files[index]);
+    m_picture = index < 0 ? QPixmap()
+                          : QPixmap::fromImage(pictureInFile(m_folder + QLatin1Char('/') + m_files[index]));
     m_shelf->showPicture(m_picture);
     m_size->setPicture(m_picture);
 }

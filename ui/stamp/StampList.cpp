@@ -8,6 +8,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
+#include "base/PictureFile.h"
 #include "document/KWPng.h"
 
 QString stampFolder(const QString &name)
@@ -93,7 +94,7 @@ static QString beside(const QString &file, const QString &name)
 
 QPixmap StampList::picture(const QString &name) const
 {
-    return name.isEmpty() ? QPixmap() : QPixmap(beside(m_file, name));
+    return name.isEmpty() ? QPixmap() : QPixmap::fromImage(pictureInFile(beside(m_file, name)));
 }
 
 QString StampList::keepPicture(const QPixmap &picture) const

@@ -7,6 +7,7 @@
 #include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
@@ -53,7 +54,7 @@ QPixmap choosePicture(QWidget *dialog, QString *path)
 {
     const QString file = getOpenFileName(dialog, QStringLiteral("选择图片"), kwGlobal()->lastOpenFilePath(),
         QStringLiteral("图片(*.jpg *.jpeg *.png)"));
-    const QPixmap picture(file);
+    const QPixmap picture = QPixmap::fromImage(pictureInFile(file));
     if (picture.isNull() && !file.isEmpty())
         KWMessageBox::tell(dialog, QStringLiteral("图片无法读取：%1").arg(file));
     else if (path)

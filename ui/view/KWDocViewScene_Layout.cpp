@@ -475,7 +475,8 @@ void KWDocViewScene::setCoverMode(bool on)
     if (!d || on == d->coverMode)
         return;
     d->coverMode = on;
-    if (on && d->cover.isNull())
+    d->cover = QImage();
+    if (on)
         d->document->coverImage(&d->cover);
     d->sizes[0] = d->cover.size();
     d->arrange();

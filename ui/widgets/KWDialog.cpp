@@ -108,6 +108,7 @@ int KWDialog::exec()
 // Who shows a dialog without waiting hears of its end by finished().
 void KWDialog::setVisible(bool visible)
 {
+    setProperty("asksNothing", question().isNull()); // who dismisses questions leaves it open
     const bool unseen = visible && isUnattended(parentWidget());
     if (unseen && !question().isNull()) {
         goesUnheard(parentWidget(), question());

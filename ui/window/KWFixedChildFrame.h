@@ -103,6 +103,7 @@ private:
     QString suffix() const; // of the files that it is saved to
     bool featuresLetSave();
     bool saveInPlace();
+    bool isOwnFile(const QString &path) const;
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);

@@ -18,6 +18,7 @@
 #include "ui/frame/UnsealedCopy.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/Attendance.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/frame/DocumentAddress.h"
@@ -100,10 +101,17 @@ bool KWFixedChildFrame::mayCopy()
     return false;
 }
 
+// Where saving makes no copy.
+bool KWFixedChildFrame::isOwnFile(const QString &path) const
+{
+    return !path.isEmpty() && !m_document->isTemporary() && !m_document->isCloudFile()
+        && isSameFile(path, m_document->localFilePath());
+}
+
 bool KWFixedChildFrame::saveFileAs(const QString &fileName)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("saveFileAs: fileName(%1)").arg(withoutLogin(fileName)));
-    if (!m_document || !mayCopy())
+    if (!m_document || !(isOwnFile(fileName) || mayCopy()))
         return false;
     IKWGlobalManager *global = m_window->globalManager();
     const QString withFonts = QStringLiteral("带嵌入字体文档(*.ofd)");
@@ -144,8 +152,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
     }
     const QPointer<KWFixedChildFrame> alive(this);
     const bool converts = changesFormat(m_document, fileName);
-    const bool inPlace = !m_document->isTemporary() && !m_document->isCloudFile() && !embedFonts
-        && isSameFile(fileName, m_document->localFilePath());
+    const bool inPlace = !embedFonts && isOwnFile(fileName);
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))
         : inPlace               ? saveInPlace()
                                 : m_document->saveAs(fileName, embedFonts, true);
@@ -182,8 +189,7 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
         return false;
     m_view->finishAnnotDrawing();
     const QString path = m_document->filePath();
-    const bool own = fileName.isEmpty() || fileName == path
-        || (!m_document->isCloudFile() && !embedFonts && isSameFile(fileName, m_document->localFilePath()));
+    const bool own = fileName.isEmpty() || fileName == path || (!embedFonts && isOwnFile(fileName));
     if (isWebUrl(own ? path : fileName))
         return saveToAddress(own ? path : fileName);
     if (!own)
@@ -255,6 +261,8 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
     if (!documents || !file.open(QIODevice::ReadOnly))
         return {};
     const QPointer<IKWHttpFile> upload(documents->createHttpFile(this));
+    upload->setWorkRunner([window = QPointer<QWidget>(m_window)](const auto &text, const auto &work,
+                              KWProgress *progress) { doLongWork(window, text, work, progress); });
     connect(upload, &IKWHttpFile::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(upload, &IKWHttpFile::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     const QString answer = upload->uploadFileWithReponseByData(file.readAll(), info.fileName(), address);

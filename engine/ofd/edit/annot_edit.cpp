@@ -41,9 +41,7 @@ ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
     if (!page->annotation_path.empty())
         return ofd_read_entry_push(ctx, page->doc, page, page->annotation_path.c_str());
     const int id = page->fix->id;
-    std::string path = page->fix->folder + "Annotation.xml";
-    if (ofd_has_part(ctx, page->doc, path)) // of another page in the same folder
-        path = page->fix->folder + "Annotation_" + std::to_string(id) + ".xml";
+    const std::string path = ofd_free_part(ctx, page->doc, page->fix->folder + "Annotation.xml");
     if (!ofd_list_annot_file(ctx, page->doc, id, path))
         return nullptr;
     page->annotation_path = path;
@@ -74,13 +72,15 @@ int knownFont(fz_context *ctx, ofd_document *doc, const char *family)
     return first;
 }
 
+const char newBox[] = "0 0 1 1"; // until the annotation has a place
+
 ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *tag)
 {
     char id[16];
     snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, doc));
     ofd_xml *object = kw_xml_append_child(ctx, parent, tag, kw_xml_new_attribute(ctx, "ID", id));
     if (object && strcmp(tag, "CompositeObject"))
-        kw_xml_set_attribute(ctx, object, "Boundary", "0 0 1 1");
+        kw_xml_set_attribute(ctx, object, "Boundary", newBox);
     return object;
 }
 
@@ -323,23 +323,66 @@ int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name,
     return noteUnitIds(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
 }
 
-// The paths fill the new box as they filled the old one.
-static void stretchPaths(fz_context *ctx, ofd_xml *appearance, fz_rect from, fz_rect to)
+static void stretchClips(fz_context *ctx, ofd_xml *clips, fz_matrix stretch)
 {
-    const fz_matrix stretch = fz_scale(
-        (to.x1 - to.x0) / (from.x1 - from.x0), (to.y1 - to.y0) / (from.y1 - from.y0));
-    if (std::fabs(stretch.a - 1) < 1e-3f && std::fabs(stretch.d - 1) < 1e-3f)
-        return;
-    for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object)) {
-        ofd_xml *node = fz_xml_is_tag(object, "PathObject") ? fz_xml_find_down(object, "AbbreviatedData")
-                                                            : nullptr;
+    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
+        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
+            putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), stretch));
+}
+
+// Lines keep their width where nothing else stretches them, and the text of a box keeps its size.
+static void stretchObject(fz_context *ctx, ofd_xml *object, fz_matrix stretch, bool isBoxText)
+{
+    const char *ctm = fz_xml_att(object, "CTM");
+    ofd_xml *clips = fz_xml_find_down(object, "Clips");
+    const bool isPlainPath = fz_xml_is_tag(object, "PathObject") && !ctm,
+               isPlainPicture = fz_xml_is_tag(object, "ImageObject") && !ctm; // it fills its box
+    putBox(ctx, object, fz_transform_rect(boxOf(object), stretch));
+    if (isPlainPath || isPlainPicture || ofd_is_false(fz_xml_att(clips, "TransFlag")))
+        stretchClips(ctx, clips, stretch);
+    if (isBoxText) {
+        fz_matrix matrix = ofd_parse_ctm(ctm);
+        matrix.e *= stretch.a;
+        matrix.f *= stretch.d;
+        if (ctm)
+            putMatrix(ctx, object, matrix);
+    } else if (isPlainPath) {
+        ofd_xml *node = fz_xml_find_down(object, "AbbreviatedData");
         const char *data = kw_xml_get_text(node);
-        if (!data)
-            continue;
-        char *text = path_transform(ctx, data, &stretch, 0, 0, 1, true);
-        kw_xml_set_text(ctx, node, text);
+        char *text = data ? path_transform(ctx, data, &stretch, 0, 0, 1, true) : nullptr;
+        if (text)
+            kw_xml_set_text(ctx, node, text);
         fz_free(ctx, text);
-        putBox(ctx, object, fz_transform_rect(boxOf(object), stretch));
+    } else if (!isPlainPicture) {
+        putMatrix(ctx, object, fz_concat(ofd_parse_ctm(ctm), stretch));
+    }
+}
+
+static bool isAlike(fz_rect a, fz_rect b)
+{
+    return std::fabs(a.x0 - b.x0) + std::fabs(a.y0 - b.y0) + std::fabs(a.x1 - b.x1) + std::fabs(a.y1 - b.y1)
+        < 0.01f;
+}
+
+// What is seen of the annotation comes to lie in the rectangle, and all else with it.
+static void placeAnnot(fz_context *ctx, ofd_annot *annot, ofd_xml *appearance, fz_rect from, fz_rect to)
+{
+    const auto ratio = [](float before, float now) {
+        return std::fabs(now - before) < 1e-3f * before ? 1 : now / before;
+    };
+    const fz_matrix stretch = fz_scale(
+        ratio(from.x1 - from.x0, to.x1 - to.x0), ratio(from.y1 - from.y0, to.y1 - to.y0));
+    const fz_rect area = ofd_annot_drawn_area(annot);
+    const fz_rect left = fz_transform_rect(fz_translate_rect(area, -from.x0, -from.y0), stretch);
+    putBox(ctx, appearance, fz_translate_rect(left, to.x0, to.y0));
+    if (fz_is_identity(stretch))
+        return;
+    const fz_rect whole = fz_translate_rect(area, -area.x0, -area.y0);
+    for (ofd_xml *object = ofd_annot_next_object(annot, nullptr); object;
+         object = ofd_annot_next_object(annot, object)) {
+        const fz_rect box = boxOf(object);
+        if (!fz_is_empty_rect(box))
+            stretchObject(ctx, object, stretch, fz_xml_is_tag(object, "TextObject") && isAlike(box, whole));
     }
 }
 
@@ -349,21 +392,52 @@ int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!id) {
-        const fz_rect before = boxOf(appearance);
-        if (!fz_is_empty_rect(before) && !fz_is_empty_rect(rect))
-            stretchPaths(ctx, appearance, before, rect);
+        const fz_rect before = ofd_annot_get_place(annot);
+        const char *box = fz_xml_att(object, "Boundary");
+        const bool isNewText = fz_xml_is_tag(object, "TextObject") && !fz_xml_att(appearance, "Boundary")
+            && box && !strcmp(box, newBox);
+        if (!fz_is_empty_rect(before) && !fz_is_empty_rect(rect)) {
+            placeAnnot(ctx, annot, appearance, before, rect);
+            if (isNewText)
+                layTextUpright(ctx, annot, object, boxOf(object));
+            return 0;
+        }
         putBox(ctx, appearance, rect);
     }
     if (!object)
         return 0;
-    const fz_rect old = boxOf(object), box = { 0, 0, rect.x1 - rect.x0, rect.y1 - rect.y0 };
+    const fz_rect old = boxOf(object), outer = boxOf(appearance);
+    const auto distance = [](float from, float to) { return std::fabs(to - from) < 1e-3f ? 0 : to - from; };
+    const fz_rect box = fz_translate_rect({ 0, 0, rect.x1 - rect.x0, rect.y1 - rect.y0 },
+        distance(outer.x0, rect.x0), distance(outer.y0, rect.y0));
     const char *ctm = fz_xml_is_tag(object, "ImageObject") ? fz_xml_att(object, "CTM") : nullptr;
     if (ctm && !fz_is_empty_rect(old)) // the picture fills the new box as it filled the old one
         putMatrix(ctx, object,
-            fz_concat(ofd_parse_ctm(ctm), fz_scale(box.x1 / (old.x1 - old.x0), box.y1 / (old.y1 - old.y0))));
+            fz_concat(ofd_parse_ctm(ctm),
+                fz_scale((box.x1 - box.x0) / (old.x1 - old.x0), (box.y1 - box.y0) / (old.y1 - old.y0))));
     putBox(ctx, object, box);
     if (fz_xml_is_tag(object, "TextObject"))
         layTextUpright(ctx, annot, object, box);
+    return 0;
+}
+
+int ofd_annot_clear_text(fz_context *ctx, ofd_annot *annot, fz_rect room)
+{
+    ofd_xml *appearance = appearanceOf(annot);
+    if (!appearance)
+        return OFD_ERROR_NO_NODE;
+    const fz_rect area = ofd_annot_drawn_area(annot);
+    const fz_rect box = fz_is_empty_rect(area) ? room : fz_union_rect(area, room);
+    ofd_xml *object = ofd_annot_next_object(annot, nullptr);
+    while (object) {
+        ofd_xml *next = ofd_annot_next_object(annot, object);
+        if (fz_xml_is_tag(object, "TextObject"))
+            kw_xml_remove(ctx, object);
+        else if (fz_xml_att(object, "Boundary"))
+            putBox(ctx, object, fz_translate_rect(boxOf(object), area.x0 - box.x0, area.y0 - box.y0));
+        object = next;
+    }
+    putBox(ctx, appearance, box);
     return 0;
 }
 
@@ -390,6 +464,8 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
     char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
     const int failed = kw_xml_set_text(ctx, ofd_ensure_element(ctx, object, "AbbreviatedData"), text);
     fz_free(ctx, text);
+    if (ofd_xml *clips = fz_xml_find_down(object, "Clips")) // made for the old outline
+        kw_xml_remove(ctx, clips);
     return failed ? int(OFD_ERROR_TRY_LATER) : 0;
 }
 

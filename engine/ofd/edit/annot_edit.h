@@ -18,7 +18,10 @@ int ofd_annot_changed(fz_context *ctx, ofd_annot *annot);
 
 // A "PathObject", "TextObject" or "CompositeObject"; other names add nothing.
 int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name, int *id);
+// What is seen of the annotation fills the rectangle afterwards; an object's box is set as it is.
 int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect);
+// Its texts go, to be written anew; all else stays where it is. Its box has room for the rectangle.
+int ofd_annot_clear_text(fz_context *ctx, ofd_annot *annot, fz_rect room);
 // The data's points are taken to the page by the matrix.
 int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *data, fz_matrix toPage);
 int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, float width, float height);

@@ -36,8 +36,8 @@ public:
         if (root())
             return true;
         pagewell *body = doc->active;
-        if (body->attachments.empty())
-            body->attachments = body->folder + "Attachments.xml";
+        if (body->attachments.empty() || ofd_has_part(ctx, doc, body->attachments)) // then it is no list
+            body->attachments = ofd_free_part(ctx, doc, body->folder + "Attachments.xml");
         ofd_drop_entry(ctx, entry);
         entry = ofd_put_xml_entry(
             ctx, doc, nullptr, body->attachments.c_str(), ofd_new_root(ctx, "Attachments"));

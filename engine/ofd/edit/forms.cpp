@@ -45,7 +45,7 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
         int index = fix->number - 1;
         do {
             folder = templates + ("QuorelTPL_" + std::to_string(index++)) + "/";
-        } while (ofd_has_part(ctx, doc, doc->active->folder + folder + "Content.xml"));
+        } while (ofd_is_part_taken(ctx, doc, doc->active->folder + folder + "Content.xml"));
         const std::string location = folder + "Content.xml";
         ofd_xml *copy = kw_xml_copy(ctx, nullptr, page->xml);
         while (ofd_xml *nested = fz_xml_find_down(copy, "Template"))

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
+#include "engine/ofd/edit/unit_objects.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -92,6 +93,9 @@ void numberObjects(ofd_xml *parent, int wanted, int place, int depth, ofd_hidden
             numberObjects(element, wanted, ofd_layer_place(element), depth + 1, parts);
         else if (fz_xml_is_tag(element, "PageBlock"))
             numberObjects(element, wanted, place, depth + 1, parts);
+        else if (parts->units.count(element) && place == wanted) // its objects are among the page's
+            numberObjects(
+                fz_xml_find_down(parts->units[element], "Content"), wanted, place, depth + 1, parts);
         else if (place == wanted)
             parts->order.emplace(element, int(parts->order.size()));
     }
@@ -150,6 +154,8 @@ void findParts(fz_context *ctx, ofd_hidden_parts *parts, kwpw_object *object, in
 void ofd_find_hidden_parts(fz_context *ctx, ofd_page *page, ofd_hidden_parts *parts)
 {
     const std::vector<kwpw_block *> &blocks = ofd_page_load_objects(ctx, page)->blocks;
+    for (const ofd_own_unit *unit : page->objects->units)
+        parts->units.emplace(unit->holder, unit->element);
     ofd_entry *entry = ofd_read_entry_push(ctx, page->doc, nullptr, page->fix->path.c_str());
     for (int place = 0; place < 3; ++place)
         for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node; node = fz_xml_next(node))

@@ -20,7 +20,8 @@ struct ofd_hidden_parts {
         bool known;
         fz_rect place;
     };
-    std::unordered_map<ofd_xml *, int> order; // in which the page's objects are drawn
+    std::unordered_map<ofd_xml *, int> order;       // in which the page's objects are drawn
+    std::unordered_map<ofd_xml *, ofd_xml *> units; // by the objects that show them
     std::vector<cover> covers;
     std::vector<std::vector<size_t>> rows; // the covers that reach into each strip of the page
 };

@@ -1,5 +1,7 @@
 #include "engine/ofd/edit/history.h"
 
+#include "engine/ofd/edit/unit_objects.h"
+
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/write/deleted_page.h"
@@ -203,6 +205,9 @@ void ofd_keep_content(fz_context *ctx, ofd_page *page)
     content->outer = doc->history->content;
     doc->history->content = content;
     save(ctx, doc, content, page->fix->path);
+    if (page->objects)
+        for (const ofd_own_unit *unit : page->objects->units)
+            save(ctx, doc, content, unit->part);
 }
 
 void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
@@ -213,7 +218,8 @@ void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
     doc->history->content = back ? content->outer : nullptr;
     if (back) {
         ofd_note_deleted_content(ctx, doc, content->parts.front().path); // it may have got new pictures
-        restorePart(ctx, doc, *content, content->parts.front());
+        for (const ofd_kept_part &part : content->parts)
+            restorePart(ctx, doc, *content, part);
         for (const fixpage *page : doc->pages) {
             if (!page->loaded || page->path != content->parts.front().path)
                 continue;

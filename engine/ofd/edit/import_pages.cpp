@@ -39,6 +39,17 @@ ofd_page *loadPage(fz_context *ctx, ofd_document *doc, int number)
     return page;
 }
 
+// Of a resource file and of the folder beside it, where no part lies yet.
+std::string freeName(fz_context *ctx, ofd_document *doc)
+{
+    std::string name;
+    do {
+        name = "Import_" + std::to_string(ofd_take_unit_id(ctx, doc));
+    } while (ofd_is_part_taken(ctx, doc, doc->active->folder + name + ".xml")
+        || ofd_is_folder_taken(ctx, doc, doc->active->folder + name + "/"));
+    return name;
+}
+
 // Collects what the new pages need; nothing reaches the document before all of it is there.
 class Import {
 public:
@@ -46,7 +57,7 @@ public:
         : ctx(ctx)
         , doc(doc)
         , source(source)
-        , name("Import_" + std::to_string(ofd_take_unit_id(ctx, doc)))
+        , name(freeName(ctx, doc))
         , resources(ofd_new_root(ctx, "Res"))
     {
         kw_xml_set_attribute(ctx, resources, "BaseLoc", name.c_str());

@@ -24,6 +24,21 @@ fz_matrix ofd_object_matrix(const kwpw_object *object)
                                                         : ofd_parse_ctm(matrix);
 }
 
+void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
+{
+    const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
+    kw_xml_set_attribute(ctx, element, "CTM", text.c_str());
+}
+
+bool ofd_has_fixed_clips(ofd_xml *clips) { return ofd_is_false(fz_xml_att(clips, "TransFlag")); }
+
+void ofd_move_clips(fz_context *ctx, ofd_xml *clips, fz_matrix by)
+{
+    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
+        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
+            ofd_put_matrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
+}
+
 namespace {
 
 void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
@@ -33,30 +48,14 @@ void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
     kw_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
 }
 
-void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
-{
-    const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
-    kw_xml_set_attribute(ctx, element, "CTM", text.c_str());
-}
-
-// Clips lie in the object's own space, or in that of its boundary.
-bool hasFixedClips(ofd_xml *clips) { return ofd_is_false(fz_xml_att(clips, "TransFlag")); }
-
-void moveClips(fz_context *ctx, ofd_xml *clips, fz_matrix by)
-{
-    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
-        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
-            putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
-}
-
 // Changes what the object shows, in millimetres from the corner of its boundary; what it is cut to goes
 // along.
 void transform(fz_context *ctx, kwpw_object *object, fz_matrix by)
 {
-    putMatrix(ctx, object->element, fz_concat(ofd_object_matrix(object), by));
+    ofd_put_matrix(ctx, object->element, fz_concat(ofd_object_matrix(object), by));
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
-    if (hasFixedClips(clips))
-        moveClips(ctx, clips, by);
+    if (ofd_has_fixed_clips(clips))
+        ofd_move_clips(ctx, clips, by);
 }
 
 // What a clip lets through, in millimetres from the corner of the boundary; all when it cannot be told.
@@ -84,7 +83,7 @@ void fitPicture(fz_context *ctx, kwpw_object *object)
     fz_rect seen = fz_transform_rect(fz_unit_rect, ofd_object_matrix(object));
     seen = fz_intersect_rect(seen, fz_translate_rect(box, -box.x0, -box.y0));
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
-    const fz_matrix base = hasFixedClips(clips) ? fz_identity : ofd_object_matrix(object);
+    const fz_matrix base = ofd_has_fixed_clips(clips) ? fz_identity : ofd_object_matrix(object);
     for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
         seen = fz_intersect_rect(seen, boundsOfClip(ctx, clip, base));
     if (object->kind != KWPW_OBJECT_IMAGE || fz_is_empty_rect(seen))
@@ -128,10 +127,10 @@ void cutPicture(fz_context *ctx, kwpw_object *object, fz_rect seen)
     }
     const std::string number = std::to_string(id);
     kw_xml_set_attribute(ctx, element, "ResourceID", number.c_str());
-    putMatrix(ctx, element, fz_concat(toWhole, matrix));
+    ofd_put_matrix(ctx, element, fz_concat(toWhole, matrix));
     ofd_xml *clips = fz_xml_find_down(element, "Clips");
-    if (!hasFixedClips(clips))
-        moveClips(ctx, clips, fz_invert_matrix(toWhole));
+    if (!ofd_has_fixed_clips(clips))
+        ofd_move_clips(ctx, clips, fz_invert_matrix(toWhole));
 }
 
 // Writes the path into the element with its points taken through the matrix.
@@ -312,7 +311,7 @@ int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *pictur
         return OFD_ERROR_RESOURCE;
     ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
     kw_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
-    putMatrix(ctx, object->element, fz_scale(width, height));
+    ofd_put_matrix(ctx, object->element, fz_scale(width, height));
     while (ofd_xml *clips = fz_xml_find_down(object->element, "Clips")) // made for the picture before
         kw_xml_remove(ctx, clips);
     if (fz_is_empty_rect(object->box))
@@ -347,8 +346,8 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     }
     ofd_xml *area = kw_xml_append_child(
         ctx, kw_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
-    if (!hasFixedClips(clips))
-        putMatrix(ctx, area, fz_invert_matrix(ofd_object_matrix(object)));
+    if (!ofd_has_fixed_clips(clips))
+        ofd_put_matrix(ctx, area, fz_invert_matrix(ofd_object_matrix(object)));
     ofd_xml *path = kw_xml_append_child(ctx, area, "Path", nullptr);
     if (!path)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
@@ -385,11 +384,11 @@ int ofd_layer_place(ofd_xml *layer)
 
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
 {
-    ofd_xml *layer = layerOf(object);
+    ofd_xml *layer = object->unit ? fz_xml_up(object->element) : layerOf(object);
     if (!layer)
         return OFD_ERROR_NO_NODE;
     const int wanted = ofd_layer_place(layer) + (up ? 1 : -1);
-    if (wanted < 0 || wanted > 2) { // all that is left is its place within the layer
+    if (object->unit || wanted < 0 || wanted > 2) { // all that is left is its place within the layer
         kw_xml_detach(ctx, object->element);
         if (up)
             kw_xml_attach(ctx, layer, object->element);

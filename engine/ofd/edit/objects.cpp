@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/objects.h"
 
 #include "engine/ofd/edit/object_attrs.h"
+#include "engine/ofd/edit/unit_objects.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -59,6 +60,7 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
     const kwpw_object *first = block->objects[0];
     return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
         && first->part == object->part // what a template shows belongs to other pages, too
+        && first->unit == object->unit
         && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1 && !isColumn(first)
         && !isColumn(object);
 }
@@ -168,12 +170,21 @@ void findSeen(fz_context *ctx, kwpw_object *object)
         object->seen = bounds;
 }
 
-void readObjects(
-    fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent, const std::string &part, int depth)
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part);
+
+// Of a unit, `drawn` is the content that the page shows, and `parent` the page's own copy.
+void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent, const std::string &part,
+    int depth, ofd_own_unit *unit = nullptr, ofd_xml *drawn = nullptr)
 {
-    for (ofd_xml *element = fz_xml_down(parent); element && depth < deepest; element = fz_xml_next(element)) {
+    drawn = fz_xml_down(drawn);
+    for (ofd_xml *element = fz_xml_down(parent); element && depth < deepest;
+         element = fz_xml_next(element), drawn = fz_xml_next(drawn)) {
         if (fz_xml_is_tag(element, "Layer") || fz_xml_is_tag(element, "PageBlock")) {
-            readObjects(ctx, page, lines, element, part, depth + 1);
+            readObjects(ctx, page, lines, element, part, depth + 1, unit, drawn);
+            continue;
+        }
+        if (fz_xml_is_tag(element, "CompositeObject") && !unit) {
+            readUnit(ctx, page, lines, element, part);
             continue;
         }
         const int kind = kindOf(element);
@@ -185,9 +196,21 @@ void readObjects(
             delete object;
             continue;
         }
+        object->unit = unit;
+        object->drawn = drawn;
         findSeen(ctx, object);
         place(page->objects, lines, object);
     }
+}
+
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part)
+{
+    ofd_own_unit *const unit = ofd_new_own_unit(ctx, page, composite, part);
+    if (!unit)
+        return;
+    page->objects->units.push_back(unit);
+    readObjects(ctx, page, lines, fz_xml_find_down(unit->element, "Content"), unit->part, 0, unit,
+        fz_xml_find_down(unit->original, "Content"));
 }
 
 // The content stays in the cache, so that the elements live as long as the document.
@@ -236,6 +259,8 @@ void ofd_drop_page_objects(ofd_page *page)
             delete object;
         delete block;
     }
+    for (ofd_own_unit *unit : page->objects->units)
+        ofd_drop_own_unit(unit);
     delete page->objects;
     page->objects = nullptr;
 }
@@ -287,6 +312,7 @@ kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object)
     if (!element)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the object cannot be copied");
     kwpw_object *copy = newObject(object->page, element, object->kind, object->part);
+    copy->unit = object->unit;
     std::vector<kwpw_object *> &objects = object->block->objects;
     objects.insert(std::find(objects.begin(), objects.end(), object), copy);
     copy->block = object->block;
@@ -300,7 +326,7 @@ void ofd_conceal(ofd_page *page, const kwpw_block *block)
     page->concealed.clear();
     if (block)
         for (const kwpw_object *object : block->objects)
-            page->concealed.push_back(object->element);
+            page->concealed.insert(page->concealed.end(), { object->element, object->drawn });
     else
         ofd_drop_page_objects(page);
     page->content_stale = true;

@@ -6,16 +6,19 @@
 #include "engine/ofd/package.h"
 
 struct kwpw_block;
+struct ofd_own_unit; // unit_objects.h
 
 struct kwpw_object {
     ofd_page *page;
     kwpw_block *block;
     int kind, id;
     ofd_xml *element;
-    std::string part;  // that holds the element: the page's content or a template's
+    std::string part;  // that holds the element: the page's content, a template's, or a resource file
     fz_rect box;       // its Boundary, in millimetres of the page
     fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
     int opaque = -1;   // its picture; -1 until somebody asks
+    ofd_own_unit *unit = nullptr; // that it stands in
+    ofd_xml *drawn = nullptr;     // the same in the unit that the page shows until this one is used
 };
 
 struct kwpw_block {
@@ -28,6 +31,7 @@ struct kwpw_block {
 struct ofd_page_objects {
     std::vector<kwpw_block *> blocks; // in reading order
     size_t last = 0;                  // the one that was asked for
+    std::vector<ofd_own_unit *> units;
 };
 
 // Read when first asked for; they belong to the page.

@@ -86,11 +86,11 @@ const char *listFault(const PageList &list)
     return list.elements().size() == list.doc->pages.size() ? nullptr : "document.xml lists other pages";
 }
 
-std::string newPartPath(ofd_document *doc, int id, int position, const char *name)
+std::string newPartPath(fz_context *ctx, ofd_document *doc, int id, int position, const char *name)
 {
     char path[80];
     snprintf(path, sizeof path, "Pages/Page_Insert_%d_%d/%s", id, position, name);
-    return doc->active->folder + path;
+    return ofd_free_part(ctx, doc, doc->active->folder + path);
 }
 
 void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -107,8 +107,8 @@ int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int
     fz_context *ctx = list.ctx;
     ofd_document *doc = list.doc;
     position = std::min(position, int(doc->pages.size()) + 1);
-    const std::string path = newPartPath(doc, id, position, "Content.xml");
-    const std::string notes = newPartPath(doc, id, position, "Annotation.xml");
+    const std::string path = newPartPath(ctx, doc, id, position, "Content.xml");
+    const std::string notes = newPartPath(ctx, doc, id, position, "Annotation.xml");
     int code = content ? ofd_update_max_unit_id(ctx, doc) : int(OFD_ERROR_RESOURCE);
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), content));
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, notes.c_str(), annots));
@@ -203,7 +203,7 @@ int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml 
         kw_drop_xml_tree(ctx, annots);
         return OFD_ERROR_ARGUMENT;
     }
-    const std::string path = newPartPath(doc, fix->id, number, "Annotation.xml");
+    const std::string path = newPartPath(ctx, doc, fix->id, number, "Annotation.xml");
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots));
     ofd_update_version_files(ctx, doc);
     return ofd_list_annot_file(ctx, doc, fix->id, path) ? 0 : int(OFD_ERROR_NO_NODE);

@@ -48,11 +48,15 @@ bool ofd_is_protected_part(ofd_document *doc, const char *path)
 
 std::string ofd_find_protected_part(const ofd_document *doc, const std::string &path)
 {
+    std::string found;
     if (doc->encryption)
         for (const auto &[part, place] : doc->encryption->map)
-            if (!strcasecmp(part.c_str(), path.c_str()))
-                return part;
-    return {};
+            if (!strcasecmp(part.c_str(), path.c_str())) {
+                if (!found.empty())
+                    return {}; // as in the archive
+                found = part;
+            }
+    return found;
 }
 
 static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encryption)

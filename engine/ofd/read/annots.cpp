@@ -67,6 +67,12 @@ const Kind kinds[] = {
     { KWPW_ANNOT_AFFIX, "Stamp", "affix", true, false },
     { KWPW_ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
     { KWPW_ANNOT_PICTURE_DS, "Watermark", "PictureDS", true, false },
+    // As PDF documents name what no package has.
+    { KWPW_ANNOT_FILE, "FileAttachment", nullptr, false, false },
+    { KWPW_ANNOT_SOUND, "Sound", nullptr, false, false },
+    { KWPW_ANNOT_FILM, "Movie", nullptr, false, false },
+    { KWPW_ANNOT_FILM, "RichMedia", nullptr, false, false },
+    { KWPW_ANNOT_FILM, "Screen", nullptr, false, false },
     { KWPW_ANNOT_POLY_LINE, "Path", "", false, true },
     { KWPW_ANNOT_HIGHLIGHT, "Highlight", nullptr, false, false },
     { KWPW_ANNOT_STAMP, "Stamp", nullptr, false, false },
@@ -243,13 +249,21 @@ fz_rect ofd_annot_drawn_area(const ofd_annot *annot)
     return fz_make_rect(0, 0, covered.x1, covered.y1);
 }
 
+static fz_rect onPage(const ofd_annot *annot, fz_rect boundary)
+{
+    const fz_rect rect = fz_intersect_rect(boundary, ofd_box_rect(annot->page->fix->boxes[BOX_PHYSICAL]));
+    return isThin(rect) || fz_is_empty_rect(rect) ? fz_make_rect(0, 0, 0, 0) : rect;
+}
+
+fz_rect ofd_annot_get_place(const ofd_annot *annot)
+{
+    return onPage(annot, ofd_annot_get_boundary(annot, true));
+}
+
 static fz_rect shownRect(const ofd_annot *annot, fz_rect boundary)
 {
-    const ofd_page *page = annot->page;
-    const fz_rect rect = fz_intersect_rect(boundary, ofd_box_rect(page->fix->boxes[BOX_PHYSICAL]));
-    if (isThin(rect) || fz_is_empty_rect(rect))
-        return fz_make_rect(0, 0, 0, 0);
-    return fz_transform_rect(rect, ofd_page_to_device(page, fz_identity));
+    const fz_rect rect = onPage(annot, boundary);
+    return isThin(rect) ? rect : fz_transform_rect(rect, ofd_page_to_device(annot->page, fz_identity));
 }
 
 fz_rect ofd_annot_get_rect(const ofd_annot *annot)
@@ -332,9 +346,29 @@ int ofd_annot_get_blend_mode(const ofd_annot *annot)
     return !text ? -1 : !strcasecmp(text, "NORMAL") ? 0 : !strcasecmp(text, "MULTIPLY") ? 1 : -1;
 }
 
+ofd_xml *ofd_annot_next_object(const ofd_annot *annot, ofd_xml *object)
+{
+    ofd_xml *const appearance = ofd_annot_appearance(annot);
+    ofd_xml *parent = object ? fz_xml_up(object) : appearance;
+    ofd_xml *next = object ? fz_xml_next(object) : fz_xml_down(appearance);
+    while (parent && (!next || fz_xml_is_tag(next, "PageBlock"))) {
+        if (next) {
+            parent = next;
+            next = fz_xml_down(next);
+        } else if (parent == appearance) {
+            return nullptr;
+        } else {
+            next = fz_xml_next(parent);
+            parent = fz_xml_up(parent);
+        }
+    }
+    return next;
+}
+
 ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag)
 {
-    for (ofd_xml *node = fz_xml_down(ofd_annot_appearance(annot)); node; node = fz_xml_next(node))
+    for (ofd_xml *node = ofd_annot_next_object(annot, nullptr); node;
+         node = ofd_annot_next_object(annot, node))
         if ((!id || ofd_int_attribute(node, "ID", 0) == id) && (!tag || fz_xml_is_tag(node, tag)))
             return node;
     return nullptr;

@@ -5,6 +5,8 @@
 #include "engine/ofd/package.h"
 
 // One Annot element of the page's annotation file.
+struct kw_pdf_common_looks; // pdf/annots.h
+
 struct ofd_annot {
     ofd_page *page = nullptr; // not kept: it owns the annotation
     size_t place = 0;         // in the page's list when last looked for
@@ -17,6 +19,7 @@ struct ofd_annot {
     pdf_annot *twin = nullptr;
     pdf_obj *link = nullptr; // of a link, instead
     std::string looks;
+    kw_pdf_common_looks *common = nullptr; // while the same one comes onto many pages
 };
 
 ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element);
@@ -34,7 +37,8 @@ ofd_xml *ofd_annot_appearance(const ofd_annot *annot); // null without one
 // The Boundary of the appearance in the page's millimetres; with children, what its objects cover of it.
 // Empty when nothing says.
 fz_rect ofd_annot_get_boundary(const ofd_annot *annot, bool children);
-// The same in device units of the page as shown, cut off at its edges.
+// The same, cut off at the page's edges; and that in device units of the page as shown.
+fz_rect ofd_annot_get_place(const ofd_annot *annot);
 fz_rect ofd_annot_get_rect(const ofd_annot *annot);
 
 // What is drawn of it: its Boundary, or as far as its objects reach.
@@ -55,10 +59,14 @@ int64_t ofd_annot_get_changed(const ofd_annot *annot); // seconds since 1970; 0:
 // Texts belong to the element; null when missing.
 const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name);
 int ofd_annot_get_blend_mode(const ofd_annot *annot); // 0 normal, 1 multiply, -1 not set
+// The objects of the appearance, those of blocks included: the first, then the one after the given one.
+ofd_xml *ofd_annot_next_object(const ofd_annot *annot, ofd_xml *object);
 // An object of the appearance: that with the ID, or the first of the tag; id 0 and a null tag mean any.
 ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag);
 // How an object lies that is not turned: texts and pictures are upright on the page as shown.
 fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object);
+// A new text: what its text objects say, line by line as it is read. Null without any.
+char *ofd_annot_get_lines(fz_context *ctx, const ofd_annot *annot);
 // A new text: the outline of a path object in device units of the unturned page. Null without one.
 char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id);
 

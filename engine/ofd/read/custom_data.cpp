@@ -209,16 +209,18 @@ ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc)
     ofd_entry *document = ofd_read_document_xml(ctx, doc);
     if (!document)
         return nullptr;
-    const std::string folder = doc->active->folder + "Tags/";
-    ofd_entry *index = newTagPart(ctx, doc, folder + "CustomTags.xml", "ofd", "CustomTags");
-    ofd_entry *file = newTagPart(ctx, doc, folder + "Tag_OfficeDoc.xml", "od", "电子公文");
+    const std::string folder = doc->active->folder + "Tags/",
+                      list = ofd_free_part(ctx, doc, folder + "CustomTags.xml"),
+                      tags = ofd_free_part(ctx, doc, folder + "Tag_OfficeDoc.xml");
+    ofd_entry *index = newTagPart(ctx, doc, list, "ofd", "CustomTags");
+    ofd_entry *file = newTagPart(ctx, doc, tags, "od", "电子公文");
     if (index && file) {
         ofd_xml *tag = kw_xml_append_child(
             ctx, index->xml, "CustomTag", kw_xml_new_attribute(ctx, "TypeId", "od"));
-        ofd_set_child_text(ctx, tag, "FileLoc", "Tag_OfficeDoc.xml");
-        ofd_set_child_text(ctx, document->xml, "CustomTags", "Tags/CustomTags.xml");
+        ofd_set_child_text(ctx, tag, "FileLoc", tags.c_str() + folder.size());
+        ofd_set_child_text(ctx, document->xml, "CustomTags", list.c_str() + doc->active->folder.size());
         ofd_set_entry_state(document, ENTRY_CHANGED);
-        doc->active->custom_tags = folder + "CustomTags.xml";
+        doc->active->custom_tags = list;
     }
     ofd_drop_entry(ctx, index);
     ofd_drop_entry(ctx, document);

@@ -6,7 +6,9 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/values.h"
 
+#include <algorithm>
 #include <cstring>
+#include <strings.h>
 
 // Most paths are clean as they stand.
 static bool isClean(const std::string &path)
@@ -88,6 +90,36 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
     const ofd_zip_entry *entry = ofd_find_archive_entry_folded(doc->archive, path.c_str());
     const std::string actual = entry ? "/" + entry->name : ofd_find_protected_part(doc, path);
     return ofd_has_part(ctx, doc, actual) ? actual : path;
+}
+
+bool ofd_is_part_taken(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const auto isIt = [&path](
+                          const ofd_entry *entry) { return !strcasecmp(entry->path.c_str(), path.c_str()); };
+    return ofd_has_part(ctx, doc, path) || ofd_has_folded_archive_entry(doc->archive, path.c_str())
+        || std::any_of(doc->entries.begin(), doc->entries.end(), isIt)
+        || !ofd_find_protected_part(doc, path).empty();
+}
+
+bool ofd_is_folder_taken(fz_context *ctx, ofd_document *doc, const std::string &folder)
+{
+    const auto lies = [&folder](const std::string &path) {
+        return !strncasecmp(path.c_str(), folder.c_str(), folder.size());
+    };
+    const std::vector<std::string> archived = ofd_archive_parts(ctx, doc);
+    return std::any_of(archived.begin(), archived.end(), lies)
+        || std::any_of(doc->entries.begin(), doc->entries.end(),
+            [&](const ofd_entry *entry) { return lies(entry->path); });
+}
+
+std::string ofd_free_part(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const size_t point = path.rfind('.'),
+                 stem = point == path.npos || point < path.rfind('/') ? path.size() : point;
+    std::string free = path;
+    for (int number = 1; ofd_is_part_taken(ctx, doc, free); ++number)
+        free = path.substr(0, stem) + "_" + std::to_string(number) + path.substr(stem);
+    return free;
 }
 
 std::string ofd_part_path(fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location)

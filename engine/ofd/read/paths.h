@@ -18,6 +18,12 @@ bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 // The path under which the package has the part: programs write names in other letter case than the
 // file's. The path itself when there is no such part.
 std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string &path);
+// For a new part: the path, or one with a number before its ending. No part bears that name in any letter
+// case, not even one that the next saving takes away: older versions and other programs may still look for
+// it.
+std::string ofd_free_part(fz_context *ctx, ofd_document *doc, const std::string &path);
+bool ofd_is_part_taken(fz_context *ctx, ofd_document *doc, const std::string &path);
+bool ofd_is_folder_taken(fz_context *ctx, ofd_document *doc, const std::string &folder); // with its last "/"
 // Both at once: what nearly every reader of a location wants.
 std::string ofd_part_path(
     fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location);

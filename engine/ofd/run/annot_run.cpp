@@ -16,7 +16,7 @@ bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts)
     const char *subtype = fz_xml_att(annot->element, "Subtype");
     if (subtype && !strcmp(subtype, "RectMask"))
         return parts & PART_PRINT_MASKS && !shown;
-    return parts & PART_ANNOTS && shown && annot->print;
+    return parts & ofd_annot_print_part(annot) && shown && annot->print;
 }
 
 // Marks on text and stamps let the page shine through unless they say otherwise.

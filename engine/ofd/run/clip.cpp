@@ -1,6 +1,7 @@
 // The Clips element of an object: what shows lies in every Clip, and in one of the Areas of each.
 #include "engine/ofd/run/context.h"
 
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/run/path.h"
@@ -99,7 +100,7 @@ void clipToAll(
         for (ofd_xml *node = fz_xml_find_down(clip, "Area"); node; node = fz_xml_find_next(node, "Area")) {
             if (readArea(ctx, doc, page, run, node, base, &area)) {
                 fz_transform_path(ctx, area.path, area.matrix);
-                ofd_append_path(ctx, all, area.path);
+                kw_append_path(ctx, all, area.path);
             }
             dropArea(ctx, &area);
             area = {};

@@ -8,6 +8,8 @@
 #include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/resources.h"
 
+#include <cstring>
+
 fz_matrix ofd_page_to_device(const ofd_page *page, fz_matrix ctm)
 {
     const float scale = ofd_mm_to_px(page->doc, 1);
@@ -55,7 +57,8 @@ static void runParts(fz_context *ctx, ofd_page *page, ofd_run_context *run, int 
 {
     if (parts & (PART_LAYERS | PART_TEMPLATES))
         runContent(ctx, page, run, parts);
-    if (parts & (PART_ANNOTS | PART_PRINT_MASKS))
+    const bool print = !strcmp(run->usage, "Print");
+    if (parts & (PART_ANNOTS | PART_PRINT_MASKS) || (print && parts & PART_SEALS))
         for (size_t i = 0; i < page->annots.size(); ++i)
             if (ofd_annot_is_shown(page->annots[i], run->usage, parts))
                 ofd_run_annot(ctx, page->annots[i], run);

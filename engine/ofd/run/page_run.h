@@ -25,6 +25,9 @@ fz_matrix ofd_page_to_device(const ofd_page *page, fz_matrix ctm);
 
 // Brought by the code for signatures: draws the seals of the page in the current state, which is the page's.
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page);
+// With which part of the page it is printed: one that shows a seal goes with the seals, whose marks lie over
+// it.
+int ofd_annot_print_part(const ofd_annot *annot);
 // Over an annotation that shows a wrong or doubtful seal, for those who draw it by itself.
 void ofd_run_annot_mark(fz_context *ctx, ofd_run_context *run, ofd_annot *annot);
 

@@ -311,31 +311,23 @@ bool ofd_path_hit_test(fz_context *ctx, fz_point point, float tolerance, const c
     return hit.found;
 }
 
-// ---- adding one path to another ----
-
-static void moveTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void lineTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
-{
-    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
-}
-static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
-
-static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
-    nullptr };
-
-void ofd_append_path(fz_context *ctx, fz_path *path, const fz_path *more)
-{
-    fz_walk_path(ctx, more, &copier, path);
-}
-
 // ---- other coordinates ----
+
+// Takes the shape of an arc through a matrix: an ellipse stays one, with other axes.
+static void transformArc(Command *arc, const fz_matrix &map)
+{
+    const float cosine = std::cos(arc->v[2] * pi / 180), sine = std::sin(arc->v[2] * pi / 180);
+    const fz_point x = fz_transform_vector({ arc->v[0] * cosine, arc->v[0] * sine }, map),
+                   y = fz_transform_vector({ -arc->v[1] * sine, arc->v[1] * cosine }, map);
+    const float across = x.x * x.x + y.x * y.x, down = x.y * x.y + y.y * y.y, lean = x.x * x.y + y.x * y.y;
+    const float middle = (across + down) / 2, reach = std::hypot((across - down) / 2, lean);
+    const bool upright = std::fabs(lean) <= 1e-6f * middle;
+    arc->v[0] = std::sqrt(upright ? across : middle + reach);
+    arc->v[1] = std::sqrt(upright ? down : std::max(middle - reach, 0.f));
+    arc->v[2] = upright ? 0 : std::atan2(2 * lean, across - down) * 90 / pi;
+    if (map.a * map.d - map.b * map.c < 0) // a mirror turns the direction round
+        arc->v[4] = arc->v[4] == 0;
+}
 
 char *path_transform(
     fz_context *ctx, const char *data, const fz_matrix *matrix, float dx, float dy, float scale, bool forward)
@@ -367,6 +359,8 @@ char *path_transform(
             int i = 0;
             if (c.name == 'A' || c.name == 'a') {
                 const float size = forward ? scale : 1 / scale;
+                if (matrix)
+                    transformArc(&c, forward ? *matrix : inverse);
                 fz_append_printf(ctx, out, "%f %f %f %d %d ", c.v[0] * size, c.v[1] * size, c.v[2],
                     c.v[3] != 0, c.v[4] != 0);
                 i = 5;

@@ -7,7 +7,6 @@
 // A new path in the data's own units. In clip paths a cubic curve without all its numbers is skipped;
 // elsewhere it becomes a quadratic curve or a line. fill_rule may be null.
 fz_path *ofd_parse_abbreviated_data(fz_context *ctx, const char *data, bool clip, int *fill_rule);
-void ofd_append_path(fz_context *ctx, fz_path *path, const fz_path *more);
 // An elliptical arc from the current point, as in SVG; rotation in degrees.
 void ofd_path_arc(fz_context *ctx, fz_path *path, float rx, float ry, float rotation, bool large_arc,
     bool sweep, float x, float y);

@@ -1,6 +1,7 @@
 #include "engine/ofd/run/pattern.h"
 
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/run.h"
 #include "engine/ofd/run/shading.h"
 
@@ -10,9 +11,10 @@
 
 namespace {
 
-// So many objects are drawn one by one, exactly in place; where there would be more, the cells are copies of
-// one picture.
-const double drawnObjects = 1000;
+// Objects are drawn one by one, exactly in place, as long as the page may repeat so many, but for a reserve
+// for all else. Where there would be more, the cells are copies of one picture. What writes packages knows
+// patterns, and is given more than a few objects as such.
+const int reserve = 10000, fewObjects = 1000;
 const double cellLimit = 300000;
 
 struct Grid {
@@ -62,10 +64,15 @@ void runGrid(
         fz_warn(ctx, "a pattern with %g cells is left out", cells);
         return;
     }
-    if (cells * kw_xml_count_children(grid.content) <= drawnObjects) {
+    const int most = doc->run_flags & RUN_MILLIMETRES ? fewObjects : run->budget - reserve;
+    if (cells * kw_xml_count_children(grid.content) <= most) {
         for (int row = int(y0); row < int(y1); ++row)
             for (int column = int(x0); column < int(x1); ++column)
                 runCell(ctx, doc, page, run, grid, column, row);
+        return;
+    }
+    if (ofd_needs_picture(doc)) { // MuPDF's PDF device draws such a cell once and no copies
+        ofd_draw_as_picture(ctx, doc, run, area, 1, [&] { runGrid(ctx, doc, page, run, grid, area); });
         return;
     }
     const int columns = grid.mirror_x ? 2 : 1, rows = grid.mirror_y ? 2 : 1;

@@ -13,8 +13,8 @@
 struct ofd_resources {
     struct Key {
         const ofd_res_kind *kind;
-        int page; // 0: of the document's files
-        int id;
+        std::string page; // its path; empty: of the document's files
+        std::string id;   // as it is written: "50" and "050" name two elements
         bool operator==(const Key &other) const
         {
             return kind == other.kind && page == other.page && id == other.id;
@@ -23,7 +23,8 @@ struct ofd_resources {
     struct Hash {
         size_t operator()(const Key &key) const
         {
-            return (size_t(key.kind) >> 4) * 31 + size_t(key.page) * 1000003 + size_t(key.id);
+            const std::hash<std::string> hash;
+            return (size_t(key.kind) >> 4) * 31 + hash(key.page) * 1000003 + hash(key.id);
         }
     };
     struct Built {
@@ -84,9 +85,9 @@ void ofd_drop_page_resources(fz_context *ctx, ofd_page *page)
     for (const std::string &path : page->resources)
         forgetPart(ctx, page->doc, path);
     forgetPart(ctx, page->doc, page->annotation_path);
-    const int id = page->fix->id;
-    if (!page->resources.empty() && id)
-        dropBuilt(ctx, page->doc, [id](const ofd_resources::Key &key) { return key.page == id; });
+    const std::string &path = page->fix->path;
+    if (!page->resources.empty())
+        dropBuilt(ctx, page->doc, [&path](const ofd_resources::Key &key) { return key.page == path; });
 }
 
 void ofd_trim_resources(fz_context *ctx, ofd_document *doc)
@@ -176,31 +177,40 @@ static void *findBuilt(ofd_document *doc, const ofd_resources::Key &key)
     return it == built.end() ? nullptr : it->second.data;
 }
 
+// A page with resources of its own may use an ID of the document for something else.
+static ofd_resources::Key keyFor(const ofd_res_kind *kind, const ofd_page *page, const char *id)
+{
+    const bool scoped = page && page->fix && !page->resources.empty();
+    return { kind, scoped ? page->fix->path : std::string(), id };
+}
+
+static void keepBuilt(ofd_document *doc, const ofd_resources::Key &key, void *data, bool owned)
+{
+    resourcesOf(doc)->built[key] = { data, owned };
+}
+
 void *ofd_load_res(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const ofd_res_kind *kind, const char *id)
 {
     if (!id || !*id)
         return nullptr;
-    // A page with resources of its own may use an ID of the document for something else.
-    const bool scoped = page && page->fix && !page->resources.empty();
-    const ofd_resources::Key wanted = { kind, scoped ? page->fix->id : 0, fz_atoi(id) };
-    if (void *known = findBuilt(doc, wanted))
+    if (void *known = findBuilt(doc, keyFor(kind, page, id)))
         return known;
     const ofd_res res = ofd_find_res(ctx, doc, page, kind->list, id);
     if (!res.element)
         return nullptr;
-    const ofd_resources::Key own = { kind, res.of_page ? wanted.page : 0, wanted.id };
-    void *data = findBuilt(doc, own);
+    ofd_page *const owner = res.of_page ? page : nullptr;
+    void *data = findBuilt(doc, keyFor(kind, owner, id));
     if (!data) {
         data = kind->build(ctx, doc, &res);
         if (!data)
             return nullptr;
-        resourcesOf(doc)->built[own] = { data, true };
+        keepBuilt(doc, keyFor(kind, owner, id), data, true);
         if (kind->size)
             resourcesOf(doc)->bytes += kind->size(ctx, data);
     }
-    if (!(own == wanted))
-        resourcesOf(doc)->built[wanted] = { data, false };
+    if (!owner && page && !page->resources.empty())
+        keepBuilt(doc, keyFor(kind, page, id), data, false);
     return data;
 }
 

@@ -158,6 +158,26 @@ static void runElement(
     }
 }
 
+// Programs write empty paragraphs, paths without data and places for pictures: where those cannot be drawn,
+// nothing is lost. A film or a model may have no picture.
+static bool couldPaint(ofd_xml *element)
+{
+    const auto hasAny = [element](const char *child, const auto &isDrawn) {
+        for (ofd_xml *node = fz_xml_find_down(element, child); node; node = fz_xml_find_next(node, child))
+            if (const char *text = kw_xml_get_text(node))
+                if (isDrawn(text))
+                    return true;
+        return false;
+    };
+    if (fz_xml_is_tag(element, "TextObject"))
+        return fz_xml_find_down(element, "CGTransform")
+            || hasAny("TextCode", [](const char *text) { return text[strspn(text, " \t\r\n")] != 0; });
+    if (fz_xml_is_tag(element, "PathObject"))
+        return hasAny("AbbreviatedData", [](const char *data) { return strpbrk(data, "LlHhVvQqBbsAa"); });
+    return fz_xml_att(element, "ResourceID") && !fz_xml_is_tag(element, "VideoObject")
+        && !fz_xml_is_tag(element, "Vector3DObject");
+}
+
 // On the screen, that is: whoever writes the page elsewhere gets all of it.
 static bool isConcealed(const ofd_document *doc, const ofd_page *page, const ofd_xml *element)
 {
@@ -195,8 +215,7 @@ void ofd_parse_element(
             fz_rethrow(ctx);
         fz_warn(ctx, "[OFD][ofd_parse_element] catch, element id: %s, code: %d, message: %s", id ? id : "",
             code, fz_caught_message(ctx));
-        // A film or a model may have no picture.
-        if (run->cookie && strcmp(name, "VideoObject") && strcmp(name, "Vector3DObject"))
+        if (run->cookie && couldPaint(element))
             ++run->cookie->errors;
     }
 }

@@ -1,6 +1,7 @@
 #include "engine/ofd/run/text.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/path_data.h"
@@ -37,7 +38,8 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout, bool pla
                 trm = fz_pre_shear(trm, slant, 0);
             trm.e = glyph.x + glyph.indent;
             trm.f = glyph.y;
-            fz_show_glyph(ctx, text, font, trm, glyph.glyph, glyph.unicode, 0, 0, FZ_BIDI_LTR, FZ_LANG_UNSET);
+            fz_show_glyph(ctx, text, font, trm, glyph.glyph, kw_radical_letter(glyph.unicode), 0, 0,
+                FZ_BIDI_LTR, FZ_LANG_UNSET);
         }
     }
     fz_catch(ctx)
@@ -64,6 +66,18 @@ static ofd_glyph standInFor(fz_context *ctx, ofd_document *doc, const ofd_text_s
     return glyph;
 }
 
+// Gives a letter that nobody sees the room up to the next one. Programs that read the text take a gap for a
+// blank, and letters of a font that stands in are narrower.
+static void fillRoom(const ofd_text_style &style, ofd_glyph *glyph)
+{
+    const float stretch = glyph->advance > 0 ? glyph->dx / glyph->advance : 0;
+    const bool isLevel = !style.char_direction && glyph->dy == 0;
+    if (!style.font->missing || !isLevel || stretch < 0.5f || stretch > 1.5f)
+        return;
+    glyph->stretch = stretch;
+    glyph->indent = 0;
+}
+
 // Text that is found and copied, but not seen: the letters are drawn by other means, or not at all.
 static void writeUnseen(
     fz_context *ctx, ofd_document *doc, ofd_run_context *run, const ofd_text_layout *layout)
@@ -75,8 +89,10 @@ static void writeUnseen(
     fz_try(ctx)
     {
         writable = new ofd_text_layout(*layout);
-        for (size_t i = 0; i < writable->glyphs.size(); ++i)
-            writable->glyphs[i] = standInFor(ctx, doc, layout->style, writable->glyphs[i]);
+        for (ofd_glyph &glyph : writable->glyphs) {
+            fillRoom(layout->style, &glyph);
+            glyph = standInFor(ctx, doc, layout->style, glyph);
+        }
         text = newText(ctx, writable, true);
         const float black = 0;
         fz_fill_text(ctx, run->dev, text, ofd_state(run)->matrix, fz_device_gray(ctx), &black, 0,
@@ -99,10 +115,10 @@ void ofd_add_text_outline(fz_context *ctx, fz_path *path, const fz_text *text)
             fz_matrix trm = span->trm;
             trm.e = span->items[i].x;
             trm.f = span->items[i].y;
-            fz_path *glyph = fz_outline_glyph(ctx, span->font, span->items[i].gid, trm);
+            fz_path *glyph = kw_new_letter_shape(ctx, span->font, span->items[i].gid, trm);
             if (!glyph)
                 continue;
-            fz_try(ctx) ofd_append_path(ctx, path, glyph);
+            fz_try(ctx) kw_append_path(ctx, path, glyph);
             fz_always(ctx) fz_drop_path(ctx, glyph);
             fz_catch(ctx) fz_rethrow(ctx);
         }

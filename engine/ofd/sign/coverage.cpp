@@ -55,8 +55,11 @@ static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
-    const auto [place, isNew] = covered->emplace(
-        part.unchanged ? "/" + part.unchanged->name : ofd_part_name(doc, part.changed), std::string());
+    const bool hasOneName = part.unchanged && part.unchanged->stored_name.empty();
+    const auto [place, isNew] = covered->emplace(hasOneName
+            ? "/" + part.unchanged->name
+            : ofd_part_name(doc, ofd_part_path(ctx, doc, "/", reference.file)),
+        std::string());
     const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
     if (code) {
         fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", reference.file);
@@ -161,8 +164,10 @@ int ofd_judge_coverage(
             fz_warn(ctx, "the signature does not cover %s", name->c_str());
     signature->coverage_known = true;
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
-        | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0);
-    const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT];
+        | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0) | (openPart[PART_TAGS] ? KWPW_OPEN_TAGS : 0)
+        | (covered.count("/OFD.xml") ? 0 : KWPW_OPEN_INFORMATION);
+    const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT]
+        && !ofd_archive_is_undecided(doc->archive);
     if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))
         return OTHER_DOCUMENT;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.

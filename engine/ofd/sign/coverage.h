@@ -12,6 +12,8 @@ enum {                    // further codes: kwpw_verdict and crypto/ses.h
     OTHER_DOCUMENT = 203, // covers no page of the document shown
     WEAK_DIGEST = 204,    // neither good nor bad: something else may have the same digest
     TEXT_COVERED = 205,   // neither good nor bad: what is signed lies below something that is not
+    OTHER_PICTURE = 206,  // the same: the page shows something else than the seal, or hardly any of it
+    TWO_FACED = 207,      // the same: paper says something else than the screen
 };
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name

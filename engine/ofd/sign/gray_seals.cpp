@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/write/save.h"
@@ -24,25 +25,25 @@ static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
     return copy;
 }
 
-static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
+static fz_buffer *pngOf(fz_context *ctx, fz_image *picture, bool gray)
 {
-    fz_image *gray = nullptr;
+    fz_image *shown = nullptr;
     fz_buffer *png = nullptr;
-    fz_var(gray);
+    fz_var(shown);
     fz_var(png);
     fz_try(ctx)
     {
-        gray = picture ? kw_gray_image(ctx, picture) : nullptr;
-        png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
+        shown = !picture ? nullptr : gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
+        png = shown ? fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params) : nullptr;
     }
-    fz_always(ctx) fz_drop_image(ctx, gray);
+    fz_always(ctx) fz_drop_image(ctx, shown);
     fz_catch(ctx) png = nullptr;
     return png;
 }
 
 // Without a picture the seal is only struck out.
 static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture,
-    bool crossed, bool doubtful)
+    bool gray, bool crossed, bool doubtful)
 {
     const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
     ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
@@ -57,10 +58,11 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
                       ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
                       boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    if (layer && picture)
+    if (layer && picture) // text stays readable below it
         kw_xml_append_child(ctx, layer, "ImageObject",
             kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
-                boundary.c_str(), "ResourceID", resource.c_str(), "Alpha", alpha));
+                boundary.c_str(), "ResourceID", resource.c_str(), gray ? "Alpha" : "BlendMode",
+                gray ? alpha : "Multiply"));
     if (layer && (crossed || doubtful))
         ofd_put_seal_mark(ctx, doc, layer, stamp, crossed, !picture);
     if (layer)
@@ -70,7 +72,8 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
 
 // The pictures get a resource file of their own. Answers null when no seal has one. A copy that lacked a seal
 // would not be one: it fails instead.
-static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder, int *code)
+static ofd_xml *addPictures(
+    fz_context *ctx, ofd_document *doc, const std::string &folder, bool gray, int *code)
 {
     ofd_xml *root = ofd_new_root(ctx, "Res");
     kw_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
@@ -78,11 +81,11 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
     for (ofd_signature *signature : doc->signatures) {
         if (signature->plain || signature->stamps.empty() || signature->by_annot)
             continue;
-        fz_buffer *png = grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
+        fz_buffer *png = pngOf(ctx, ofd_seal_picture(ctx, doc, signature), gray);
         const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG;
         if (!png && (crossed || signature->value_state == VALUE_MISSING)) {
             for (const ofd_page_signature &stamp : signature->stamps)
-                addSeal(ctx, doc, stamp, 0, crossed, !crossed);
+                addSeal(ctx, doc, stamp, 0, gray, crossed, !crossed);
             continue;
         }
         if (!png) {
@@ -90,14 +93,15 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
             break;
         }
         const int id = ofd_take_unit_id(ctx, doc);
-        const std::string name = "Seal_" + std::to_string(id) + ".png";
+        const std::string path = ofd_free_part(ctx, doc, folder + "/Seal_" + std::to_string(id) + ".png"),
+                          name = path.substr(path.rfind('/') + 1);
         ofd_xml *media = kw_xml_append_child(ctx, list, "MultiMedia",
             kw_xml_new_attribute_list(
                 ctx, 3, "ID", std::to_string(id).c_str(), "Type", "Image", "Format", "PNG"));
         kw_xml_set_text(ctx, kw_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
-        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "/" + name).c_str(), png));
+        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, path.c_str(), png));
         for (const ofd_page_signature &stamp : signature->stamps)
-            addSeal(ctx, doc, stamp, id, crossed, signature->doubtful);
+            addSeal(ctx, doc, stamp, id, gray, crossed, signature->doubtful);
     }
     if (fz_xml_down(list))
         return root;
@@ -105,13 +109,23 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
     return nullptr;
 }
 
-static int replaceSeals(fz_context *ctx, ofd_document *doc)
+int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_document *judged, bool gray)
 {
+    // What was found there has no signature here that could tell.
+    for (ofd_signature *signature : doc->signatures)
+        for (const ofd_signature *own : judged->signatures)
+            if (own->path == signature->path) {
+                signature->crossed = own->crossed;
+                signature->doubtful = own->doubtful;
+            }
     const int number = ofd_take_unit_id(ctx, doc);
     const std::string folder = doc->active->folder + "Res/Seals_" + std::to_string(number),
-                      path = folder + ".xml";
+                      path = ofd_free_part(ctx, doc, folder + ".xml");
+    for (const ofd_signature *own : judged->signatures) // an annotation goes on showing it
+        if (own->by_annot && (own->crossed || own->doubtful))
+            addSeal(ctx, doc, own->stamps.front(), 0, gray, own->crossed, own->doubtful);
     int code = 0;
-    ofd_xml *pictures = addPictures(ctx, doc, folder, &code);
+    ofd_xml *pictures = addPictures(ctx, doc, folder, gray, &code);
     if (code)
         kw_drop_xml_tree(ctx, pictures);
     else if (pictures) {
@@ -130,14 +144,7 @@ int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *pat
             fz_drop_document(ctx, &copy->super);
         return OFD_ERROR_RESOURCE;
     }
-    // What was found here has no signature there that could tell.
-    for (ofd_signature *signature : copy->signatures)
-        for (const ofd_signature *own : doc->signatures)
-            if (own->path == signature->path) {
-                signature->crossed = own->crossed;
-                signature->doubtful = own->doubtful;
-            }
-    int code = replaceSeals(ctx, copy);
+    int code = ofd_keep_seal_pictures(ctx, copy, doc, true);
     code = code ? code : ofd_save_copy(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;

@@ -7,10 +7,13 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <cstdlib>
 #include <ctime>
+#include <unordered_map>
 #include <unordered_set>
 
 static const char *const listPath = "/OFDEntries.xml";
@@ -50,7 +53,7 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     parts.push_back({ valuePath, nullptr });
     for (const ofd_saved_part &part : parts) {
         const std::string path = part.path();
-        if (!known.insert(folded(path.c_str())).second)
+        if (!known.insert(path).second)
             continue;
         ofd_xml *file = kw_xml_append_child(ctx, list, "File",
             kw_xml_new_attribute_list(
@@ -65,6 +68,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
     if (!doc)
         return OFD_ERROR_ARGUMENT;
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
+    ofd_part_versions(ctx, doc);
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, listPath);
     const int state = ofd_entry_state(entry);
     ofd_xml *before = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
@@ -93,12 +97,12 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
         return OFD_ERROR_NO_NODE;
     if (ofd_has_ambiguous_parts(ctx, doc))
         return OFD_ERROR_GENERIC;
-    std::unordered_set<std::string> known;
+    std::unordered_map<std::string, int> listed; // how many parts may have the name, whatever its letter case
     for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File")) {
         const char *path = fz_xml_att(file, "FileLoc"), *digest = fz_xml_att(file, "Digest");
         if (!path)
             continue;
-        known.insert(folded(path));
+        ++listed[folded(path)];
         // Lists of other programs name the parts alone.
         const std::string name = *path == '/' ? path : "/" + std::string(path);
         if (digest && digestOf(ctx, doc, ofd_find_saved_part(doc, name)) != digest) {
@@ -107,7 +111,7 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
         }
     }
     for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
-        if (!known.count(folded(part.path().c_str()))) {
+        if (--listed[folded(part.path().c_str())] < 0) {
             fz_warn(ctx, "[ofd_verify_filelist] the file:%s are sandwiched", part.path().c_str());
             return OFD_ERROR_GENERIC;
         }
@@ -122,10 +126,12 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     if (!entry)
         return OFD_ERROR_NO_PART;
     int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3_oid);
-    if (code)
+    if (ofd_is_wrong(code))
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
-    else
-        code = ofd_verify_filelist(ctx, doc, entry->xml);
+    else if (const int changed = ofd_verify_filelist(ctx, doc, entry->xml)) {
+        code = changed;
+        provider->message.clear(); // it speaks of the signer
+    }
     ofd_drop_entry(ctx, entry);
     return code;
 }

@@ -4,9 +4,11 @@
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/values.h"
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <deque>
 #include <system_error>
 #include <thread>
@@ -14,7 +16,7 @@
 struct KnownPart {
     std::vector<std::pair<const EVP_MD *, std::string>> digests;
     bool looked_into = false;
-    bool is_root = false;
+    bool is_root = false, prints_otherwise = false;
     std::vector<std::string> page_resources;
 };
 
@@ -23,7 +25,7 @@ struct ofd_known_parts {
     std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
     ofd_shown_list shown;
-    std::unordered_map<std::string, bool> covered_pages;
+    ofd_seen_pages seen_pages;
 };
 
 void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
@@ -58,9 +60,9 @@ ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
     return &knownParts(ctx, doc)->shown;
 }
 
-std::unordered_map<std::string, bool> *ofd_kept_covered_pages(fz_context *ctx, ofd_document *doc)
+ofd_seen_pages *ofd_kept_seen_pages(fz_context *ctx, ofd_document *doc)
 {
-    return &knownParts(ctx, doc)->covered_pages;
+    return &knownParts(ctx, doc)->seen_pages;
 }
 
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
@@ -89,10 +91,33 @@ static bool isDocumentRoot(ofd_xml *root)
     return fz_xml_find_down(root, "CommonData") && fz_xml_find_down(root, "Pages");
 }
 
+static bool hasOneSidedAnnots(ofd_xml *annots)
+{
+    for (ofd_xml *node = fz_xml_down(annots); node; node = fz_xml_next(node)) {
+        const char *subtype = fz_xml_att(node, "Subtype");
+        if (ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask")))
+            return true;
+    }
+    return false;
+}
+
+static bool printsOtherwise(fz_context *ctx, const unsigned char *data, size_t length)
+{
+    if (kw_xml_may_mention(data, length, "Substitution"))
+        return true;
+    if (!kw_xml_may_mention(data, length, "Print") && !kw_xml_may_mention(data, length, "RectMask"))
+        return false;
+    ofd_xml *annots = ofd_parse_bytes(ctx, data, length);
+    const bool found = hasOneSidedAnnots(annots);
+    kw_drop_xml_tree(ctx, annots);
+    return found;
+}
+
 // Few parts need to be parsed for this, and of pages the head is enough.
 static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, KnownPart *known)
 {
     known->looked_into = true;
+    known->prints_otherwise = printsOtherwise(ctx, data, length);
     if (kw_xml_may_have(data, length, "PageRes")) {
         ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
         page = page ? page : ofd_parse_bytes(ctx, data, length);
@@ -143,6 +168,20 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 {
     const KnownPart *known = lookedInto(ctx, doc, part.unchanged);
     return known ? known->is_root : readFacts(ctx, doc, part.path()).is_root;
+}
+
+bool ofd_prints_otherwise(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const ofd_saved_part part = ofd_find_saved_part(doc, path);
+    if (const KnownPart *known = lookedInto(ctx, doc, part.unchanged))
+        return known->prints_otherwise;
+    fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_entry_buffer(ctx, doc, path.c_str())
+                                                     : nullptr;
+    unsigned char *data = nullptr;
+    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
+    const bool found = length && printsOtherwise(ctx, data, length);
+    fz_drop_buffer(ctx, bytes);
+    return found;
 }
 
 // ---- digests ----

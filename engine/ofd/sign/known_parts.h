@@ -24,6 +24,9 @@ void ofd_digest_ahead(
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
 bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part);
+// Whether it has pictures or annotations that paper shows in another way than the screen, as far as this can
+// be told without drawing.
+bool ofd_prints_otherwise(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
 
@@ -36,7 +39,8 @@ struct ofd_shown_list {
     ofd_shown_parts parts;
 };
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
-// Where ofd_find_covered_page keeps what it saw, by root and number of the page.
-std::unordered_map<std::string, bool> *ofd_kept_covered_pages(fz_context *ctx, ofd_document *doc);
+// Where seen_pages.h keeps what it saw, by the question, the root and the page.
+using ofd_seen_pages = std::unordered_map<std::string, bool>;
+ofd_seen_pages *ofd_kept_seen_pages(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -160,14 +160,28 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
         draw(ctx, run, page, newMark(ctx, *stamp, wrong, !picture && !signature->by_annot), nullptr);
 }
 
-void ofd_run_annot_mark(fz_context *ctx, ofd_run_context *run, ofd_annot *annot)
+// That the annotation shows, or null.
+static const ofd_signature *signatureOf(const ofd_annot *annot)
 {
     const char *reference = ofd_annot_get_parameter(annot, "SignRef");
     for (const ofd_signature *signature : annot->page->doc->signatures)
-        if (reference && signature->by_annot && (signature->crossed || signature->doubtful)
-            && std::to_string(signature->id) == reference)
-            draw(ctx, run, annot->page, newMark(ctx, signature->stamps.front(), signature->crossed, false),
-                nullptr);
+        if (reference && signature->by_annot && std::to_string(signature->id) == reference)
+            return signature;
+    return nullptr;
+}
+
+int ofd_annot_print_part(const ofd_annot *annot)
+{
+    const ofd_signature *signature = signatureOf(annot);
+    return !signature ? PART_ANNOTS : signature->printing == SEAL_NOT_PRINTED ? 0 : PART_SEALS;
+}
+
+void ofd_run_annot_mark(fz_context *ctx, ofd_run_context *run, ofd_annot *annot)
+{
+    const ofd_signature *signature = signatureOf(annot);
+    if (signature && (signature->crossed || signature->doubtful))
+        draw(ctx, run, annot->page, newMark(ctx, signature->stamps.front(), signature->crossed, false),
+            nullptr);
 }
 
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page)

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/parts.h"
 
 #include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -50,7 +51,7 @@ std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc)
 std::string ofd_part_name(ofd_document *doc, const std::string &path)
 {
     const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, path.c_str());
-    return archived ? "/" + archived->name : path;
+    return archived && archived->stored_name.empty() ? "/" + archived->name : path;
 }
 
 namespace {
@@ -75,6 +76,7 @@ public:
                 addResourceFile(ofd_find_part(ctx, doc, file));
         addAnnotations(ofd_get_annotations_path(ctx, doc));
         addAttachments(body->attachments);
+        addTags(body->custom_tags);
     }
 
     ofd_shown_parts parts;
@@ -145,6 +147,14 @@ private:
                 add(file, PART_ATTACHMENT);
         }
         ofd_drop_entry(ctx, list);
+    }
+
+    void addTags(const std::string &path)
+    {
+        if (!path.empty())
+            add(path, PART_TAGS);
+        for (const std::string &file : ofd_customtag_files(ctx, doc))
+            add(file, PART_TAGS);
     }
 
     fz_context *ctx;

@@ -20,12 +20,14 @@ ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path);
 void ofd_settle_part_names(fz_context *ctx, ofd_document *doc);
 // All of them, those in the cache first.
 std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc);
-// The archive's own name for a part, whichever of its names is given.
+// The archive's own name for a part. One whose name reads in two ways has that by which it is asked for: who
+// signed it under one of them has not signed what the other calls.
 std::string ofd_part_name(ofd_document *doc, const std::string &path);
 
 // What a part is to the reader of the document, from what may come later to what was signed.
 enum ofd_part_role {
-    PART_ATTACHMENT, // also the list of them
+    PART_TAGS,       // what its words mean to programs; also the list of them
+    PART_ATTACHMENT, // the same
     PART_ANNOTATION, // the same
     PART_CONTENT,    // Document.xml, templates, resource files, and the pictures and fonts that these name
     PART_PAGE,

@@ -2,6 +2,7 @@
 
 #include "crypto/algorithm.h"
 #include "crypto/base64.h"
+#include "crypto/ses.h"
 #include "engine/fitz/util.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@
 #define ENTRY(name) (table ? table->name : nullptr)
 
 static const int answerLimit = 256 << 20;
-static const unsigned cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
+static const unsigned unsupported = 0x0D003011, cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
 // Their words may begin with a number, as in "12051_words": it says what the code leaves open.
 enum { STATUS_UNKNOWN = 0, STATUS_GOOD = 12050, STATUS_NO_AUTHORITY = 12051, STATUS_NOT_ASKED = 12053 };
@@ -54,7 +55,7 @@ std::string ofd_provider::text_of(int code)
                                                                       : std::string();
 }
 
-int ofd_provider::failed(int code)
+int ofd_provider::failed(int code, long *status)
 {
     message.clear();
     if ((unsigned(code) & 0x0fffffff) == cancelledByUser)
@@ -64,9 +65,27 @@ int ofd_provider::failed(int code)
         return SIGN_NO_ANSWER;
     }
     message = text_of(code);
+    const size_t digits = std::min(message.find_first_not_of("0123456789"), message.size());
+    const long number = digits && message[digits] == '_' ? takeStatus(&message) : -1;
+    if (status)
+        *status = number;
     if (message.empty())
         message = "签章组件操作失败！";
     return SIGN_PROVIDER_FAILED;
+}
+
+// Of a check. What the provider only could not find out speaks against nobody.
+int ofd_provider::refused(int code)
+{
+    long status = -1;
+    const int result = failed(code, &status);
+    if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
+        message.clear();
+        return SES_UNSUPPORTED;
+    }
+    return status == STATUS_GOOD || status == STATUS_NO_AUTHORITY || status == STATUS_NOT_ASKED
+        ? int(SIGN_UNKNOWN_SIGNER)
+        : result;
 }
 
 int ofd_provider::missing()
@@ -204,7 +223,7 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
         ? table->OES_Verify(
             IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
         : table->OESV4_Verify(table->session, IN(digest), IN(signed_value), online);
-    return code ? failed(code) : 0;
+    return code ? refused(code) : 0;
 }
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
@@ -212,7 +231,7 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
     if (!ENTRY(OESV4_Verify))
         return missing();
     const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
-    return code ? failed(code) : 0;
+    return code ? refused(code) : 0;
 }
 
 int ofd_provider::cancel(const std::string &signed_value)
@@ -262,8 +281,10 @@ int ofd_provider::check_certificate(
         *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
         return 0;
     }
-    if (isOpenStatus(status) || status == untrusted)
+    const x509_ptr read = x509_read(der_from(certificate));
+    const bool isOpen = isOpenStatus(status) || status == untrusted;
+    if (isOpen && (!read || x509_valid_at(read.get(), seconds)))
         return SIGN_UNKNOWN_SIGNER;
-    *words = said;
+    *words = isOpen ? "证书不在有效期内" : said; // whoever has issued it
     return SIGN_PROVIDER_FAILED;
 }

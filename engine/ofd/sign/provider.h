@@ -43,6 +43,7 @@ struct ofd_provider {
         const std::string &method, const std::string &time, std::string *signed_value);
     int raw_sign(const std::string &certificate_id, const std::string &property, const std::string &digest,
         std::string *signed_value);
+    // These also SIGN_UNKNOWN_SIGNER, when nothing speaks against the value, but nobody here knows its maker.
     int verify(const std::string &seal, const std::string &property, const std::string &digest,
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
@@ -60,9 +61,10 @@ struct ofd_provider {
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
     long ask_status(der_bytes certificate, int64_t seconds, std::string *words);
-    std::string text_of(int code); // the provider's; "" without one
-    int failed(int code);          // fetches its words
-    int missing();                 // it has no such entry
+    std::string text_of(int code);                // the provider's; "" without one
+    int failed(int code, long *status = nullptr); // fetches its words
+    int refused(int code);
+    int missing(); // it has no such entry
 };
 
 #endif

@@ -15,6 +15,7 @@
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 #include <ctime>
@@ -300,6 +301,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     if (state)
         return state;
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
+    ofd_part_versions(ctx, doc);
     AnnotReference reference(ctx, request.annot, signing.id());
     const int code = signing.run();
     reference.kept = code == 0;

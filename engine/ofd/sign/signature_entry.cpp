@@ -55,11 +55,7 @@ static std::string freeFolder(fz_context *ctx, ofd_document *doc, ofd_xml *list)
         number = std::max(number, sign ? ofd_signature_number(sign) + 1 : 0);
     }
     const auto folder = [&] { return doc->active->folder + "Signs/Sign_" + std::to_string(number) + "/"; };
-    // A deleted signature leaves its folder unused until the package is saved.
-    const auto isTaken = [&](const char *file) {
-        return ofd_has_part(ctx, doc, folder() + file)
-            || ofd_has_archive_entry(ctx, doc, (folder() + file).c_str());
-    };
+    const auto isTaken = [&](const char *file) { return ofd_is_part_taken(ctx, doc, folder() + file); };
     while (isTaken("Signature.xml") || isTaken("Seal.esl") || isTaken("SignedValue.dat"))
         ++number;
     return folder();
@@ -74,7 +70,8 @@ int ofd_signature_entry::prepare()
     if (doc->progressive)
         return OFD_ERROR_TRY_LATER;
     const pagewell *body = doc->active;
-    list_path = body->signatures.empty() ? body->folder + "Signatures.xml" : body->signatures;
+    list_path = body->signatures.empty() ? ofd_free_part(ctx, doc, body->folder + "Signatures.xml")
+                                         : body->signatures;
     list = copyOfPart(ctx, doc, list_path.c_str());
     if (!list)
         list = ofd_new_root(ctx, "Signatures");

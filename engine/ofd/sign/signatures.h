@@ -28,6 +28,8 @@ enum ofd_value_state {
     VALUE_MISSING, // the signature names none
 };
 
+enum { TIMESTAMP_OF_STRANGER = 2 }; // a sound one, of an authority that nobody here knows
+
 struct ofd_signature {
     int id = 0;
     std::string path;   // of its Signature.xml
@@ -55,7 +57,7 @@ struct ofd_signature {
     std::string signer;        // certificate
     std::string stated_signer; // as a PDF document names him
     std::string stated_reason; // to sign, the same
-    int timestamp_state = -1;
+    int timestamp_state = -1;  // 0 good; -1 and 1 none; TIMESTAMP_OF_STRANGER; else bad
     std::string timestamp_authority;
     int64_t timestamp_time = 0;
     ofd_seal_info seal;

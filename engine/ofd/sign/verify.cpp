@@ -1,18 +1,22 @@
 #include "engine/ofd/sign/verify.h"
 
+#include "crypto/algorithm.h"
 #include "crypto/digest.h"
 #include "crypto/signed_data.h"
 #include "crypto/timestamp.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/sign/covered_text.h"
 #include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/seal_looks.h"
+#include "engine/ofd/sign/seen_pages.h"
 #include "engine/table/kwpw_ops.h"
 
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
+
+const char ofd_unknown_signer_too[] = "另外，无法在本机确认签章者的身份。";
 
 const char *ofd_verify_text(int code)
 {
@@ -29,6 +33,8 @@ const char *ofd_verify_text(int code)
         { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
         { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
         { TEXT_COVERED, "签章有效，但不受该签章保护的批注遮盖了文档内容。" },
+        { OTHER_PICTURE, "签章有效，但页面上的图案不是这枚印章的图样。" },
+        { TWO_FACED, "签章有效，但有的内容打印在纸上与屏幕上显示的不同。" },
         { WEAK_DIGEST,
             "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -42,6 +48,7 @@ const char *ofd_verify_text(int code)
         { SES_BAD_SEAL, "印章验证失败" },
         { SES_OUTSIDE_PERIOD, "签章时间过期" },
         { SES_OTHER_DATA, "签名值不属于该文档" },
+        { SIGN_UNKNOWN_SIGNER, "签章有效，证书有效性未知" },
     };
     for (const auto &row : texts)
         if (row.code == code)
@@ -52,8 +59,8 @@ const char *ofd_verify_text(int code)
 bool ofd_is_wrong(int code)
 {
     return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
-        && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED
-        && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
+        && code != OTHER_PICTURE && code != TWO_FACED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
+        && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -65,11 +72,17 @@ void ofd_keep_answer(ofd_signature *signature, int code)
 
 static std::string openPartsText(int open)
 {
-    const bool annotations = open & KWPW_OPEN_ANNOTATIONS, attachments = open & KWPW_OPEN_ATTACHMENTS;
-    if (!annotations && !attachments)
-        return "";
-    const std::string parts = annotations && attachments ? "批注和附件" : annotations ? "批注" : "附件";
-    return "签章有效。" + parts + "不受该签章保护，可能是签章之后添加的。";
+    std::vector<std::string> parts;
+    if (open & KWPW_OPEN_ANNOTATIONS)
+        parts.emplace_back("批注");
+    if (open & KWPW_OPEN_ATTACHMENTS)
+        parts.emplace_back("附件");
+    if (open & KWPW_OPEN_TAGS)
+        parts.emplace_back("语义标签");
+    std::string text;
+    for (size_t i = 0; i < parts.size(); ++i)
+        text += (i == 0 ? "" : i + 1 < parts.size() ? "、" : "和") + parts[i];
+    return text.empty() ? text : "签章有效。" + text + "不受该签章保护，可能是签章之后添加的。";
 }
 
 // ---- the signed value ----
@@ -84,6 +97,17 @@ int ofd_match_signed_value(const ofd_signature_files &files, const std::string &
         return SES_OTHER_DATA;
     ses_signature value; // what cannot be read whole may say something else to others
     return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
+}
+
+// Whoever names a digest that nobody knows could have a published value vouch for anything.
+static std::string digestAsStated(const std::string &xml, der_bytes stated)
+{
+    for (const algorithm &row : algorithms()) {
+        const std::string digest = row.key ? "" : digest_of(row.oid, der_from(xml));
+        if (!digest.empty() && der_from(digest) == stated)
+            return digest;
+    }
+    return {};
 }
 
 static ofd_value_state judgeValue(const ofd_signature_files &files, const std::string &digest)
@@ -116,9 +140,9 @@ ofd_value_state ofd_judge_value(
         ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code != SIGN_PROVIDER_FAILED)
         return code ? VALUE_WRONG : judgeValue(files, digest);
-    // The digest is one that only the seal's provider may know: at least the value has to be right in itself.
-    const std::string stated = ses_find_digest(der_from(files.signed_value)).text();
-    return judgeValue(files, stated) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
+    digest = digestAsStated(
+        ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
+    return digest.empty() || judgeValue(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -126,7 +150,7 @@ static int verifyPlainValue(ofd_provider *provider, const std::string &digest, c
 {
     signed_message message;
     const int code = provider->verify_plain(digest, value);
-    const bool other = !code && signed_message_read(der_from(value), &message)
+    const bool other = !ofd_is_wrong(code) && signed_message_read(der_from(value), &message)
         && signed_message_denies(message, der_from(digest));
     return other ? int(SES_OTHER_DATA) : code;
 }
@@ -134,9 +158,7 @@ static int verifyPlainValue(ofd_provider *provider, const std::string &digest, c
 static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
     const ofd_signature &signature, const ofd_signature_files &files, ofd_xml *info, int online)
 {
-    ofd_xml *method = fz_xml_find_down(info, "SignatureMethod");
-    ofd_xml *time = fz_xml_find_down(info, "SignatureDateTime");
-    if (!method || (!signature.plain && !time))
+    if (!info)
         return OFD_ERROR_NO_NODE;
     if (files.signed_value_path.empty())
         return NO_SIGNED_VALUE;
@@ -147,20 +169,28 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code)
         return code;
-    if (!provider->table) // whom to trust, nobody says
-        return SIGN_UNKNOWN_SIGNER;
     if (signature.plain)
-        return verifyPlainValue(provider, digest, files.signed_value);
+        return provider->table ? verifyPlainValue(provider, digest, files.signed_value)
+                               : int(SIGN_UNKNOWN_SIGNER);
 
-    const char *methodText = kw_xml_get_text(method);
-    ses_signature value;
+    ses_signature value; // it has the method and the time, too, which need not be told beside it
     ses_read_signature(der_from(files.signed_value), &value);
-    code = provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
-        ofd_text(kw_xml_get_text(time)), files.signed_value, online);
+    const std::string method = files.sign_method.empty() ? der_oid_text(value.method) : files.sign_method;
+    const std::string time = files.date_time.empty() ? der_time_text(value.time) : files.date_time;
+    code = provider->table // else nobody says whom to trust
+        ? provider->verify(files.seal, value.property.text(), digest, method.empty() ? sm2_with_sm3 : method,
+            time, files.signed_value, online)
+        : int(SIGN_UNKNOWN_SIGNER);
+    if (ofd_is_wrong(code))
+        return code;
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
-    code = code ? code : ofd_match_signed_value(files, digest);
-    return !code && ses_is_future(value.time) ? int(SES_OUTSIDE_PERIOD) : code;
+    const int other = ofd_match_signed_value(files, digest),
+              fault = code == SIGN_UNKNOWN_SIGNER ? ses_verify(value, der_from(digest)) : int(SES_VALID);
+    return other                                              ? other
+        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD ? fault
+        : ses_is_future(value.time)                           ? int(SES_OUTSIDE_PERIOD)
+                                                              : code;
 }
 
 static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &covered)
@@ -172,6 +202,14 @@ static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &co
         || (ses_read_signature(bytes, &value) ? ses_is_weak(value)
                                               : signed_message_read(bytes, &message)
                     && signed_message_is_weak(message, message.signers.front()));
+}
+
+static int judgeLooks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    return ofd_find_covered_page(ctx, doc, signature)               ? int(TEXT_COVERED)
+        : !signature->plain && !ofd_shows_seal(ctx, doc, signature) ? int(OTHER_PICTURE)
+        : ofd_find_two_faced_page(ctx, doc, signature)              ? int(TWO_FACED)
+                                                                    : 0;
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
@@ -191,27 +229,37 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
         parts = isFalse ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
-    if (isOpen && !code && ofd_find_covered_page(ctx, doc, signature))
-        code = TEXT_COVERED;
+    if (isOpen && !code)
+        code = judgeLooks(ctx, doc, signature);
     if (isOpen && value)
         signature->coverage_known = false; // a stranger protects nothing
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
-    if (code)
-        provider->message.clear(); // it speaks of the value
+    if (code) // the provider spoke of the value
+        provider->message = isOpen && value ? ofd_verify_text(code) + std::string(ofd_unknown_signer_too)
+                                            : "";
     return code ? code : value;
 }
 
 // ---- what the value says ----
 
+int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
+{
+    std::string words;
+    const int authority = state == SES_VALID
+        ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
+        : 0;
+    return authority == SIGN_UNKNOWN_SIGNER ? int(TIMESTAMP_OF_STRANGER)
+        : authority                         ? int(SES_UNTRUSTED)
+                                            : state;
+}
+
 static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes signature_value,
     int64_t signed_at, ofd_signature *signature)
 {
     timestamp_info stamp;
-    int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
-    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.carried, stamp.time))
-        state = SES_UNTRUSTED; // anybody can make one
-    signature->timestamp_state = state;
+    const int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
+    signature->timestamp_state = ofd_judge_timestamp(provider, state, stamp);
     signature->timestamp_authority = stamp.authority;
     signature->timestamp_time = stamp.time;
 }

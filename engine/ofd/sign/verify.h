@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_VERIFY_H
 #define ENGINE_OFD_SIGN_VERIFY_H
 
+#include "crypto/timestamp.h"
 #include "engine/ofd/sign/coverage.h"
 
 enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h
@@ -19,9 +20,13 @@ int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provide
 void ofd_describe_signature(
     ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature);
 
+// What becomes of timestamp_verify's answer: anybody can make a sound timestamp.
+int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp);
+
 bool ofd_is_wrong(int code);                              // not good, and no matter of what could not be told
 void ofd_keep_answer(ofd_signature *signature, int code); // for those who draw it
 const char *ofd_verify_text(int code);                    // what users read; "" for codes of other operations
+extern const char ofd_unknown_signer_too[];               // after the text of another doubt
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
 int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);

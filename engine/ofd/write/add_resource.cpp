@@ -3,6 +3,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 
 #include <cstring>
@@ -19,7 +20,7 @@ ofd_entry *resourceFile(fz_context *ctx, ofd_document *doc)
                 return entry;
         }
     }
-    const std::string path = body->folder + "PublicRes.xml";
+    const std::string path = ofd_free_part(ctx, doc, body->folder + "PublicRes.xml");
     if (ofd_add_res_file(ctx, doc, "PublicRes", path))
         return nullptr;
     ofd_xml *root = ofd_new_root(ctx, "Res");
@@ -86,7 +87,8 @@ int ofd_add_media_resource(
     }
     if (list && id < 0) {
         id = ofd_take_unit_id(ctx, doc);
-        const std::string path = doc->active->folder + "Res/" + std::to_string(id) + "." + suffix;
+        const std::string path = ofd_free_part(
+            ctx, doc, doc->active->folder + "Res/" + std::to_string(id) + "." + suffix);
         ofd_xml *medium = kw_xml_append_child(ctx, list, "MultiMedia",
             kw_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", type));
         if (!putFile(ctx, doc, medium, "MediaFile", path, bytes)) {
@@ -116,7 +118,10 @@ int ofd_embedded_font_file(fz_context *ctx, ofd_document *doc, int id, fz_buffer
             ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
             ofd_xml *element = kw_xml_find_child_by_attribute(fonts, "ID", number.c_str());
             // The ID in the name keeps fonts apart that are called the same.
-            const std::string path = doc->active->folder + "Res/font_" + number + ".ttf";
+            const char *known = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
+            std::string path = doc->active->folder + "Res/font_" + number + ".ttf";
+            if (!known || path != known)
+                path = ofd_free_part(ctx, doc, path);
             const bool done = element && putFile(ctx, doc, element, "FontFile", path, font);
             if (done)
                 ofd_set_entry_state(entry, ENTRY_CHANGED);

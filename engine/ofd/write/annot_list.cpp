@@ -13,10 +13,12 @@ static ofd_entry *openList(fz_context *ctx, ofd_document *doc)
     if (ofd_entry *list = known.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, known.c_str()))
         return list;
     const ofd_document_part document(ctx, doc);
-    if (!ofd_set_child_text(ctx, document.root(), "Annotations", "Annotations.xml"))
+    const std::string &folder = doc->active->folder,
+                      path = ofd_free_part(ctx, doc, folder + "Annotations.xml");
+    if (!ofd_set_child_text(ctx, document.root(), "Annotations", path.c_str() + folder.size()))
         return nullptr;
     document.changed();
-    doc->active->annotations = doc->active->folder + "Annotations.xml";
+    doc->active->annotations = path;
     return ofd_put_xml_entry(
         ctx, doc, nullptr, doc->active->annotations.c_str(), ofd_new_root(ctx, "Annotations"));
 }

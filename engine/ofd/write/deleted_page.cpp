@@ -63,14 +63,22 @@ void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &
     ofd_drop_entry(ctx, entry);
 }
 
-// Removes the pictures of a resource file that nobody names any more.
+// The lists whose elements page objects name, from `list` on.
+ofd_xml *findShown(ofd_xml *list)
+{
+    while (list && !fz_xml_is_tag(list, "MultiMedias") && !fz_xml_is_tag(list, "CompositeGraphicUnits"))
+        list = fz_xml_next(list);
+    return list;
+}
+
+// Removes the pictures and drawings of a resource file that nobody names any more.
 void removeMedia(
     fz_context *ctx, ofd_document *doc, const std::string &path, const Names &unused, Names *files)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_find_part(ctx, doc, path).c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    for (ofd_xml *list = fz_xml_find_down(root, "MultiMedias"), *following; list; list = following) {
-        following = fz_xml_find_next(list, "MultiMedias");
+    for (ofd_xml *list = findShown(fz_xml_down(root)), *following; list; list = following) {
+        following = findShown(fz_xml_next(list));
         for (ofd_xml *element = fz_xml_down(list), *next; element; element = next) {
             next = fz_xml_next(element);
             const char *id = fz_xml_att(element, "ID");
@@ -84,24 +92,31 @@ void removeMedia(
     ofd_drop_entry(ctx, entry);
 }
 
+// Those that may list what nobody names any more.
+std::vector<std::string> resourceFiles(const ofd_document *doc)
+{
+    std::vector<std::string> files = doc->active->document_res;
+    files.insert(files.end(), doc->active->public_res.begin(), doc->active->public_res.end());
+    files.insert(files.end(), doc->deleted_resources.begin(), doc->deleted_resources.end());
+    return files;
+}
+
 // The parts that go, or change, with these pictures, templates and files.
 std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const Names &unused, Names files)
 {
-    for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
-        for (const std::string &path : *list) {
-            ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-            ofd_xml *root = entry ? entry->xml : nullptr;
-            for (ofd_xml *media = fz_xml_find_down(root, "MultiMedias"); media;
-                 media = fz_xml_find_next(media, "MultiMedias"))
-                for (ofd_xml *element = fz_xml_down(media); element; element = fz_xml_next(element)) {
-                    const char *id = fz_xml_att(element, "ID");
-                    if (!id || !unused.count(id))
-                        continue;
-                    files.insert(path);
-                    addFiles(ctx, doc, baseOf(path, root), element, &files);
-                }
-            ofd_drop_entry(ctx, entry);
-        }
+    for (const std::string &path : resourceFiles(doc)) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+        ofd_xml *root = entry ? entry->xml : nullptr;
+        for (ofd_xml *media = findShown(fz_xml_down(root)); media; media = findShown(fz_xml_next(media)))
+            for (ofd_xml *element = fz_xml_down(media); element; element = fz_xml_next(element)) {
+                const char *id = fz_xml_att(element, "ID");
+                if (!id || !unused.count(id))
+                    continue;
+                files.insert(path);
+                addFiles(ctx, doc, baseOf(path, root), element, &files);
+            }
+        ofd_drop_entry(ctx, entry);
+    }
     for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
         for (const ofd_template_page &page : *list)
             if (const std::string id = std::to_string(page.id); unused.count(id))
@@ -258,6 +273,13 @@ void ofd_note_deleted_medium(ofd_document *doc, const char *id)
         doc->deleted_media.insert(id);
 }
 
+void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file)
+{
+    ofd_note_deleted_medium(doc, id);
+    if (standsAlone(doc))
+        doc->deleted_resources.insert(file);
+}
+
 void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part)
 {
     if (standsAlone(doc))
@@ -326,9 +348,8 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
         findUnused();
     }
     if (!unused.empty())
-        for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
-            for (const std::string &path : *list)
-                removeMedia(ctx, doc, path, unused, &files);
+        for (const std::string &path : resourceFiles(doc))
+            removeMedia(ctx, doc, path, unused, &files);
     if (!files.empty()) {
         const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
         for (const std::string &path : files)

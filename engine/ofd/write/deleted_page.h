@@ -9,6 +9,8 @@
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix);
 // The same for an object that names this picture, or for all that a part shows. Null: none.
 void ofd_note_deleted_medium(ofd_document *doc, const char *id);
+// The same for a drawing that a resource file lists.
+void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file);
 void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part);
 // Outline entries that lead to the page go, with their records. So do its bookmarks, whose records stay.
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id);

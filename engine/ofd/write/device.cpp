@@ -135,10 +135,10 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
 
 // ---- text ----
 
-bool isDrawn(const fz_text *text)
+bool isDrawn(fz_context *ctx, ofd_page_device *device, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next)
-        if (span->font->t3procs)
+        if (ofd_is_drawn(ctx, device->resources, span))
             return true;
     return false;
 }
@@ -151,7 +151,8 @@ void drawLetters(fz_context *ctx, ofd_page_device *device, const fz_text *text, 
     const float *const before = device->color;
     const float alphaBefore = device->alpha;
     for (const fz_text_span *span = text->head; span; span = span->next) {
-        for (int i = 0; i < span->len; ++i) {
+        const int count = ofd_is_drawn(ctx, device->resources, span) ? span->len : 0;
+        for (int i = 0; i < count; ++i) {
             fz_font *font = span->font;
             const int glyph = span->items[i].gid;
             if (glyph < 0 || !font->t3procs || glyph > 255 || !font->t3lists || !font->t3lists[glyph])
@@ -205,7 +206,7 @@ void fillText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix 
             ofd_write_text(ctx, device, text, ctm, alpha > 0 ? device->fill : nullptr, nullptr, nullptr);
             device->filled = fz_keep_text(ctx, text);
             device->filled_ctm = ctm;
-            letters = isDrawn(text);
+            letters = isDrawn(ctx, device, text);
         });
     if (letters)
         writeLetters(ctx, device, text, ctm, colorspace, color, alpha, params);
@@ -229,7 +230,7 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
                 device->out->len = device->filled_at;
             ofd_write_text(ctx, device, text, ctm, again ? device->fill : nullptr, value, stroke);
             forgetFilled(ctx, device);
-            letters = isDrawn(text);
+            letters = isDrawn(ctx, device, text);
         });
     if (letters)
         writeLetters(ctx, device, text, ctm, colorspace, color, alpha, params);
@@ -353,21 +354,38 @@ void keepClipText(fz_context *ctx, fz_device *super, const fz_text *text, fz_mat
             ctx, device, [&] { ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr); });
 }
 
+// Letters that are little drawings have no shape to clip to: they are a mask.
+template <class PassOn>
+void clipLetters(fz_context *ctx, fz_device *super, const PassOn &passOn, const fz_text *text,
+    const fz_stroke_state *stroke, fz_matrix ctm)
+{
+    ofd_page_device *device = self(super);
+    if (!isOver(device) && !device->recording && isDrawn(ctx, device, text)) {
+        ofd_write_object(ctx, device, [&] {
+            ofd_begin_recording(ctx, device);
+            device->recording->masks = true;
+            device->recording->area = fz_bound_text(ctx, text, stroke, ctm);
+            passOn(device->recording->device);
+            ++device->recording->depth;
+        });
+        return;
+    }
+    keepClipText(ctx, super, text, ctm);
+    clip(ctx, super, passOn, stroke ? CLIP_STROKED_TEXT : CLIP_TEXT, nullptr, text, stroke, 0, ctm);
+}
+
 void clipText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm, fz_rect scissor)
 {
-    keepClipText(ctx, super, text, ctm);
-    clip(
-        ctx, super, [&](fz_device *to) { fz_clip_text(ctx, to, text, ctm, scissor); }, CLIP_TEXT, nullptr,
-        text, nullptr, 0, ctm);
+    clipLetters(
+        ctx, super, [&](fz_device *to) { fz_clip_text(ctx, to, text, ctm, scissor); }, text, nullptr, ctm);
 }
 
 void clipStrokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz_stroke_state *stroke,
     fz_matrix ctm, fz_rect scissor)
 {
-    keepClipText(ctx, super, text, ctm);
-    clip(
-        ctx, super, [&](fz_device *to) { fz_clip_stroke_text(ctx, to, text, stroke, ctm, scissor); },
-        CLIP_STROKED_TEXT, nullptr, text, stroke, 0, ctm);
+    clipLetters(
+        ctx, super, [&](fz_device *to) { fz_clip_stroke_text(ctx, to, text, stroke, ctm, scissor); }, text,
+        stroke, ctm);
 }
 
 // Ends a clip, mask or group that is part of the recording; the outermost one ends that, too.
@@ -492,6 +510,7 @@ int beginTile(fz_context *ctx, fz_device *super, fz_rect area, fz_rect view, flo
     ofd_write_object(ctx, device, [&] {
         if (device->recording) {
             known = fz_begin_tile_id(ctx, device->recording->device, area, view, x_step, y_step, ctm, id);
+            noteObject(device->recording, fz_transform_rect(area, ctm)); // what follows is one cell
             device->recording->overlaps = true;
         } else {
             ofd_begin_recording(ctx, device);

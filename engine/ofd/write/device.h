@@ -49,8 +49,9 @@ struct ofd_recording {
     fz_matrix image_ctm;
     float image_alpha;
     fz_image *mask; // that the recording began with
+    fz_rect area; // of a pattern, or what a text lets through
     // Of a pattern.
-    fz_rect area, view;
+    fz_rect view;
     float x_step, y_step;
     fz_matrix ctm;
     bool tile;

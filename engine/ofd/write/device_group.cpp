@@ -94,7 +94,9 @@ bool isMaskedImage(const ofd_recording &group)
 
 void writeGroup(fz_context *ctx, ofd_page_device *device, ofd_recording *group)
 {
-    const fz_rect area = fz_intersect_rect(group->bounds, ofd_top_clip(device)->bounds);
+    fz_rect area = fz_intersect_rect(group->bounds, ofd_top_clip(device)->bounds);
+    if (!fz_is_empty_rect(group->area))
+        area = fz_intersect_rect(area, group->area);
     if (group->blends && !device->backdrop) {
         device->wants_backdrop = !fz_is_empty_rect(area);
         return;

@@ -309,17 +309,20 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
                                                           : ofd_top_clip(device)->rect;
     for (const fz_text_span *span = text->head; span; span = span->next) {
         Run run = {};
-        const bool drawn = span->font->t3procs; // its letters are drawings beside it
+        const bool drawn = ofd_is_drawn(ctx, device->resources, span); // beside it
         run.span = span;
         run.seen = seen && !drawn;
         if (span->len == 0 || !readMatrix(span, ctm, &run))
             continue;
         run.font = ofd_font_of(ctx, device->resources, span->font);
         run.font->used |= run.seen;
+        // Letters that are shapes of their own have no lines: they are filled with the colour of those.
+        const bool shapes = span->font->t3procs;
+        const char *const inside = drawn ? nullptr : shapes && line ? line : fill;
         for (run.from = 0; run.from < span->len; run.from = run.to) {
             findEnd(ctx, &run);
-            putRun(ctx, device, run, bounds, drawn ? nullptr : fill, drawn ? nullptr : line, stroke,
-                fz_matrix_expansion(ctm));
+            putRun(
+                ctx, device, run, bounds, inside, shapes ? nullptr : line, stroke, fz_matrix_expansion(ctm));
         }
     }
 }

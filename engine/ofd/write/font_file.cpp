@@ -1,6 +1,7 @@
 #include "engine/ofd/write/font_file.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/letter_shape.h"
 
 #include <algorithm>
 #include <cmath>
@@ -119,7 +120,7 @@ void addGlyph(fz_context *ctx, fz_font *font, int number, Parts *parts)
     parts->program = Program();
     if (number >= 0) {
         glyph.width = std::clamp(int(std::lround(fz_advance_glyph(ctx, font, number, 0) * em)), 0, 30000);
-        fz_path *path = fz_outline_glyph(ctx, font, number, fz_scale(em, em));
+        fz_path *path = kw_new_letter_shape(ctx, font, number, fz_scale(em, em));
         if (path) {
             parts->box = fz_union_rect(parts->box, fz_bound_path(ctx, path, nullptr, fz_identity));
             fz_walk_path(ctx, path, &walker, &parts->program);

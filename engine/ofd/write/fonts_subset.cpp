@@ -33,13 +33,8 @@ static std::string newPath(fz_context *ctx, ofd_document *doc, const std::string
 {
     const char *base = fz_xml_att(root, "BaseLoc");
     const std::string folder = ofd_resolve_path(ofd_path_folder(file), base && *base ? base : ".");
-    for (int number = 0;; ++number) {
-        const std::string name = "font_" + std::to_string(atoi(id))
-            + (number ? "_" + std::to_string(number) : "") + suffix;
-        const std::string path = ofd_resolve_path(folder.back() == '/' ? folder : folder + "/", name.c_str());
-        if (!ofd_has_part(ctx, doc, path))
-            return path;
-    }
+    const std::string name = "font_" + std::to_string(atoi(id)) + suffix;
+    return ofd_free_part(ctx, doc, ofd_resolve_path(folder, name.c_str()));
 }
 
 // Never raises. Takes the bytes over.

@@ -53,6 +53,9 @@ void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer);
 // the list.
 std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer);
 
+// What masks covered on the written pages: nothing else in the package may repeat it.
+std::string &ofd_covered_text(ofd_package_writer *writer);
+
 int ofd_count_written_pages(const ofd_package_writer *writer);
 // Takes the pages behind the first `count` out of the document again.
 void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count);

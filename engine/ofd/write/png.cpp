@@ -1,6 +1,7 @@
 // PNG files as small as their pictures allow: few colours become a palette, and each row takes the filter
 // that leaves least.
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/ofd/write/picture_file.h"
 
 #include <algorithm>
@@ -82,37 +83,6 @@ void putIndexes(const fz_pixmap *pixels, int colors, Rows *rows)
     }
 }
 
-int paeth(int a, int b, int c)
-{
-    const int p = a + b - c, pa = abs(p - a), pb = abs(p - b), pc = abs(p - c);
-    return pa <= pb && pa <= pc ? a : pb <= pc ? b : c;
-}
-
-// Writes the row with each filter and keeps the one whose bytes are nearest to zero.
-void filterRow(const Byte *row, const Byte *above, size_t length, size_t step, Byte *out, Byte *trial)
-{
-    long least = -1;
-    for (int filter = 0; filter < 5; ++filter) {
-        if (filter == 3) // hardly ever the best
-            continue;
-        long sum = 0;
-        trial[0] = Byte(filter);
-        for (size_t i = 0; i < length; ++i) {
-            const int left = i >= step ? row[i - step] : 0, up = above[i];
-            const int guess = filter == 0 ? 0
-                : filter == 1             ? left
-                : filter == 2             ? up
-                                          : paeth(left, up, i >= step ? above[i - step] : 0);
-            trial[i + 1] = Byte(row[i] - guess);
-            sum += abs(int(static_cast<signed char>(trial[i + 1])));
-        }
-        if (least < 0 || sum < least) {
-            least = sum;
-            memcpy(out, trial, length + 1);
-        }
-    }
-}
-
 void putSamples(const fz_pixmap *pixels, int colors, Rows *rows)
 {
     const bool gray = colors == 1;
@@ -134,7 +104,7 @@ void putSamples(const fz_pixmap *pixels, int colors, Rows *rows)
         } else {
             memcpy(row.data(), sample, length);
         }
-        filterRow(row.data(), above.data(), length, size_t(rows->channels),
+        kw_filter_row(row.data(), above.data(), length, size_t(rows->channels),
             &rows->bytes[(length + 1) * size_t(y)], trial.data());
         row.swap(above);
     }

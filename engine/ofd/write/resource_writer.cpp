@@ -4,6 +4,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/write/picture_file.h"
@@ -176,6 +177,12 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
         || a->width_count != b->width_count || a->width_default != b->width_default
         || !a->buffer != !b->buffer || !a->t3procs != !b->t3procs)
         return false;
+    for (int i = 0; a->t3procs && i < 256; ++i) {
+        const fz_buffer *one = a->t3procs[i], *other = b->t3procs[i];
+        if (!one != !other
+            || (one && (one->len != other->len || !sameBytes(one->data, other->data, one->len))))
+            return false;
+    }
     return sameBytes(a->width_table, b->width_table, size_t(a->width_count) * sizeof(short))
         && (!a->buffer
             || (a->buffer->len == b->buffer->len
@@ -195,9 +202,9 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
             found = other;
     if (!found) {
         found = new ofd_written_font{ ofd_new_id(resources), fz_keep_font(ctx, font), nullptr, {}, false,
-            false, {}, {} };
+            false, {}, {}, {} };
         found->name = kw_font_own_name(fz_font_name(ctx, font));
-        found->embed = !font->t3procs && (resources->embed_installed || !kw_is_system_font(font));
+        found->embed = resources->embed_installed || !kw_is_system_font(font);
         resources->fonts.push_back(found);
     } else {
         // A page that was loaded anew may have loaded its fonts anew. One at a time is remembered.
@@ -207,6 +214,26 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
     }
     resources->known_fonts[font] = found;
     return found;
+}
+
+bool ofd_is_drawn(fz_context *ctx, ofd_resource_writer *resources, const fz_text_span *span)
+{
+    if (!span->font->t3procs)
+        return false;
+    ofd_written_font *const font = ofd_font_of(ctx, resources, span->font);
+    for (int i = 0; i < span->len; ++i) {
+        const int glyph = span->items[i].gid;
+        const auto known = font->drawn.find(glyph);
+        bool drawn = known != font->drawn.end() && known->second;
+        if (known == font->drawn.end() && glyph >= 0) {
+            fz_path *shape = kw_new_letter_shape(ctx, span->font, glyph, fz_identity);
+            drawn = font->drawn[glyph] = !shape;
+            fz_drop_path(ctx, shape);
+        }
+        if (drawn)
+            return true;
+    }
+    return false;
 }
 
 int ofd_glyph_of(ofd_written_font *font, int glyph)

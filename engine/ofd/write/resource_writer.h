@@ -17,6 +17,7 @@ struct ofd_written_font {
     bool used;  // something of it is seen
     ofd_font_plan plan;
     std::unordered_map<int, int> glyphs; // number in the source, in the file
+    std::unordered_map<int, bool> drawn; // of a font whose letters are drawings: has more than a shape
 };
 
 // A character of a text object that is being written.
@@ -67,6 +68,8 @@ int ofd_stencil_id(
 int ofd_png_id(fz_context *ctx, ofd_resource_writer *resources, const fz_pixmap *pixels);
 
 ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, fz_font *font);
+// Whether letters of the text are drawings that no font file can have.
+bool ofd_is_drawn(fz_context *ctx, ofd_resource_writer *resources, const fz_text_span *span);
 // The glyph's number in the new file.
 int ofd_glyph_of(ofd_written_font *font, int glyph);
 // Writes the font files, after the last page.

@@ -3,6 +3,7 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/version_files.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
@@ -130,6 +131,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
 fz_buffer *write(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
 {
     ofd_delete_unused_parts(ctx, doc);
+    ofd_part_versions(ctx, doc);
     ofd_settle_part_names(ctx, doc);
     const int code = ofd_encrypt_parts(ctx, doc);
     if (code)

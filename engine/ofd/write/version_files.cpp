@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/read/values.h"
 
 #include <algorithm>
@@ -66,4 +67,284 @@ void ofd_update_version_files(fz_context *ctx, ofd_document *doc, const std::str
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     }
     ofd_drop_entry(ctx, entry);
+}
+
+namespace {
+
+// ---- what one version changes of a part that another one shows ----
+
+// A place where a part names another one.
+struct Naming {
+    ofd_xml *node;
+    const char *attribute; // null: its text does
+    std::string part;
+};
+using Namings = std::vector<Naming>;
+using Parts = std::unordered_set<std::string>;
+using Renamed = std::unordered_map<std::string, std::string>;
+
+void addNaming(fz_context *ctx, ofd_document *doc, const std::string &folder, bool resources, ofd_xml *node,
+    const char *attribute, Namings *found)
+{
+    const char *location = attribute ? fz_xml_att(node, attribute) : kw_xml_get_text(node);
+    if (!location || !*location)
+        return;
+    const std::string part = resources ? ofd_resource_part(ctx, doc, folder, location)
+                                       : ofd_part_path(ctx, doc, folder, location);
+    if (ofd_has_part(ctx, doc, part))
+        found->push_back({ node, attribute, part });
+}
+
+void addNamings(fz_context *ctx, ofd_document *doc, const std::string &folder, bool resources, ofd_xml *node,
+    Namings *found)
+{
+    for (; node; node = fz_xml_next(node)) {
+        if (!fz_xml_tag(node) || fz_xml_is_tag(node, "CompositeGraphicUnits")) // drawings name no files
+            continue;
+        for (const char *attribute : { "BaseLoc", "Profile" })
+            addNaming(ctx, doc, folder, resources, node, attribute, found);
+        addNaming(ctx, doc, folder, resources, node, nullptr, found);
+        addNamings(ctx, doc, folder, resources, fz_xml_down(node), found);
+    }
+}
+
+// Of the parts that say what belongs to a document. Pages name resource files alone.
+Namings namingsIn(fz_context *ctx, ofd_document *doc, const std::string &path, ofd_xml *root)
+{
+    Namings found;
+    std::string folder = ofd_path_folder(path);
+    const bool resources = fz_xml_is_tag(root, "Res");
+    if (fz_xml_is_tag(root, "Page"))
+        for (ofd_xml *node = fz_xml_find_down(root, "PageRes"); node;
+             node = fz_xml_find_next(node, "PageRes"))
+            addNaming(ctx, doc, folder, false, node, nullptr, &found);
+    if (resources && fz_xml_att(root, "BaseLoc"))
+        folder = ofd_resolve_path(folder, fz_xml_att(root, "BaseLoc"));
+    for (const char *list : { "Document", "Res", "Annotations", "Attachments", "CustomTags", "PageForm" })
+        if (fz_xml_is_tag(root, list))
+            addNamings(ctx, doc, folder, resources, fz_xml_down(root), &found);
+    return found;
+}
+
+// A part as the archive has it, for the other versions have not changed.
+ofd_xml *readArchived(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_archive_part(ctx, doc, path.c_str())
+                                                     : nullptr;
+    unsigned char *data = nullptr;
+    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
+    ofd_xml *root = length ? ofd_parse_bytes(ctx, data, length) : nullptr;
+    fz_drop_buffer(ctx, bytes);
+    return root;
+}
+
+void addShown(fz_context *ctx, ofd_document *doc, const std::string &path, Parts *shown)
+{
+    if (path.empty() || !shown->insert(path).second)
+        return;
+    ofd_xml *root = readArchived(ctx, doc, path);
+    for (const Naming &naming : namingsIn(ctx, doc, path, root))
+        addShown(ctx, doc, naming.part, shown);
+    kw_drop_xml_tree(ctx, root);
+}
+
+std::string versionFile(fz_context *ctx, ofd_document *doc, size_t index)
+{
+    return ofd_part_path(ctx, doc, "/", doc->active->versions[index].base_loc.c_str());
+}
+
+Parts shownByOthers(fz_context *ctx, ofd_document *doc)
+{
+    const pagewell *body = doc->active;
+    Parts shown;
+    if (body->doc_root != body->named_root)
+        addShown(ctx, doc, body->named_root, &shown);
+    for (size_t i = 0; i < body->versions.size(); ++i) {
+        const std::string path = versionFile(ctx, doc, i);
+        ofd_xml *root = int(i) == body->current_version ? nullptr : readArchived(ctx, doc, path);
+        if (ofd_xml *named = fz_xml_find_down(root, "DocRoot"))
+            addShown(ctx, doc, partOf(ctx, doc, path, named), &shown);
+        kw_drop_xml_tree(ctx, root);
+    }
+    return shown;
+}
+
+// Renames the shared parts that the current version has changed, together with those that name them.
+class Parting {
+public:
+    Parting(fz_context *ctx, ofd_document *doc)
+        : ctx(ctx)
+        , doc(doc)
+        , shared(shownByOthers(ctx, doc))
+    {
+    }
+
+    void run()
+    {
+        std::vector<std::string> changed;
+        for (const ofd_entry *entry : doc->entries)
+            if (entry->state == ENTRY_CHANGED && shared.count(entry->path))
+                changed.push_back(entry->path);
+        if (changed.empty())
+            return;
+        list(doc->active->doc_root);
+        for (size_t i = 0; i < changed.size(); ++i) {
+            if (!renamed.emplace(changed[i], ofd_free_part(ctx, doc, changed[i])).second)
+                continue;
+            for (const std::string &user : users[changed[i]])
+                if (shared.count(user))
+                    changed.push_back(user);
+        }
+        if (!doc->signatures.empty() && ofd_is_held(ctx, doc, untouched()))
+            return; // a seal counts more than what an older version shows
+        for (const auto &[path, name] : renamed)
+            rename(path, name);
+        for (const std::string &path : lists)
+            nameAnew(path);
+        nameRoot();
+        follow();
+    }
+
+private:
+    // The lists of the current version, and who names what.
+    void list(const std::string &path)
+    {
+        if (!listed.insert(path).second || !ofd_is_xml_name(path.c_str()))
+            return;
+        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+        const Namings named = namingsIn(ctx, doc, path, entry ? entry->xml : nullptr);
+        ofd_drop_entry(ctx, entry);
+        if (!named.empty())
+            lists.push_back(path);
+        for (const Naming &naming : named) {
+            users[naming.part].push_back(path);
+            list(naming.part);
+        }
+    }
+
+    // What would change for the new names alone.
+    std::vector<std::string> untouched() const
+    {
+        std::vector<std::string> found;
+        for (const auto &[part, named] : users)
+            for (const std::string &user : renamed.count(part) ? named : std::vector<std::string>()) {
+                const auto cached = doc->entry_index.find(user);
+                if (cached == doc->entry_index.end() || cached->second->state == ENTRY_CLEAN)
+                    found.push_back(user);
+            }
+        return found;
+    }
+
+    void rename(const std::string &path, const std::string &name)
+    {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+        if (!entry)
+            return;
+        doc->entry_index.erase(path);
+        doc->entry_index[name] = entry;
+        entry->path = name;
+        entry->state = ENTRY_ADDED;
+        fz_drop_buffer(ctx, entry->stored);
+        entry->stored = nullptr;
+        ofd_drop_entry(ctx, entry);
+    }
+
+    std::string nameOf(const std::string &path) const
+    {
+        const auto found = renamed.find(path);
+        return found == renamed.end() ? path : found->second;
+    }
+
+    // They lie where they lay.
+    static std::string withName(const char *location, const std::string &path)
+    {
+        const std::string text = location;
+        return text.substr(0, text.find_last_of("/\\") + 1) + path.substr(path.rfind('/') + 1);
+    }
+
+    void nameAnew(ofd_xml *node, const char *attribute, const std::string &path)
+    {
+        if (attribute)
+            kw_xml_set_attribute(ctx, node, attribute, withName(fz_xml_att(node, attribute), path).c_str());
+        else
+            kw_xml_set_text(ctx, node, withName(kw_xml_get_text(node), path).c_str());
+    }
+
+    void nameAnew(const std::string &path)
+    {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, nameOf(path).c_str());
+        for (const Naming &naming : namingsIn(ctx, doc, path, entry ? entry->xml : nullptr))
+            if (renamed.count(naming.part)) {
+                nameAnew(naming.node, naming.attribute, renamed[naming.part]);
+                ofd_set_entry_state(entry, ENTRY_CHANGED);
+            }
+        ofd_drop_entry(ctx, entry);
+    }
+
+    // In the version's own file, which also lists its parts.
+    void nameRoot()
+    {
+        const std::string path = versionFile(ctx, doc, size_t(doc->active->current_version));
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+        ofd_xml *root = entry ? entry->xml : nullptr, *named = fz_xml_find_down(root, "DocRoot");
+        std::vector<ofd_xml *> nodes = { named };
+        for (ofd_xml *file = fz_xml_down(fz_xml_find_down(root, "FileList")); file; file = fz_xml_next(file))
+            nodes.push_back(file);
+        for (ofd_xml *node : nodes) {
+            const std::string part = node ? partOf(ctx, doc, path, node) : "";
+            if (renamed.count(part)) {
+                nameAnew(node, nullptr, renamed[part]);
+                ofd_set_entry_state(entry, ENTRY_CHANGED);
+            }
+        }
+        ofd_drop_entry(ctx, entry);
+    }
+
+    void follow(std::string *path) const { *path = nameOf(*path); }
+
+    // What is open goes on with the new names.
+    void follow()
+    {
+        pagewell *body = doc->active;
+        for (std::string *path : { &body->doc_root, &body->annotations, &body->attachments,
+                 &body->custom_tags, &body->fields, &body->versions[size_t(body->current_version)].doc_root })
+            follow(path);
+        for (auto *files : { &body->public_res, &body->document_res })
+            for (std::string &path : *files)
+                follow(&path);
+        for (auto *templates : { &doc->background_templates, &doc->foreground_templates })
+            for (ofd_template_page &page : *templates) {
+                const std::string path = ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str());
+                if (renamed.count(path))
+                    page.base_loc = renamed[path];
+            }
+        for (fixpage *page : doc->pages) {
+            follow(&page->path);
+            if (!page->loaded)
+                continue;
+            follow(&page->loaded->annotation_path);
+            for (std::string &path : page->loaded->resources)
+                follow(&path);
+        }
+        ofd_drop_resources(ctx, doc);
+        ofd_history_drop(ctx, doc); // it puts parts back by their names
+    }
+
+    fz_context *ctx;
+    ofd_document *doc;
+    const Parts shared;
+    Parts listed;
+    std::vector<std::string> lists;
+    std::unordered_map<std::string, std::vector<std::string>> users;
+    Renamed renamed;
+};
+
+} // namespace
+
+void ofd_part_versions(fz_context *ctx, ofd_document *doc)
+{
+    const auto isChanged = [](const ofd_entry *entry) { return entry->state == ENTRY_CHANGED; };
+    if (ofd_has_other_versions(doc) && doc->active->current_version >= 0
+        && std::any_of(doc->entries.begin(), doc->entries.end(), isChanged))
+        Parting(ctx, doc).run();
 }

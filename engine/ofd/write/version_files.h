@@ -9,5 +9,8 @@ bool ofd_has_other_versions(const ofd_document *doc);
 // After pages came or went: lists the parts that are new and drops those that are gone, together with one
 // that only others still use. Nothing happens where there are no versions.
 void ofd_update_version_files(fz_context *ctx, ofd_document *doc, const std::string &unused = "");
+// Before the document is signed or saved: what it has changed of parts that other versions show, too, gets
+// names of its own. Where a seal forbids that, the parts stay shared.
+void ofd_part_versions(fz_context *ctx, ofd_document *doc);
 
 #endif

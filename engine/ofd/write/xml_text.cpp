@@ -99,6 +99,11 @@ void ofd_put_escaped(fz_context *ctx, fz_buffer *out, const char *text)
     while (*text) {
         int character;
         text += fz_chartorune(&character, text);
-        ofd_put_character(ctx, out, character);
+        if (character == '\r' && *text == '\n')
+            continue;
+        if (character == '\r' || character == '\n') // one that stays one in attributes, too
+            fz_append_string(ctx, out, "&#10;");
+        else
+            ofd_put_character(ctx, out, character);
     }
 }

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "base/PictureFile.h"
 #include "document/IKWDocument.h"
 
 ImageViewScene::ImageViewScene(IKWMainWindow *window, QWidget *parent)
@@ -29,6 +30,7 @@ void ImageViewScene::setDocument(IKWDocument *document)
         return;
     m_file.setData(document->urlContent());
     m_file.open(QIODevice::ReadOnly);
+    m_movie.setFormat(pictureFormat(&m_file));
     m_movie.setDevice(&m_file);
     connect(
         &m_movie, &QMovie::frameChanged, viewport(), QOverload<>::of(&QWidget::update), Qt::UniqueConnection);

@@ -4,14 +4,17 @@
 #include <QJsonDocument>
 
 #include "base/KWLog.h"
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/annot/KWMaskFeature.h"
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureFeature.h"
 #include "ui/edit/KWTextEditFeature.h"
 #include "ui/frame/EditGate.h"
+#include "ui/jobs/KWExportFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWFrameRibbon.h"
@@ -81,12 +84,62 @@ public:
     }
 };
 
+// Here masks are annotations, and what leaves the document lacks what they cover. The document itself has it,
+// and on paper they cover nothing.
+class OfdMasks : public KWMaskFeature {
+public:
+    using KWMaskFeature::KWMaskFeature;
+
+    void partsMade() override
+    {
+        const auto note = [this](int page, int type) {
+            if (type != AnnotDisplayMask && type != AnnotKeywordMask)
+                return;
+            m_pages.insert(page);
+            maskAdded();
+        };
+        if (document()->annotManager())
+            connect(document()->annotManager(), &IKWDocAnnotManager::addAnnotSuccess, this, note);
+        connect(document(), &IKWDocument::pagesRenumbered, this, [this](const auto &newNumber) {
+            QSet<int> pages;
+            for (int page : qAsConst(m_pages))
+                pages.insert(newNumber(page));
+            m_pages = pages;
+        });
+    }
+
+protected:
+    bool hasMasks() override
+    {
+        const auto isMasked = [this](int page) {
+            const QList<stAnnotProp> annots = document()->annotManager()->listAnnots(page);
+            return std::any_of(annots.begin(), annots.end(), [](const stAnnotProp &annot) {
+                return annot.annotType == AnnotDisplayMask || annot.annotType == AnnotKeywordMask;
+            });
+        };
+        return std::any_of(m_pages.cbegin(), m_pages.cend(), isMasked);
+    }
+    QString whatMasksAre() const override
+    {
+        return QStringLiteral("遮罩只遮住显示：文件中仍有被遮住的内容，移去遮罩就能看到，打印时也不会遮住。\n"
+                              "要交给他人，请另存带遮罩的副本，其中不再有被遮住的内容。");
+    }
+    bool writeMaskedCopy(const QString &path) override
+    {
+        return frame()->feature<KWExportFeature>()->exportFile(path, 0, QStringLiteral("all"));
+    }
+
+private:
+    QSet<int> m_pages; // that were masked in this window
+};
+
 } // namespace
 
 OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new OfdCommands(this));
+    addFeature(new OfdMasks(this));
     addFeature(new KWObjectEditFeature(this));
     addFeature(new KWTextEditFeature(this));
     addFeature(new KWPictureFeature(this));

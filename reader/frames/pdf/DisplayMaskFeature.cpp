@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include <QPointer>
-
 #include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
 #include "document/IKWDocManager.h"
@@ -15,7 +13,6 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
 KWCommandTable DisplayMaskFeature::commands()
@@ -34,16 +31,15 @@ KWControlTable DisplayMaskFeature::controls()
         control(choose).isTool(KWAnnotFeature::toolOf(AnnotDisplayMask)) } };
 }
 
-void DisplayMaskFeature::changeControls(KWControlTable *all)
+QVector<KWMaskFeature::Road> DisplayMaskFeature::roads() const
 {
-    for (const char *id : { "quick_access_print", "ribb_menu_print", "ribb_btn_print" }) {
-        KWControl &row = (*all)[QLatin1String(id)];
-        row.run = [this, run = row.run](
-                      const QString &text) { return mayLeaveMasks(QStringLiteral("打印")) && run(text); };
-    }
+    return KWMaskFeature::roads()
+        + QVector<Road>{ { "ribb_menu_export", "导出" }, { "ribb_menu_exportImg", "导出" },
+              { "ribb_btn_modify_PDF2OFD", "转换" }, { "ribb_btn_modify_PDF2PNG", "转换" },
+              { "ribb_btn_modify_PDF2JPG", "转换" } };
 }
 
-bool DisplayMaskFeature::maySave() { return mayLeaveMasks(QStringLiteral("保存")); }
+bool DisplayMaskFeature::hasMasks() { return m_masks && !m_masks->masks().isEmpty(); }
 
 void DisplayMaskFeature::partsMade()
 {
@@ -52,48 +48,17 @@ void DisplayMaskFeature::partsMade()
     connect(m_masks, &DisplayMasks::added, this, &DisplayMaskFeature::tellOnce);
 }
 
-static const QString whatMasksAre = QStringLiteral(
-    "显示遮罩只在本窗口中遮住内容，不会写入文档：\n保存、打印后仍能看到被遮住的内容。");
+QString DisplayMaskFeature::whatMasksAre() const
+{
+    return QStringLiteral(
+        "显示遮罩只在本窗口中遮住内容，不会写入文档：\n保存、导出、打印后仍能看到被遮住的内容。");
+}
 
 void DisplayMaskFeature::tellOnce()
 {
-    m_accepted.clear();
+    maskAdded();
     if (!std::exchange(m_told, true) && document())
-        showStatusTip(whatMasksAre, frame());
-}
-
-bool DisplayMaskFeature::mayLeaveMasks(const QString &verb)
-{
-    if (!document() || !m_masks || m_masks->masks().isEmpty() || m_accepted.contains(verb))
-        return true;
-    const QPointer<DisplayMaskFeature> alive(this);
-    KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre,
-        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
-    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存带遮罩的副本"));
-    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
-    const int answer = question.exec();
-    if (alive && document() && answer == KWMessageBox::Yes)
-        saveMasked();
-    if (!alive || !document() || answer != KWMessageBox::No)
-        return false;
-    m_accepted.append(verb);
-    return true;
-}
-
-// The copy is shown: what can be seen in it is all that is there.
-void DisplayMaskFeature::saveMasked()
-{
-    const QPointer<DisplayMaskFeature> alive(this);
-    const QPointer<IKWMainWindow> reader(window());
-    const QString path = askForCopy(
-        frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("遮罩"));
-    if (path.isEmpty() || !alive || !document())
-        return;
-    const bool saved = saveFileWithDispMask(path);
-    if (saved && reader)
-        reader->openFile(path);
-    else if (alive && document())
-        frame()->tell(QStringLiteral("提示"), QStringLiteral("带遮罩的副本没有保存。\n%1").arg(path));
+        showStatusTip(whatMasksAre(), frame());
 }
 
 void DisplayMaskFeature::documentEnds()

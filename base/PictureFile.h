@@ -1,0 +1,85 @@
+// Pictures from outside: in files that a user chose, in documents, in seals, from hosts. The bytes say which
+// format it is, whatever the file is called, and only the formats of the picture window are read. Qt alone
+// would open drawings, too, which name other files of this machine.
+#ifndef BASE_PICTUREFILE_H
+#define BASE_PICTUREFILE_H
+
+#include <QBuffer>
+#include <QFile>
+#include <QFileInfo>
+#include <QImageReader>
+#include <QPixmap>
+
+// A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
+inline bool isPictureSize(QSize size)
+{
+    return !size.isEmpty() && qint64(size.width()) * size.height() <= 256 << 20;
+}
+
+// Empty for anything else.
+inline QByteArray pictureFormat(QIODevice *device)
+{
+    static const struct {
+        QByteArray sign;
+        const char *format;
+    } signs[] = { { "\x89PNG\r\n\x1a\n", "png" }, { "\xff\xd8\xff", "jpeg" }, { "BM", "bmp" },
+        { QByteArray("II*\0", 4), "tiff" }, { QByteArray("MM\0*", 4), "tiff" }, { "GIF8", "gif" } };
+    const QByteArray head = device->peek(8);
+    for (const auto &known : signs) {
+        if (head.startsWith(known.sign))
+            return known.format;
+    }
+    return QByteArray();
+}
+
+// False when it is no picture; the reader then reads nothing.
+inline bool openPicture(QImageReader *reader, QIODevice *device)
+{
+    reader->setAutoDetectImageFormat(false);
+    reader->setFormat(pictureFormat(device));
+    reader->setDevice(device);
+    return !reader->format().isEmpty() && isPictureSize(reader->size());
+}
+
+// Null when it cannot be read.
+inline QImage readPicture(QIODevice *device)
+{
+    QImageReader reader;
+    return openPicture(&reader, device) ? reader.read() : QImage();
+}
+
+inline QImage pictureOf(QByteArray bytes)
+{
+    QBuffer buffer(&bytes);
+    buffer.open(QIODevice::ReadOnly);
+    return readPicture(&buffer);
+}
+
+// False also for what only looks like a file: a device or a pipe may never end.
+inline bool openPictureFile(QFile *file)
+{
+    return QFileInfo(*file).isFile() && file->open(QIODevice::ReadOnly);
+}
+
+// As the picture is to be seen: cameras turn it by a note in its file.
+inline QSize shownSize(const QImageReader &reader)
+{
+    const bool lies = reader.transformation() & QImageIOHandler::TransformationRotate90;
+    return lies ? reader.size().transposed() : reader.size();
+}
+
+// Empty when it cannot be read.
+inline QSize pictureSize(const QString &path)
+{
+    QFile file(path);
+    QImageReader reader;
+    return openPictureFile(&file) && openPicture(&reader, &file) ? shownSize(reader) : QSize();
+}
+
+inline QImage pictureInFile(const QString &path)
+{
+    QFile file(path);
+    return openPictureFile(&file) ? readPicture(&file) : QImage();
+}
+
+#endif

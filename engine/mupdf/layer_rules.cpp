@@ -1,0 +1,77 @@
+// MuPDF combines the layers that a rule names wrongly, and shows all that has a rule in writing (VE):
+// contents are hidden that every other program shows, and the other way round. Can go once it does both.
+#include "engine/fitz/mupdf.h"
+
+#include <cstring>
+
+extern "C" {
+int __real_pdf_is_ocg_hidden(
+    fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer);
+int __wrap_pdf_is_ocg_hidden(
+    fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer);
+}
+
+namespace {
+
+struct Rule {
+    fz_context *ctx;
+    pdf_document *doc;
+    const char *usage;
+    int steps; // that are left: rules may name themselves
+
+    bool shows(pdf_obj *layer) const { return !__real_pdf_is_ocg_hidden(ctx, doc, nullptr, usage, layer); }
+    bool isTrue(pdf_obj *expression);
+    bool isMet(pdf_obj *rule);
+};
+
+bool Rule::isTrue(pdf_obj *expression)
+{
+    if (--steps < 0 || !pdf_is_array(ctx, expression))
+        return shows(expression);
+    const char *const operation = pdf_array_get_name(ctx, expression, 0);
+    if (!strcmp(operation, "Not"))
+        return !isTrue(pdf_array_get(ctx, expression, 1));
+    const bool all = !strcmp(operation, "And");
+    const int count = pdf_array_len(ctx, expression);
+    for (int i = 1; i < count && steps >= 0; ++i)
+        if (isTrue(pdf_array_get(ctx, expression, i)) != all)
+            return !all;
+    return all;
+}
+
+bool Rule::isMet(pdf_obj *rule)
+{
+    pdf_obj *const expression = pdf_dict_get(ctx, rule, PDF_NAME(VE));
+    if (pdf_array_len(ctx, expression) > 1)
+        return isTrue(expression);
+    pdf_obj *const layers = pdf_dict_get(ctx, rule, PDF_NAME(OCGs));
+    if (!pdf_is_array(ctx, layers)) // a single one: whatever the policy says, all programs go by the layer
+        return shows(layers);
+    const char *const policy = pdf_dict_get_name(ctx, rule, PDF_NAME(P));
+    const bool all = !strncmp(policy, "All", 3), off = !strcmp(policy, "AllOff") || !strcmp(policy, "AnyOff");
+    bool none = true;
+    for (int i = 0; i < pdf_array_len(ctx, layers); ++i) {
+        pdf_obj *const layer = pdf_array_get(ctx, layers, i);
+        if (!pdf_is_dict(ctx, layer)) // deleted
+            continue;
+        none = false;
+        if ((shows(layer) != off) != all)
+            return !all;
+    }
+    return none || all;
+}
+
+} // namespace
+
+int __wrap_pdf_is_ocg_hidden(
+    fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer)
+{
+    if (pdf_is_name(ctx, layer))
+        layer = pdf_dict_get(ctx, pdf_dict_get(ctx, resources, PDF_NAME(Properties)), layer);
+    if (!pdf_name_eq(ctx, pdf_dict_get(ctx, layer, PDF_NAME(Type)), PDF_NAME(OCMD)))
+        return __real_pdf_is_ocg_hidden(ctx, doc, resources, usage, layer);
+    if (!usage || !pdf_count_layers(ctx, doc))
+        return false;
+    Rule rule = { ctx, doc, usage, 5000 };
+    return !rule.isMet(layer) && rule.steps >= 0;
+}

@@ -1,0 +1,218 @@
+#include "engine/mupdf/places.h"
+
+#include "engine/mupdf/document_state.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <set>
+
+namespace {
+
+const char mark[] = "endstream";
+const size_t markLength = sizeof mark - 1;
+
+struct reading {
+    pdf_document *pdf;
+    kw_pdf_places *places;
+    std::map<int64_t, int64_t> marks; // where one ends, and from where it was the next
+    int64_t parsed;                   // bytes
+    std::set<int> packing;            // objects, by number
+};
+
+// MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
+// the answer.
+int64_t findMark(fz_context *ctx, reading *all, int64_t from)
+{
+    const auto known = all->marks.lower_bound(from + int64_t(markLength));
+    if (known != all->marks.end() && known->second <= from)
+        return known->first;
+    unsigned char bytes[1 << 12];
+    int64_t at = from, end = 0;
+    for (size_t size = 32; !end; size = sizeof bytes) { // mostly it stands there
+        fz_seek(ctx, all->pdf->file, at, SEEK_SET);
+        const size_t count = fz_read(ctx, all->pdf->file, bytes, size);
+        const auto found = std::search(bytes, bytes + count, mark, mark + markLength);
+        if (found != bytes + count)
+            end = at + (found - bytes) + int64_t(markLength);
+        else if (count < size)
+            end = all->pdf->file_size + int64_t(markLength);
+        at += int64_t(count - std::min(count, markLength - 1));
+    }
+    all->marks[end] = from;
+    return end;
+}
+
+// False when no object stands there, or another one.
+bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int generation)
+{
+    pdf_document *pdf = all->pdf;
+    int foundNumber = number, foundGeneration = generation, lost = 0;
+    int64_t stream = 0, end = at;
+    pdf_obj *object = nullptr;
+    fz_var(object);
+    fz_var(end);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, pdf->file, at, SEEK_SET);
+        object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        end = fz_tell(ctx, pdf->file);
+        all->parsed += end - at;
+        if (stream) {
+            const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
+            end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, object);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        end = std::max(end, fz_tell(ctx, pdf->file)); // what is damaged inside stays so
+    }
+    if (lost)
+        return false;
+    all->places->stretches.push_back({ at, end });
+    all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
+    return foundNumber == number && foundGeneration == generation;
+}
+
+void addTable(fz_context *ctx, reading *all, int64_t at)
+{
+    if (at <= 0 || at >= all->pdf->file_size)
+        return;
+    fz_seek(ctx, all->pdf->file, at, SEEK_SET);
+    if (fz_peek_byte(ctx, all->pdf->file) != 'x') // those of old are no objects
+        addObject(ctx, all, at, 0, 0);
+}
+
+bool isChanged(const pdf_document *pdf, int number) // and in memory
+{
+    for (int i = 0; i < pdf->num_incremental_sections; ++i)
+        for (const pdf_xref_subsec *part = pdf->xref_sections[i].subsec; part; part = part->next)
+            if (number >= part->start && number < part->start + part->len
+                && part->table[number - part->start].type)
+                return true;
+    return false;
+}
+
+bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
+{
+    const bool is = pdf_lex(ctx, stream, word) == PDF_TOK_INT;
+    *number = is ? int(word->i) : 0;
+    return is;
+}
+
+// An object that packs others begins with their numbers and places.
+void readPacked(fz_context *ctx, reading *all, int packing)
+{
+    pdf_document *pdf = all->pdf;
+    fz_stream *stream = nullptr;
+    pdf_lexbuf word;
+    int number = 0, place = 0;
+    const auto known = new std::set<int>;
+    fz_var(stream);
+    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
+    fz_try(ctx)
+    {
+        stream = pdf_open_stream_number(ctx, pdf, packing);
+        pdf_obj *object = pdf_get_xref_entry_no_null(ctx, pdf, packing)->obj;
+        for (int left = pdf_dict_get_int(ctx, object, PDF_NAME(N)); left > 0; --left) {
+            if (!readNumber(ctx, stream, &word, &number) || !readNumber(ctx, stream, &word, &place))
+                break;
+            const pdf_xref_entry *entry = number > 0 && number < pdf_xref_len(ctx, pdf)
+                ? pdf_get_xref_entry(ctx, pdf, number)
+                : nullptr;
+            if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
+                all->places->packs_twice = true;
+        }
+    }
+    fz_always(ctx)
+    {
+        pdf_lexbuf_fin(ctx, &word);
+        fz_drop_stream(ctx, stream);
+        delete known;
+    }
+    fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads what it packs
+}
+
+void readAll(fz_context *ctx, reading *all)
+{
+    pdf_document *pdf = all->pdf;
+    const int64_t most = 8 * pdf->file_size; // many objects can say that they stand at one place
+    addTable(ctx, all, pdf->startxref);
+    for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
+        for (pdf_obj *key : { PDF_NAME(Prev), PDF_NAME(XRefStm) })
+            addTable(ctx, all, pdf_to_int64(ctx, pdf_dict_get(ctx, pdf->xref_sections[i].trailer, key)));
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        if (entry && entry->type == 'o' && entry->ofs > 0 && entry->ofs < pdf_xref_len(ctx, pdf))
+            all->packing.insert(int(entry->ofs));
+        if (entry && entry->type == 'n' && entry->ofs > 0
+            && (all->parsed > most || !addObject(ctx, all, entry->ofs, number, entry->gen))
+            && !isChanged(pdf, number))
+            all->places->lost = number;
+    }
+    for (const int packing : all->packing)
+        readPacked(ctx, all, packing);
+}
+
+} // namespace
+
+int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
+{
+    return int(std::count_if(stretches.begin(), stretches.end(),
+        [&](const kw_pdf_stretch &stretch) { return stretch.begin < end && stretch.end > begin; }));
+}
+
+void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
+{
+    const auto all = new reading{ pdf, places, {}, 0, {} };
+    const int base = pdf->xref_base;
+    *places = kw_pdf_places();
+    fz_try(ctx)
+    {
+        pdf->xref_base = pdf->num_incremental_sections;
+        kw_pdf_run_unrepaired(ctx, pdf, [&] { readAll(ctx, all); });
+    }
+    fz_always(ctx)
+    {
+        pdf->xref_base = base;
+        delete all;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
+{
+    kw_pdf_read_places(ctx, pdf, places);
+    if (!places->lost || pdf->repair_attempted)
+        return;
+    // MuPDF does it when it finds nothing where the table sends it.
+    pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, places->lost);
+    pdf_obj *const known = entry->obj;
+    entry->obj = nullptr;
+    entry->ofs = pdf->file_size;
+    fz_try(ctx) pdf_drop_obj(ctx, pdf_load_object(ctx, pdf, places->lost));
+    fz_always(ctx) entry->obj = known; // the old table stays in memory, for who still holds what it has
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        fz_warn(ctx, "object %d is nowhere in the file: %s", places->lost, fz_caught_message(ctx));
+    }
+    kw_pdf_read_places(ctx, pdf, places);
+}
+
+bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
+{
+    const auto places = new kw_pdf_places;
+    bool steady = false;
+    fz_var(steady);
+    fz_try(ctx)
+    {
+        kw_pdf_read_places(ctx, pdf, places);
+        steady = !places->lost && places->has_ends && !places->packs_twice && !pdf->repair_attempted;
+    }
+    fz_always(ctx) delete places;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return steady;
+}

@@ -1,0 +1,29 @@
+// Where the objects of a PDF file stand. A file that is not as its tables say shows one thing to one program
+// and another to the next, and MuPDF reads it anew as soon as it meets the fault.
+#ifndef ENGINE_MUPDF_PLACES_H
+#define ENGINE_MUPDF_PLACES_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <vector>
+
+struct kw_pdf_stretch { // the bytes that are read for an object, its stream included
+    int64_t begin, end;
+};
+
+struct kw_pdf_places {
+    std::vector<kw_pdf_stretch> stretches; // of objects and tables
+    int lost = 0;                          // a listed object that does not stand at its place; 0: all do
+    bool has_ends = true;                  // of all streams: else they go on in what is appended to the file
+    bool packs_twice = false; // one object: MuPDF takes the first that it finds, others the listed one
+    int count_readers(int64_t begin, int64_t end) const; // of these bytes
+};
+// As the file has them, without what was changed since. It may raise.
+void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
+// The same after the file was read anew, where that is due: from then on it stays as it is. It may raise.
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
+
+// Whether the file can be read in one way only, whatever is appended to it. It may raise.
+bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf);
+
+#endif

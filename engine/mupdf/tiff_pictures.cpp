@@ -1,0 +1,98 @@
+// MuPDF takes some TIFF pictures for noise: palettes whose values are no multiples of 257, differences
+// between values of 16 bits or within tiles, tiles of single bits; and it refuses colours that are stored
+// apart. libtiff reads these. Can go once MuPDF reads all pictures that libtiff's tools write.
+#include "engine/fitz/mupdf.h"
+#include "engine/fitz/tiff_file.h"
+
+extern "C" {
+fz_pixmap *__real_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
+fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
+fz_pixmap *__real_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page);
+fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page);
+}
+
+namespace {
+
+bool isMisread(TIFF *file)
+{
+    uint16_t bits = 1, planes = PLANARCONFIG_CONTIG, colours = PHOTOMETRIC_MINISWHITE;
+    TIFFGetFieldDefaulted(file, TIFFTAG_BITSPERSAMPLE, &bits);
+    TIFFGetFieldDefaulted(file, TIFFTAG_PLANARCONFIG, &planes);
+    TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &colours);
+    return TIFFIsTiled(file) || bits == 16 || planes == PLANARCONFIG_SEPARATE
+        || colours == PHOTOMETRIC_PALETTE;
+}
+
+// What the picture needs of red, green, blue and alpha; the rest goes.
+fz_pixmap *reduced(fz_context *ctx, fz_pixmap *pixels, bool gray, bool opaque)
+{
+    if (!opaque)
+        return fz_keep_pixmap(ctx, pixels);
+    fz_pixmap *const result = fz_new_pixmap(
+        ctx, gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), pixels->w, pixels->h, nullptr, 0);
+    const unsigned char *from = pixels->samples;
+    unsigned char *to = result->samples;
+    for (size_t left = size_t(pixels->w) * size_t(pixels->h); left; --left, from += 4)
+        for (int i = 0; i < result->n; ++i)
+            *to++ = from[i];
+    return result;
+}
+
+// Null: MuPDF shall read it.
+fz_pixmap *readPicture(fz_context *ctx, TIFF *file)
+{
+    const uint32_t most = 1 << 28; // pixels
+    TIFFRGBAImage image;
+    char reason[1024];
+    if (!isMisread(file) || !TIFFRGBAImageBegin(&image, file, 0, reason))
+        return nullptr;
+    fz_pixmap *all = nullptr, *result = nullptr;
+    fz_var(all);
+    fz_var(result);
+    fz_try(ctx)
+    {
+        if (image.width && image.height && image.width <= most / image.height) {
+            all = fz_new_pixmap(ctx, fz_device_rgb(ctx), int(image.width), int(image.height), nullptr, 1);
+            fz_clear_pixmap(ctx, all);
+            image.orientation = image.req_orientation = ORIENTATION_TOPLEFT; // as the rows are stored
+            if (TIFFRGBAImageGet(
+                    &image, reinterpret_cast<uint32_t *>(all->samples), image.width, image.height))
+                result = reduced(ctx, all, image.photometric <= PHOTOMETRIC_MINISBLACK, !image.alpha);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, all);
+        TIFFRGBAImageEnd(&image);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
+
+template <class Load>
+fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int page, const Load &loadOther)
+{
+    TIFF *const file = kw_open_tiff(data, size, page);
+    fz_pixmap *pixels = nullptr;
+    fz_var(pixels);
+    fz_try(ctx) pixels = file ? readPicture(ctx, file) : nullptr;
+    fz_always(ctx)
+    {
+        if (file)
+            TIFFClose(file);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return pixels ? pixels : loadOther();
+}
+
+} // namespace
+
+fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size)
+{
+    return load(ctx, data, size, 0, [&] { return __real_fz_load_tiff(ctx, data, size); });
+}
+
+fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page)
+{
+    return load(ctx, data, size, page, [&] { return __real_fz_load_tiff_subimage(ctx, data, size, page); });
+}

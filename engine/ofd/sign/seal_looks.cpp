@@ -1,0 +1,188 @@
+#include "engine/ofd/sign/seal_looks.h"
+
+#include "crypto/ses.h"
+#include "engine/fitz/alike.h"
+#include "engine/fitz/paper.h"
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/ofd/sign/seal_picture.h"
+
+#include <cstring>
+
+void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    if (!signature->stamps.empty() || signature->plain || signature->annot_sought)
+        return;
+    signature->annot_sought = true;
+    for (size_t i = 0; i < doc->pages.size() && signature->stamps.empty(); ++i)
+        if (!ofd_page_get_annot_path(ctx, doc, doc->pages[i]).empty())
+            fz_drop_page(ctx, &ofd_load_page(ctx, doc, int(i))->super);
+}
+
+namespace {
+
+// ---- stamps, which show the seal's own picture ----
+
+const int side = 96; // pixels of the whole seal
+
+bool isInk(const fz_pixmap *seal, int x, int y)
+{
+    const int blank = 3 * 235;
+    const unsigned char *pixel = seal->samples + y * seal->stride + x * seal->n;
+    return pixel[0] + pixel[1] + pixel[2] < blank;
+}
+
+// The part of the page, in millimetres, where the stamp shows. Empty when its page is gone.
+fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp)
+{
+    ofd_box page;
+    const int number = ofd_stamp_page(doc, &stamp);
+    if (number < 1 || ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &page))
+        return fz_empty_rect;
+    return fz_intersect_rect(ofd_box_rect(ofd_stamp_shown_box(&stamp)), ofd_box_rect(page));
+}
+
+bool isReadable(const ofd_box &box, const ses_seal &seal)
+{
+    const float least = 5; // mm
+    const float own = seal.width > 0 && seal.height > 0 ? float(std::min(seal.width, seal.height))
+                                                        : 2 * least;
+    return std::min(box.w, box.h) >= std::min(least, own / 2);
+}
+
+// A seal across several pages shows a part on each.
+bool isSeenWhole(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
+    const ses_seal &stated)
+{
+    std::vector<bool> seen(size_t(side) * side);
+    const auto count = [&] {
+        int ink = 0, shown = 0;
+        for (int at = 0; at < side * side; ++at)
+            if (isInk(seal, at % side, at / side)) {
+                ++ink;
+                shown += seen[size_t(at)];
+            }
+        return shown * 2 > ink;
+    };
+    for (const ofd_page_signature &stamp : signature.stamps) {
+        const ofd_box &box = stamp.box;
+        const fz_rect part = shownPart(ctx, doc, stamp);
+        if (fz_is_empty_rect(part) || !isReadable(box, stated))
+            continue;
+        const auto pixel = [](float at, float length) {
+            return std::clamp(int(at / length * side), 0, side);
+        };
+        for (int y = pixel(part.y0 - box.y, box.h); y < pixel(part.y1 - box.y, box.h); ++y)
+            for (int x = pixel(part.x0 - box.x, box.w); x < pixel(part.x1 - box.x, box.w); ++x)
+                seen[size_t(y * side + x)] = true;
+        if (count())
+            return true;
+    }
+    return false;
+}
+
+fz_pixmap *drawSeal(fz_context *ctx, fz_image *picture)
+{
+    fz_pixmap *seal = kw_new_paper(ctx, side, side);
+    fz_try(ctx) kw_draw_on(ctx, seal, [&](fz_device *device) {
+        fz_fill_image(ctx, device, picture, fz_scale(side, side), 1, fz_default_color_params);
+    });
+    fz_catch(ctx)
+    {
+        fz_drop_pixmap(ctx, seal);
+        fz_rethrow(ctx);
+    }
+    return seal;
+}
+
+// ---- annotations, which show any picture ----
+
+bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box, float ratio)
+{
+    int width = 0, height = 0;
+    const fz_rect place = fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity));
+    const fz_matrix matrix = kw_paper_matrix(place, kw_alike_side, &width, &height);
+    fz_pixmap *shown = kw_new_paper(ctx, width, height);
+    bool alike = false;
+    fz_var(alike);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, shown, [&](fz_device *device) {
+            ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
+        });
+        for (int turn = 0; turn < 360 && !alike; turn += 90)
+            alike = kw_shows_part(ctx, shown, picture, 0, turn) // stretched, as stamps are
+                || kw_shows_part(ctx, shown, picture, ratio, turn);
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, shown);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return alike;
+}
+
+ofd_annot *findAnnot(const ofd_page *page, const ofd_signature *signature)
+{
+    for (ofd_annot *annot : page->annots) {
+        const char *reference = ofd_annot_get_parameter(annot, "SignRef");
+        if (reference && std::to_string(signature->id) == reference)
+            return annot;
+    }
+    return nullptr;
+}
+
+bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture)
+{
+    const ofd_page_signature stamp = signature->stamps.front();
+    const int number = ofd_stamp_page(doc, &stamp);
+    ofd_page *page = number > 0 ? ofd_load_page(ctx, doc, number - 1) : nullptr;
+    const bool crossed = signature->crossed, doubtful = signature->doubtful;
+    bool shows = true;
+    fz_var(shows);
+    signature->crossed = signature->doubtful = false; // without the mark of an earlier check
+    fz_try(ctx)
+    {
+        ofd_annot *annot = page ? findAnnot(page, signature) : nullptr;
+        if (annot)
+            shows = isPictureOf(
+                ctx, annot, picture, ofd_box_rect(stamp.box), float(picture->w) / float(picture->h));
+    }
+    fz_always(ctx)
+    {
+        signature->crossed = crossed;
+        signature->doubtful = doubtful;
+        fz_drop_page(ctx, page ? &page->super : nullptr);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return shows;
+}
+
+} // namespace
+
+bool ofd_shows_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    ofd_signature_files files;
+    ses_seal stated;
+    fz_image *picture = ofd_seal_picture(ctx, doc, signature);
+    if (!picture || ofd_read_signature_files(ctx, doc, signature->path, &files)
+        || !ses_read_seal(der_from(files.seal), &stated))
+        return true;
+    fz_pixmap *seal = nullptr;
+    bool shows = true;
+    fz_var(seal);
+    fz_var(shows);
+    fz_try(ctx)
+    {
+        ofd_seek_annot(ctx, doc, signature);
+        if (signature->by_annot) {
+            shows = annotShowsSeal(ctx, doc, signature, picture);
+        } else if (!signature->stamps.empty()) {
+            seal = drawSeal(ctx, picture);
+            shows = isSeenWhole(ctx, doc, *signature, seal, stated);
+        }
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, seal);
+    fz_catch(ctx) fz_warn(ctx, "cannot compare a seal with its picture: %s", fz_caught_message(ctx));
+    return shows;
+}

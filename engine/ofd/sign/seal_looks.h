@@ -1,0 +1,13 @@
+// Whether signatures show what they vouch for: somebody's own seal may be too small to be seen, above a
+// picture of another's.
+#ifndef ENGINE_OFD_SIGN_SEAL_LOOKS_H
+#define ENGINE_OFD_SIGN_SEAL_LOOKS_H
+
+#include "engine/ofd/sign/signatures.h"
+
+// The annotation that shows a signature is known once its page is loaded: this loads them. It may raise.
+void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
+// Also true where nothing is shown, and when it cannot be told.
+bool ofd_shows_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
+
+#endif

@@ -1,0 +1,155 @@
+#include "engine/ofd/sign/seen_pages.h"
+
+#include "engine/fitz/alike.h"
+#include "engine/fitz/covered.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/parts.h"
+
+#include <algorithm>
+
+namespace {
+
+const int content = PART_LAYERS | PART_TEMPLATES;
+
+bool isCovered(fz_context *ctx, ofd_page *page, int)
+{
+    const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
+        ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
+    };
+    return kw_is_covered(
+        ctx, ofd_bound_page(ctx, &page->super),
+        [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); },
+        [&](fz_device *device, fz_matrix matrix) {
+            run(device, matrix, "View", PART_ANNOTS);
+            run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
+        });
+}
+
+// Printers get finer pictures, and other annotations.
+bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
+{
+    const float longest = 2000;
+    const int fine = 600, coarse = 96;
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(ofd_bound_page(ctx, &page->super), longest, &width, &height);
+    fz_pixmap *screen = kw_new_paper(ctx, width, height), *paper = nullptr;
+    const int resolution = page->doc->output_resolution;
+    bool alike = false;
+    fz_var(paper);
+    fz_var(alike);
+    fz_try(ctx)
+    {
+        paper = kw_new_paper(ctx, width, height);
+        page->doc->output_resolution = coarse;
+        kw_draw_on(ctx, screen, [&](fz_device *device) {
+            ofd_run_page(ctx, page, device, matrix, nullptr, "View", content | (annots & PART_ANNOTS));
+        });
+        page->doc->output_resolution = fine;
+        kw_draw_on(ctx, paper, [&](fz_device *device) {
+            ofd_run_page(ctx, page, device, matrix, nullptr, "Print", content | annots);
+        });
+        alike = kw_says_the_same(screen, paper);
+    }
+    fz_always(ctx)
+    {
+        page->doc->output_resolution = resolution;
+        fz_drop_pixmap(ctx, paper);
+        fz_drop_pixmap(ctx, screen);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return !alike;
+}
+
+// What is loaded may show something else for the moment, as may a document where something is hidden.
+bool isShownAsStored(const ofd_document *doc, const fixpage *page)
+{
+    const auto isHidden = [](const ofd_template_page &one) { return one.hidden; };
+    const auto &below = doc->background_templates, &above = doc->foreground_templates;
+    return !page->loaded && doc->hidden_keyword.empty() && std::none_of(below.begin(), below.end(), isHidden)
+        && std::none_of(above.begin(), above.end(), isHidden);
+}
+
+// False as well when the page cannot be seen; `seen` tells.
+template <class Question>
+bool askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts, bool *seen)
+{
+    ofd_page *page = nullptr;
+    bool answer = false;
+    const int flags = doc->run_flags;
+    fz_var(page);
+    fz_var(answer);
+    doc->run_flags |= RUN_HIDDEN;
+    fz_try(ctx)
+    {
+        page = ofd_load_page(ctx, doc, number - 1);
+        answer = question(ctx, page, parts);
+        *seen = true;
+    }
+    fz_always(ctx)
+    {
+        doc->run_flags = flags;
+        fz_drop_page(ctx, page ? &page->super : nullptr);
+    }
+    fz_catch(ctx) fz_warn(ctx, "cannot see what page %d shows: %s", number, fz_caught_message(ctx));
+    return answer;
+}
+
+// Every signature asks the same.
+template <class Question>
+bool ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Question &question, int parts,
+    const char *name)
+{
+    const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
+        + std::to_string(page->number);
+    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_kept_seen_pages(ctx, doc)
+                                                                       : nullptr;
+    if (kept && kept->count(key))
+        return kept->at(key);
+    bool seen = false;
+    const bool answer = askPage(ctx, doc, page->number, question, parts, &seen);
+    if (kept && seen)
+        kept->emplace(key, answer);
+    return answer;
+}
+
+bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string &annotations)
+{
+    return signature && signature->open_annotations.count(ofd_part_name(doc, annotations));
+}
+
+} // namespace
+
+int ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+{
+    if (signature->open_annotations.empty())
+        return 0;
+    auto paths = ofd_list_annot_paths(ctx, doc);
+    for (const fixpage *page : doc->pages) {
+        const std::string &path = paths[page->id];
+        if (!path.empty() && isOpen(doc, signature, path) && ask(ctx, doc, page, isCovered, 0, "covered"))
+            return page->number;
+    }
+    return 0;
+}
+
+int ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+{
+    // Templates and resources belong to any page.
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    const bool any = std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
+        return part.second == PART_CONTENT && ofd_prints_otherwise(ctx, doc, part.first);
+    });
+    auto paths = ofd_list_annot_paths(ctx, doc);
+    for (const fixpage *page : doc->pages) {
+        const std::string &path = paths[page->id];
+        const bool annots = !path.empty() && !isOpen(doc, signature, path)
+            && ofd_prints_otherwise(ctx, doc, path);
+        if ((any || annots || ofd_prints_otherwise(ctx, doc, page->path))
+            && ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced"))
+            return page->number;
+    }
+    return 0;
+}

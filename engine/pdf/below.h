@@ -1,0 +1,42 @@
+// Looks through everything that belongs to a drawing.
+#ifndef ENGINE_PDF_BELOW_H
+#define ENGINE_PDF_BELOW_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <set>
+#include <vector>
+
+struct kw_pdf_walk {
+    std::vector<pdf_obj *> open;
+    std::set<int> seen; // object numbers
+};
+
+// Whether `is(object)` holds for anything that a drawing, or its resources, consist of. It may raise.
+template <class Is> bool kw_pdf_is_below(fz_context *ctx, pdf_obj *drawing, const Is &is)
+{
+    const auto walk = new kw_pdf_walk{ { drawing }, {} };
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        while (!found && !walk->open.empty()) {
+            pdf_obj *object = walk->open.back();
+            walk->open.pop_back();
+            const int number = pdf_to_num(ctx, object);
+            if (number && !walk->seen.insert(number).second)
+                continue;
+            found = is(object);
+            for (int i = 0; i < pdf_dict_len(ctx, object); ++i)
+                if (!pdf_name_eq(ctx, pdf_dict_get_key(ctx, object, i), PDF_NAME(Parent)))
+                    walk->open.push_back(pdf_dict_get_val(ctx, object, i));
+            for (int i = 0; i < pdf_array_len(ctx, object); ++i)
+                walk->open.push_back(pdf_array_get(ctx, object, i));
+        }
+    }
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
+}
+
+#endif

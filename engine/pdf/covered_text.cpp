@@ -1,0 +1,77 @@
+#include "engine/pdf/covered_text.h"
+
+#include "engine/pdf/masks.h"
+#include "engine/records/text.h"
+
+#include <algorithm>
+
+namespace {
+
+// One letter tells nothing.
+bool isWord(const std::string &text)
+{
+    return std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }) > 1;
+}
+
+void addLine(const fz_stext_line *line, const std::vector<fz_rect> &masks, std::string *covered)
+{
+    for (const fz_stext_char *character = line->first_char; character; character = character->next) {
+        const fz_rect box = fz_rect_from_quad(character->quad);
+        char bytes[8];
+        if (character->c == ' ')
+            continue;
+        if (ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
+            covered->append(bytes, size_t(fz_runetochar(bytes, character->c)));
+        else if (!covered->empty() && covered->back() != '\n')
+            *covered += '\n';
+    }
+    *covered += '\n';
+}
+
+} // namespace
+
+void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    fz_stext_page *text = nullptr;
+    fz_var(text);
+    fz_try(ctx)
+    {
+        if (!masks->empty())
+            text = fz_new_stext_page_from_page(ctx, page, nullptr);
+        for (const fz_stext_block *block = text ? text->first_block : nullptr; block; block = block->next)
+            if (block->type == FZ_STEXT_BLOCK_TEXT)
+                for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
+                    addLine(line, *masks, covered);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_stext_page(ctx, text);
+        delete masks;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_add_covered_text(
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, std::string *covered)
+{
+    for (int number : pages) {
+        fz_page *page = fz_load_page(ctx, source, number - 1);
+        fz_try(ctx) kw_add_covered_text(ctx, page, covered);
+        fz_always(ctx) fz_drop_page(ctx, page);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+bool kw_repeats_covered(const std::string &covered, const char *text)
+{
+    std::string said = text ? text : "";
+    said.erase(std::remove(said.begin(), said.end(), ' '), said.end());
+    for (size_t at = 0, end; (end = covered.find('\n', at)) != std::string::npos; at = end + 1) {
+        const std::string word = covered.substr(at, end - at);
+        if ((isWord(word) && said.find(word) != std::string::npos)
+            || (isWord(said) && word.find(said) != std::string::npos))
+            return true;
+    }
+    return false;
+}

@@ -1,0 +1,179 @@
+// PDF documents that somebody prepares before another one signs them in good faith, and what others may do
+// with them afterwards.
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
+#include "tests/engine/signed_pdf.h"
+
+namespace {
+
+using Objects = std::map<int, std::string>;
+
+std::string page(const std::string &entries) { return "<</Type/Page/Parent 2 0 R" + entries + ">>"; }
+std::string picture(const std::string &operators, const std::string &entries = "")
+{
+    return pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]" + entries, operators);
+}
+const std::string green = "0 1 0 rg 0 0 600 900 re f", red = "1 0 0 rg 0 0 600 900 re f",
+                  black = "0 g 100 100 200 200 re f", white = "1 g 0 0 600 900 re f",
+                  font = "<</Type/Font/Subtype/Type1/BaseFont/Symbol>>",
+                  ownPage = "/Resources<<>>/Contents 6 0 R";
+
+} // namespace
+
+// Two pages, of which the first gets the seal.
+TEST(PreparedPdf, ShowsForEverWhatWasSealed)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    const std::string original = readFile(file.name), kids = "<</Type/Pages/Count 2/MediaBox[0 0 595 842]";
+    const struct {
+        const char *what;
+        Objects before;
+        std::string sealed; // the answer at once
+        Objects after;      // as a rule; "+" adds entries to what the object has by then
+        std::string codes;
+    } cases[] = {
+        { "a page that is another one's resources",
+            { { 3, page("/Resources<<>>/Contents 4 0 R/XObject<</X 7 0 R>>") },
+                { 5, page("/Resources 3 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/X Do") },
+                { 7, picture(green) }, { 8, picture(red) } },
+            "0", { { 3, "+/XObject<</X 8 0 R>>" } }, "2" },
+        { "a page without a number",
+            { { 2, kids + "/Kids[3 0 R " + page(ownPage) + "]>>" }, { 7, pdfStream("", red) } }, "0",
+            { { 2, kids + "/Kids[3 0 R " + page("/Resources<<>>/Contents 7 0 R") + "]>>" } }, "2" },
+        { "a place for a signature that lies over text",
+            { { 5, page(ownPage + "/Annots[7 0 R]") }, { 6, pdfStream("", black) },
+                { 7, "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 595 842]/AP<</N 8 0 R>>>>" },
+                { 8, picture(white) } },
+            "0",
+            { { 7, "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 0 0]/V 90 0 R>>" },
+                { 90, "<</Type/Sig/SubFilter/none/Contents<30>>>" } },
+            "305 partly" },
+        { "what a page does not inherit",
+            { { 2, kids + "/Contents 7 0 R/Kids[3 0 R 5 0 R]>>" }, { 5, page("/Resources<<>>") },
+                { 7, pdfStream("", red) } },
+            "0", { { 5, page("/Resources<<>>/Contents 7 0 R") } }, "2" },
+        { "a font that a drawing waits for",
+            { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
+                { 6, pdfStream("", "BT /#42 99 Tf 99 99 Td (9) Tj ET") } },
+            "0", { { 7, "<</A 8 0 R/B 8 0 R>>" } }, "2" },
+        { "a font for others",
+            { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
+                { 6, pdfStream("", "BT /A 99 Tf 99 99 Td (9) Tj ET") } },
+            "0", { { 7, "<</A 8 0 R/B 8 0 R>>" } }, "0" },
+        { "what describes the document", {}, "0",
+            { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
+                { 90, pdfStream("/Type/Metadata", "<x/>") } },
+            "0" },
+        { "what nobody knows", {}, "0", { { 1, "+/OpenAction<</S/JavaScript/JS(a)>>" } }, "partly" },
+        { "a comment on paper alone",
+            { { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Stamp/F 36/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture(red) } },
+            "partly", {}, "partly" },
+        { "a sheet over the text that no printer gets",
+            { { 5, page(ownPage + "/Annots[7 0 R]") }, { 6, pdfStream("", black) },
+                { 7, "<</Type/Annot/Subtype/Stamp/Rect[0 0 595 842]/AP<</N 8 0 R>>>>" },
+                { 8, picture(white) } },
+            "partly", {}, "partly" },
+        { "a comment that no printer gets",
+            { { 5, page(ownPage + "/Annots[7 0 R]") }, { 6, pdfStream("", black) },
+                { 7, "<</Type/Annot/Subtype/Stamp/Rect[9 9 90 90]/AP<</N 8 0 R>>>>" },
+                { 8, picture(white) } },
+            "0", {}, "0" },
+        { "a layer on paper alone",
+            { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<<>>>>>>" },
+                { 5, page("/Resources<</Properties<</L 7 0 R>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "/OC /L BDC " + red + " EMC") },
+                { 7, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/ON>>>>>>" } },
+            "partly", {}, "partly" },
+    };
+    for (const auto &each : cases) {
+        Signed document(writeFile("prepared.pdf", revisedPdf(original, each.before)));
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        const std::string sealed = readFile(document.save("sealed.pdf"));
+        EXPECT_EQ(document.verify(provider), each.sealed) << each.what;
+        Objects after = each.after;
+        for (auto &[number, body] : after)
+            if (body[0] == '+')
+                body = replaced(pdfObject(sealed, number), ">>", body.substr(1) + ">>");
+        const std::string later = after.empty() ? sealed : revisedPdf(sealed, after);
+        EXPECT_EQ(Signed(writeFile("after.pdf", later)).verify(provider), each.codes) << each.what;
+    }
+}
+
+// A later revision that packs the second page into object 8, twice: some programs take the first one, some
+// the other, which shows nothing.
+static std::string packedTwice(const std::string &file)
+{
+    const std::string one = page(ownPage), other = page("/Resources<<>>/Contents 4 0 R"),
+                      head = "5 0 5 " + std::to_string(one.size()) + " ";
+    const size_t before = file.rfind("startxref\n") + 10, place = file.size();
+    std::string text = file + "8 0 obj\n"
+        + pdfStream("/Type/ObjStm/N 2/First " + std::to_string(head.size()), head + one + other)
+        + "\nendobj\n";
+    const std::string table = std::to_string(text.size()),
+                      rows = { 2, 0, 8, 0, 1, 1, char(place >> 8), char(place), 0, 0 };
+    return text + "9 0 obj\n"
+        + pdfStream("/Type/XRef/W[1 2 2]/Index[5 1 8 1]/Size 10/Root 1 0 R/Prev "
+                + file.substr(before, file.find('\n', before) - before),
+            rows)
+        + "\nendobj\nstartxref\n" + table + "\n%%EOF\n";
+}
+
+// Whatever is wrong with the file: what its tables list is shown, and nothing else that lies in it.
+TEST(PreparedPdf, ADamagedFileShowsNothingNew)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    const std::string original = revisedPdf(readFile(file.name),
+                          { { 1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>" },
+                              { 6, pdfStream("", green) }, { 7, "<</Count 0>>" } }),
+                      hidden = "6 0 obj\n" + pdfStream("", red) + "\nendobj\n";
+    const size_t end = original.rfind("startxref");
+    const struct {
+        const char *what;
+        std::string file;
+    } cases[] = {
+        { "no table", original.substr(0, end) + "startxref\n7\n%%EOF\n" },
+        { "bookmarks that stand elsewhere",
+            replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
+        { "a stream without end", revisedPdf(original, { { 8, "<</Length 9999>>stream\n" } }) },
+        { "a page that is packed twice", packedTwice(original) },
+    };
+    for (const auto &each : cases) {
+        Signed document(writeFile("damaged.pdf", each.file));
+        EXPECT_EQ(colorAt(document, 2, 50, 50), "090") << each.what;
+        kwpw_outline_first(document);
+        EXPECT_EQ(colorAt(document, 2, 50, 50), "090") << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_EQ(sealed.verify(provider), "0") << each.what;
+        EXPECT_EQ(colorAt(sealed, 2, 50, 50), "090") << each.what;
+        const std::string written = readFile(testFolder() + "/sealed.pdf");
+        EXPECT_EQ(written.find(hidden), std::string::npos) << each.what;
+        EXPECT_NE(written.compare(0, each.file.size(), each.file), 0) << each.what;
+        ASSERT_EQ(sealed.sign(provider, 2), KWPW_OK) << each.what << sealed.message();
+        EXPECT_EQ(sealed.verify(provider), "0 0") << each.what;
+    }
+}
+
+// Some readers draw the fields of such a form themselves, and leave out seals.
+TEST(PreparedPdf, FieldsGetTheirLooksBeforeTheSeal)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    Signed document(writeFile("form.pdf",
+        revisedPdf(readFile(file.name),
+            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[5 0 R]>>>>" },
+                { 3, page("/Resources<<>>/Contents 4 0 R/Annots[5 0 R]") },
+                { 5,
+                    "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 9 99 "
+                    "40]>>" } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    EXPECT_EQ(pdfObject(sealed, 1).find("NeedAppearances"), std::string::npos);
+    EXPECT_NE(pdfObject(sealed, 5).find("/AP<</N "), std::string::npos);
+}

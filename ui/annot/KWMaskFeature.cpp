@@ -1,0 +1,60 @@
+#include "ui/annot/KWMaskFeature.h"
+
+#include <QPointer>
+
+#include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWMessageBox.h"
+
+QVector<KWMaskFeature::Road> KWMaskFeature::roads() const
+{
+    return { { "quick_access_print", "打印" }, { "ribb_menu_print", "打印" }, { "ribb_btn_print", "打印" } };
+}
+
+void KWMaskFeature::changeControls(KWControlTable *all)
+{
+    for (const Road &road : roads()) {
+        const auto row = all->find(QLatin1String(road.control));
+        if (row != all->end())
+            row->run = [this, verb = QString::fromUtf8(road.verb), run = row->run](
+                           const QString &text) { return mayLeaveMasks(verb) && run(text); };
+    }
+}
+
+bool KWMaskFeature::maySave() { return mayLeaveMasks(QStringLiteral("保存")); }
+
+bool KWMaskFeature::mayLeaveMasks(const QString &verb)
+{
+    if (!document() || m_accepted.contains(verb) || !hasMasks())
+        return true;
+    const QPointer<KWMaskFeature> alive(this);
+    KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre(),
+        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存带遮罩的副本"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
+    const int answer = question.exec();
+    if (alive && document() && answer == KWMessageBox::Yes)
+        saveMasked();
+    if (!alive || !document() || answer != KWMessageBox::No)
+        return false;
+    m_accepted.append(verb);
+    return true;
+}
+
+// The copy is shown: what can be seen in it is all that is there.
+void KWMaskFeature::saveMasked()
+{
+    const QPointer<KWMaskFeature> alive(this);
+    const QPointer<IKWMainWindow> reader(window());
+    const QString path = askForCopy(
+        frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("遮罩"));
+    if (path.isEmpty() || !alive || !document())
+        return;
+    const bool saved = writeMaskedCopy(path);
+    if (saved && reader)
+        reader->openFile(path);
+    else if (alive && document())
+        frame()->tell(QStringLiteral("提示"), QStringLiteral("带遮罩的副本没有保存。\n%1").arg(path));
+}
