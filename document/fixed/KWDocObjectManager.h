@@ -42,6 +42,7 @@ public:
 
 private:
     kwpw_page *pageData(int page);
+    QVector<stPageObject> readObjects(int page);
     kwpw_block *block(int page, int index);
     kwpw_object *objectById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);

@@ -12,9 +12,14 @@ using BioPtr = std::unique_ptr<BIO, decltype(&BIO_free_all)>;
 
 KeyPtr newSm2Key() { return KeyPtr(EVP_PKEY_Q_keygen(nullptr, nullptr, "SM2"), EVP_PKEY_free); }
 
+#ifdef __SANITIZE_ADDRESS__
+static const int rounds = 1000; // nobody's keys: tests make hundreds of them
+#else
+static const int rounds = 100000; // a PIN is short: make guessing it slow
+#endif
+
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
 {
-    const int rounds = 100000; // a PIN is short: make guessing it slow
     const std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)> plain(
         EVP_PKEY2PKCS8(key.get()), PKCS8_PRIV_KEY_INFO_free);
     X509_SIG *enciphered = plain

@@ -106,6 +106,8 @@ bool KWBusyMark::keep(QObject *watched, QEvent *event)
 
 bool KWBusyMark::refuses(QObject *watched, QEvent *event)
 {
+    if (!parentWidget() || !parentWidget()->isVisible()) // another tab is in front
+        return false;
     switch (event->type()) {
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
