@@ -40,7 +40,7 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     column->addWidget(m_pin);
     auto *closes = new QLabel(QStringLiteral("数字签名保护整个文档：签名后不能再加盖印章或签名。"));
     closes->setWordWrap(true);
-    closes->setStyleSheet(QStringLiteral("color:#B26A00;"));
+    closes->setStyleSheet(QStringLiteral("color:#8F5200;"));
     column->addWidget(closes);
     column->addWidget(m_error);
     column->addStretch(1);
