@@ -39,7 +39,7 @@ KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
     form->addRow(QStringLiteral("链接"), m_target);
     form->addRow(QString(), m_hint);
     form->addRow(QStringLiteral("文件"), m_file);
-    form->addRow(newDialogButtons(this, false));
+    form->addRow(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedWidth(dpiScaled(420));
     connect(m_kind, QOverload<int>::of(&QComboBox::currentIndexChanged), this,

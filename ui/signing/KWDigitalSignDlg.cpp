@@ -28,7 +28,8 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     auto *content = new QWidget;
     auto *form = new QFormLayout;
     form->setVerticalSpacing(dpiScaled(12));
-    form->addRow(QStringLiteral("签名厂商："), m_providers);
+    form->setHorizontalSpacing(captionGap());
+    form->addRow(newCaption(QStringLiteral("签名厂商：")), m_providers);
     form->addRow(QStringLiteral("签名证书："), m_certificates);
     form->addRow(QStringLiteral("颁发者："), m_issuer);
     form->addRow(QStringLiteral("颁发给："), m_owner);
