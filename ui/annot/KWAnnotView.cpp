@@ -71,6 +71,7 @@ void AnnotTreeView::clear()
     if (m_tree->topLevelItemCount() > 0)
         m_scrolled = m_tree->verticalScrollBar()->value();
     m_tree->clear();
+    m_tree->setEmptyText(QString()); // nobody knows yet
 }
 
 static void describe(QTreeWidgetItem *item, const stAnnotProp &annot)
@@ -138,6 +139,14 @@ void AnnotTreeView::refreshView()
         qDeleteAll(groups);
         return;
     }
+    const QString nothing = emptyText(m_followsPage ? "本页没有修订" : "没有批注",
+        m_followsPage ? "可在“修订”选项卡中添加" : "可在“批注”选项卡中添加",
+        document()->grants(KWRight::Annotates));
+    if (m_followsPage && count == 0) {
+        for (const QString &line : nothing.split(QLatin1Char('\n')))
+            (new QTreeWidgetItem(groups.last(), { line }))->setFlags(Qt::NoItemFlags);
+    }
+    m_tree->setEmptyText(nothing);
     m_tree->clear(); // it may have been filled meanwhile
     m_tree->addTopLevelItems(groups);
     expand(count);

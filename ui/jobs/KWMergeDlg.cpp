@@ -9,6 +9,7 @@
 
 #include "base/KWFile.h"
 #include "document/IKWDocManager.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 // All files or none: a document that lacks pages would look complete.
@@ -66,7 +67,8 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
         return;
     }
     auto *row = new QHBoxLayout;
-    row->addWidget(new QLabel(QStringLiteral("输出名称:")));
+    row->setSpacing(captionGap());
+    row->addWidget(newCaption(QStringLiteral("输出名称:")));
     row->addWidget(m_name);
     row->addWidget(new QLabel(QStringLiteral(".ofd")));
     row->addStretch();

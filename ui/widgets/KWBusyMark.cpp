@@ -24,7 +24,7 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     m_cancel->setCursor(Qt::PointingHandCursor);
     m_cancel->setFont(themeFont(14));
     m_cancel->setStyleSheet(
-        QStringLiteral("QPushButton { color: #568FFF; background: transparent; border: none; min-width: "
+        QStringLiteral("QPushButton { color: #1F5FC4; background: transparent; border: none; min-width: "
                        "0; min-height: 0; } QPushButton:hover, QPushButton:focus { text-decoration: "
                        "underline; }"));
     connect(m_cancel, &QPushButton::clicked, this, &KWBusyMark::cancelBtnClicked);
