@@ -1,7 +1,7 @@
 # The MuPDF that the engine is made for, and the calls of MuPDF's that come to our functions instead
 # (__wrap_<name>, in the files beside this one; each says when it can go). The linker redirects only calls from
 # one file of a static library to another, and the functions know fields that the next version may use
-# otherwise. Before you name another version here, read them.
+# otherwise. Before you name another version here, read them, and NEXT_VERSION.md.
 set(version 1.21.1)
 set(redirected
     fz_load_html_font pdf_load_to_unicode pdf_lookup_cmap_full pdf_font_writing_supported fz_load_png

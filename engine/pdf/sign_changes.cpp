@@ -4,7 +4,7 @@
 // write objects anew without changing them.
 #include "engine/fitz/errors.h"
 #include "engine/pdf/beginning.h"
-#include "engine/pdf/below.h"
+#include "engine/fitz/below.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"

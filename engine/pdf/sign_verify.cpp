@@ -383,12 +383,12 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
                 + " 页的内容。";
-        } else if (code == 0 && (*checked)->places.packs_twice) {
+        } else if (code == 0 && (*checked)->places.ambiguous) {
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
         } else if (code == 0 && hasTwoFaces(ctx, pdf)) {
             code = PARTLY_COVERED;
-            signature->verdict = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";
+            signature->verdict = ofd_verify_text(TWO_FACED);
         }
     }
     const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;

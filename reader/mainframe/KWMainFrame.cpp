@@ -170,7 +170,7 @@ void KWMainFrame::onCurrentTab(int)
     m_pages->setCurrentWidget(frame);
     // Who had the keys may be gone, such as a field that was open in this tab.
     const QWidget *keys = focusWidget();
-    if (frame != m_home && (!keys || !keys->isVisible() || !frame->isAncestorOf(keys)))
+    if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
         frame->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
     setTitle(frame->infoText(TabCaption));
@@ -245,6 +245,9 @@ void KWMainFrame::onTabRemoved(int index, bool &remove)
 void KWMainFrame::removePage(IKWChildFrame *frame)
 {
     m_settled.remove(frame);
+    // Else they go to whatever comes next, such as a button of another document.
+    if (QWidget *keys = focusWidget(); keys && frame->isAncestorOf(keys))
+        keys->clearFocus();
     m_pages->removeWidget(frame);
     frame->hide();
     frame->deleteLater();

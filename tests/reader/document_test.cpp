@@ -482,6 +482,14 @@ TEST_F(DocumentWindow, thePagesOfATabHaveTheKeysWhenItIsSeenAgain)
     EXPECT_TRUE(window->focusWidget()->isVisible() && first->isAncestorOf(window->focusWidget()));
 }
 
+TEST_F(DocumentWindow, thePagesOfTheNextDocumentHaveTheKeysWhenATabCloses)
+{
+    auto *next = qobject_cast<IKWFixedChildFrame *>(openPages(2));
+    open(write("b.ofd", ofdOf({ "other" })))->closeTab();
+    ASSERT_EQ(window->currentChildFrame(), next);
+    EXPECT_EQ(window->focusWidget(), next->getView());
+}
+
 TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
 {
     IKWFixedChildFrame *frame = open(write("s.ofd", signedOfdOf({ "one", "two" })));

@@ -195,7 +195,9 @@ TEST_F(Rights, holdForEveryCommand)
             EXPECT_EQ(frame->hasCommand(row.name), belongs) << name << " " << row.name;
             if (!belongs || (pdf && QString(row.args.value(0).toString()).startsWith("Perms")))
                 continue;
-            frame->invoke(row.name, filled(row.args));
+            const QVariant answer = frame->invoke(row.name, filled(row.args));
+            const bool isFile = row.name == QLatin1String("getFileStream"); // which keeps its rights
+            EXPECT_TRUE(isFile || !answer.toString().contains("page 1")) << name << " " << row.name;
             EXPECT_FALSE(document->isModified()) << name << " " << row.name;
             EXPECT_TRUE(QDir(folder.filePath("out")).isEmpty()) << name << " " << row.name;
         }

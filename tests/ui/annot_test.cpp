@@ -363,6 +363,24 @@ TEST(Revisions, TheCurrentCardStandsBesideItsMark)
     }
 }
 
+TEST(Revisions, MovedTextIsFoundWhereItsPageStandsNow)
+{
+    AnnotatedView view(pages(4));
+    view.resize(1200, 900);
+    view.setReviseColumnVisible(true);
+    const stTextChars text = view.doc->textManager()->getText(1), other = view.doc->textManager()->getText(2);
+    kwpw_annot *moved = view.annots->addHighLightAnnot(text.mid(0, 2), AnnotMovedOut);
+    const QPoint place = other.value(3).rect.center().toPoint();
+    ASSERT_TRUE(moved && view.annots->addMoveInRevise(moved, place.x(), place.y(), 2));
+    ASSERT_TRUE(view.doc->movePage(4, 2));
+    QTest::qWait(20); // the cards follow
+    view.gotoPage(1);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {},
+        view.pagePointToViewport(1, { view.doc->pageSize(1).width() + 100.0, view.first().rect.top() + 60 })
+            .toPoint());
+    EXPECT_EQ(view.currentPage(), 3);
+}
+
 TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
 {
     AnnotatedView view;

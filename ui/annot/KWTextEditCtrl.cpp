@@ -1,13 +1,12 @@
 #include "ui/annot/KWTextEditCtrl.h"
 
-#include <utility>
-
 #include <QColorDialog>
 #include <QComboBox>
 #include <QGraphicsProxyWidget>
 #include <QGraphicsView>
 #include <QHBoxLayout>
 #include <QPointer>
+#include <QSyntaxHighlighter>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QToolButton>
@@ -30,6 +29,30 @@ QStringList KWTextEditCtrl::families(QFontDatabase::WritingSystem of)
     return names;
 }
 
+// Latin letters as wide as the document will show them. No step of the user's, who could take it back.
+class KWTextEditCtrl::Letters : public QSyntaxHighlighter {
+public:
+    using QSyntaxHighlighter::QSyntaxHighlighter;
+
+    bool halves = false;
+
+protected:
+    void highlightBlock(const QString &text) override
+    {
+        const int firstBeyondLatin = 0x250;
+        const QFont font = document()->defaultFont();
+        const QFontMetricsF metrics(font);
+        for (int i = 0; halves && i < text.size(); ++i) {
+            const double own = metrics.horizontalAdvance(text[i]);
+            if (text[i] < QLatin1Char(' ') || text[i].unicode() >= firstBeyondLatin || own <= 0)
+                continue;
+            QTextCharFormat letter;
+            letter.setFontStretch(qRound(50 * font.pixelSize() / own));
+            setFormat(i, 1, letter);
+        }
+    }
+};
+
 KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     : QWidget(parent)
     , m_tools(new QWidget(this))
@@ -39,6 +62,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     , m_family(new QComboBox)
     , m_size(new QComboBox)
     , m_text(new QTextEdit(this))
+    , m_letters(new Letters(m_text->document()))
 {
     m_tools->setObjectName(QStringLiteral("annotTextTools"));
     m_tools->setAttribute(Qt::WA_StyledBackground);
@@ -93,10 +117,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
             showLooks();
             m_text->setFocus();
         });
-    connect(m_text, &QTextEdit::textChanged, this, [this] {
-        stretchLetters();
-        fit();
-    });
+    connect(m_text, &QTextEdit::textChanged, this, &KWTextEditCtrl::fit);
 }
 
 void KWTextEditCtrl::setText(const QString &text)
@@ -161,35 +182,6 @@ QFont KWTextEditCtrl::font(double zoom) const
     return shownFont(font);
 }
 
-// As wide as the document will show them.
-void KWTextEditCtrl::stretchLetters()
-{
-    const int firstBeyondLatin = 0x250;
-    const QFont font = this->font(m_zoom);
-    const QFontMetricsF metrics(font);
-    const bool halves = hasHalfLetters(m_family->currentText());
-    const QSignalBlocker quiet(m_text);
-    QTextCursor letter(m_text->document());
-    bool changes = false; // they are taken back with the typing
-    for (int i = 0, count = m_text->document()->characterCount() - 1; i < count; ++i) {
-        letter.setPosition(i);
-        letter.movePosition(QTextCursor::NextCharacter, QTextCursor::KeepAnchor);
-        const QChar character = m_text->document()->characterAt(i);
-        const double own = metrics.horizontalAdvance(character);
-        const bool isLatin = character >= QLatin1Char(' ') && character.unicode() < firstBeyondLatin;
-        const int wanted = halves && isLatin && own > 0 ? qRound(50 * font.pixelSize() / own) : 100;
-        QTextCharFormat format = letter.charFormat();
-        if ((format.fontStretch() ? format.fontStretch() : 100) == wanted)
-            continue;
-        if (!std::exchange(changes, true))
-            letter.joinPreviousEditBlock();
-        format.setFontStretch(wanted);
-        letter.setCharFormat(format);
-    }
-    if (changes)
-        letter.endEditBlock();
-}
-
 void KWTextEditCtrl::showLooks()
 {
     m_colorButton->setStyleSheet(
@@ -204,7 +196,8 @@ void KWTextEditCtrl::showLooks()
     QTextBlockFormat lines;
     lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
     all.mergeBlockFormat(lines);
-    stretchLetters();
+    m_letters->halves = hasHalfLetters(m_family->currentText());
+    m_letters->rehighlight();
     fit();
 }
 

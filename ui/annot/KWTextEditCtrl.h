@@ -41,8 +41,9 @@ signals:
     void resized();
 
 private:
+    class Letters;
+
     QStringList textLines() const; // as they are laid out
-    void stretchLetters();
     void showLooks();
     void chooseColor();
     void fit();
@@ -52,6 +53,7 @@ private:
     QToolButton *m_bold, *m_italic, *m_colorButton;
     QComboBox *m_family, *m_size;
     QTextEdit *m_text;
+    Letters *m_letters;
     QGraphicsView *m_turned = nullptr; // holds the text while that is turned
     int m_turn = 0;
     QColor m_color;

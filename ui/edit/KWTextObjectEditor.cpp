@@ -210,7 +210,6 @@ void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(sce
 void KWTextObjectEditor::noteEdit()
 {
     fitLines();
-    squeezeLines();
     if (m_noted || !m_edit->document()->isModified())
         return;
     m_noted = true;

@@ -49,7 +49,7 @@ private:
     };
 
     // What the formats of the typed text remember of the document's.
-    enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise, LineEms, Squeeze };
+    enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise, LineEms };
     static constexpr double parts = KWTextEdit::partsOfPx;
     static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
     static stTextObjectInfo looksOf(const QTextCharFormat &format);
@@ -67,7 +67,6 @@ private:
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
     void fitLines();
-    void squeezeLines();
     bool isFollowed() const;
     void setWidth();
     QList<stTextObjectInfo> typedRuns() const;
@@ -77,7 +76,6 @@ private:
     QList<stTextObjectInfo> m_runs; // of the page; none: a new text
     QString m_text;                 // all of it
     QPointF m_start;                // px: where the first baseline begins
-    double m_room = 0; // of a line with text below, in layout units; 0: there is none
     double m_rotation = 0, m_firstBaseline = 0;
     bool m_wasModified = false, m_noted = false;
     QHash<QString, QStringList> m_families; // by which Qt knows the fonts

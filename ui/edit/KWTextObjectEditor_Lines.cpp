@@ -6,6 +6,7 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QFontMetricsF>
+#include <QSyntaxHighlighter>
 #include <QTextBlock>
 
 #include "document/IKWDocument.h"
@@ -170,6 +171,53 @@ bool KWTextObjectEditor::isFollowed() const
     });
 }
 
+namespace {
+
+// A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
+// reason. That is no step of the user's, who could take it back.
+class Squeeze : public QSyntaxHighlighter {
+public:
+    Squeeze(QTextDocument *document, double room)
+        : QSyntaxHighlighter(document)
+        , m_room(room)
+    {
+    }
+
+protected:
+    void highlightBlock(const QString &text) override
+    {
+        const double closest = 0.15; // em
+        const QTextBlock block = currentBlock();
+        QVector<double> spacings;
+        double width = block.blockFormat().leftMargin();
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            const QTextCharFormat format = part.fragment().charFormat();
+            QFont font = format.font();
+            font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
+            const QFontMetricsF metrics(font);
+            for (QChar character : part.fragment().text()) {
+                spacings.append(format.fontLetterSpacing());
+                width += metrics.horizontalAdvance(character) + format.fontLetterSpacing();
+            }
+        }
+        const int gaps = spacings.size() - 1;
+        if (gaps < 1 || width <= m_room || spacings.size() != text.size())
+            return;
+        const double by = qMax(-closest * largestIn(block), (m_room - width) / gaps);
+        for (int i = 0; i < spacings.size(); ++i) {
+            QTextCharFormat closer;
+            closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
+            closer.setFontLetterSpacing(spacings[i] + by);
+            setFormat(i, 1, closer);
+        }
+    }
+
+private:
+    const double m_room; // layout units
+};
+
+} // namespace
+
 // Up to the page's margin, unless the text is there already.
 void KWTextObjectEditor::setWidth()
 {
@@ -188,43 +236,8 @@ void KWTextObjectEditor::setWidth()
     const double widest = qMax(
         m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);
     m_edit->setWidestLine(widest);
-    m_room = followed ? widest - 2 * KWTextEdit::partsOfPx : 0;
-}
-
-// A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
-// reason.
-void KWTextObjectEditor::squeezeLines()
-{
-    const double closest = 0.15; // em
-    for (QTextBlock block = m_edit->document()->begin(); m_room > 0 && block.isValid();
-         block = block.next()) {
-        const int gaps = block.length() - 2;
-        QTextBlockFormat format = block.blockFormat();
-        double width = format.leftMargin();
-        for (int i = 0; i < block.layout()->lineCount(); ++i)
-            width += block.layout()->lineAt(i).naturalTextWidth();
-        const double now = format.doubleProperty(Squeeze);
-        const double wanted = gaps < 1
-            ? now
-            : qBound(-closest * largestIn(block), now + (m_room - width) / gaps, 0.0);
-        if (std::abs(wanted - now) * gaps < 1)
-            continue;
-        QVector<QPair<int, int>> parts;
-        for (auto part = block.begin(); !part.atEnd(); ++part)
-            parts.append({ part.fragment().position(), part.fragment().length() });
-        format.setProperty(Squeeze, wanted);
-        QTextCursor cursor(block);
-        cursor.joinPreviousEditBlock();
-        cursor.setBlockFormat(format);
-        for (const auto &part : qAsConst(parts)) {
-            cursor.setPosition(part.first);
-            cursor.setPosition(part.first + part.second, QTextCursor::KeepAnchor);
-            QTextCharFormat closer;
-            closer.setFontLetterSpacing(cursor.charFormat().fontLetterSpacing() + wanted - now);
-            cursor.mergeCharFormat(closer);
-        }
-        cursor.endEditBlock();
-    }
+    if (followed)
+        new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
 }
 
 QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const

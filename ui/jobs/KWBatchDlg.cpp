@@ -287,6 +287,8 @@ void KWBatchDlg::showState(int row, const BatchResult &result)
     auto *label = new QLabel(text);
     label->setAlignment(Qt::AlignCenter);
     label->setToolTip(result.text);
+    if (!result.link.isEmpty())
+        label->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
     connect(label, &QLabel::linkActivated, this, &KWBatchDlg::openLink);
     m_table->item(row, last)->setData(stateRole, int(result.state));
     m_table->setCellWidget(row, last, label);

@@ -48,6 +48,7 @@ void KWVerifyingFeature::partsMade()
     m_bar = new VerdictBar;
     if (auto *column = qobject_cast<QBoxLayout *>(frame()->centralWidget()->layout()))
         column->insertWidget(0, m_bar);
+    connect(m_bar, &VerdictBar::leftWithKeys, view(), qOverload<>(&QWidget::setFocus));
     connect(m_bar, &VerdictBar::detailsWanted, this, [this] { showVerdicts(view(), m_reports); });
     connect(view(), &IKWDocViewScene::rightSignMenu, this, &Feature::onRightSignMenu);
     IKWDocSignatureManager *manager = signatures();

@@ -25,12 +25,12 @@ using Feature = KWMarksFeature;
 KWCommandTable KWMarksFeature::commands()
 {
     return {
-        { "addBarCode", command(this, &Feature::addBarCode) },
+        { "addBarCode", command(this, &Feature::addBarCode).needs(KWRight::Marks) },
         { "addTrackInfo", command(this, &Feature::addTrackInfo) },
         { "clearTrackInfo", command(this, &Feature::clearTrackInfo) },
-        { "AddWaterMark", command(this, &Feature::AddWaterMark) },
+        { "AddWaterMark", command(this, &Feature::AddWaterMark).needs(KWRight::Marks) },
         { "PrintWaterMark", command(this, &Feature::PrintWaterMark) },
-        { "InsertImageExt", command(this, &Feature::InsertImageExt) },
+        { "InsertImageExt", command(this, &Feature::InsertImageExt).needs(KWRight::Marks) },
     };
 }
 
@@ -44,15 +44,10 @@ KWControlTable KWMarksFeature::controls()
     };
 }
 
-bool KWMarksFeature::hostMayMark() const
-{
-    return document() && document()->watermarkManager() && isPermitted(document(), KWRight::Marks);
-}
-
 void KWMarksFeature::addBarCode(
     const QString &text, int page, int x, int y, int, int, int opacity, bool barCode, int rotation)
 {
-    if (!hostMayMark())
+    if (!document() || !document()->watermarkManager())
         return;
     KWWatermarkParam mark;
     mark.type = PictureMark;
@@ -84,7 +79,7 @@ KWWatermarkParam KWMarksFeature::textMark(const QString &text, const QString &fo
 bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
-    if (!watermarks || document()->parsePageDesc(mark.pages).isEmpty() || (kind == 0 && !hostMayMark())
+    if (!watermarks || document()->parsePageDesc(mark.pages).isEmpty()
         || !watermarks->addWatermark(mark, kind))
         return false;
     view()->reloadPages(-1);
@@ -153,7 +148,8 @@ bool KWMarksFeature::antiFake(
     KWWatermarkParam mark = textMark(text, fontName, fontSize);
     mark.color = QColor(253, 254, code == 16 ? 224 : code == 17 ? 210 : 256 - code);
     mark.rotation = float(rotation);
-    return mark.color.isValid() && addMark(mark, onPaperOnly ? 2 : 0);
+    return mark.color.isValid() && (onPaperOnly || (document() && isPermitted(document(), KWRight::Marks)))
+        && addMark(mark, onPaperOnly ? 2 : 0);
 }
 
 bool KWMarksFeature::triggeredAntiFakeDialog()

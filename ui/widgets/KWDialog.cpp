@@ -10,6 +10,7 @@
 #include <QScrollBar>
 #include <QSet>
 #include <QShowEvent>
+#include <QTableView>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <QX11Info>
@@ -312,6 +313,8 @@ void KWDialog::showEvent(QShowEvent *event)
         m_appearing = true;
         QTimer::singleShot(appearsWithinMs, this, [this] { m_appearing = false; });
     }
+    for (QTableView *table : findChildren<QTableView *>()) // else Tab never leaves it
+        table->setTabKeyNavigation(false);
     // With a style sheet Qt writes hints as dark as text that was typed.
     for (QLineEdit *edit : findChildren<QLineEdit *>()) {
         QPalette palette = edit->palette();

@@ -1,6 +1,7 @@
 #include "reader/frames/image/ImageChildFrame.h"
 
 #include <QFileInfo>
+#include <QUrl>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"

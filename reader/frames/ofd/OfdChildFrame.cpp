@@ -44,8 +44,7 @@ static QString bookmarks(IKWFixedChildFrame *frame)
 static bool appendFile(IKWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
-    if (!frame->getDoc() || !isPermitted(frame->getDoc(), KWRight::Edits)
-        || !frame->getDoc()->appendDocument(path, pages))
+    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages))
         return false;
     frame->getView()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();
@@ -77,9 +76,10 @@ public:
                  return true;
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
-            { "appendFileInOfd", command(frame(), &appendFile) },
+            { "appendFileInOfd", command(frame(), &appendFile).needs(KWRight::Edits) },
             { "insertHandWriting",
-                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting) },
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting)
+                    .needs(KWRight::Annotates) },
         };
     }
 };
