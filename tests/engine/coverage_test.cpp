@@ -144,9 +144,9 @@ TEST(Coverage, HabitsOfOtherProgramsAreNoFault)
     PackageParts parts = sealed(provider, invoice(), own);
     EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");
     std::string &list = partOf(parts, "OFD.xml");
-    list = replaced(list, "Signatures.xml", "Signs/Signatures.xml");
+    list = replaced(list, "/Doc_0/Signatures.xml", "Signs/Signatures.xml");
     parts.emplace_back("Doc_0/Signs/Signatures.xml", partOf(parts, "Doc_0/Signatures.xml"));
-    EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ") << "named from the document's folder";
+    EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ") << "both lists are named from the document's folder";
 
     parts = sealed(provider, invoice(), relative);
     const std::string page = "Doc_0/Pages/Page_1/Content.xml";
