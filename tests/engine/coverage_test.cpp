@@ -148,6 +148,10 @@ TEST(Coverage, HabitsOfOtherProgramsAreNoFault)
     parts.emplace_back("Doc_0/Signs/Signatures.xml", partOf(parts, "Doc_0/Signatures.xml"));
     EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ") << "both lists are named from the document's folder";
 
+    parts = invoice();
+    parts.front().first = "Ofd.xml";
+    EXPECT_EQ(verdictOf(provider, sealed(provider, parts, namesOf(parts, {}))), "0 0 090 ");
+
     parts = sealed(provider, invoice(), relative);
     const std::string page = "Doc_0/Pages/Page_1/Content.xml";
     parts.emplace_back(page, partOf(parts, page));
