@@ -339,6 +339,31 @@ TEST_F(MakeOfd, ShowsLettersThatAreNamedByTheirNumbers)
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
+// As browsers write words that are filled with a gradient.
+TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
+{
+    const std::string turned = "/TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>";
+    const struct {
+        std::string mask, same;
+    } cases[] = { { "/S/Alpha", "0 0 96 100 re f" }, { "/S/Alpha" + turned, "96 0 104 100 re f" },
+        { "/S/Luminosity" + turned, "96 0 104 100 re f" },
+        { "/S/Alpha/TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[1]/N 1>>", "0 0 200 100 re f" } };
+    for (const auto &one : cases) {
+        std::string bytes = readFile(pdfFile({ "/H gs 1 0 0 rg 0 0 200 100 re f" }));
+        const std::string state = "/H<</ca .5/CA .5>>";
+        bytes.replace(bytes.find(state), state.size(), "/H<</SMask<</G 40 0 R" + one.mask + ">>>>");
+        bytes.insert(bytes.find("trailer"),
+            object(40,
+                stream("/Type/XObject/Subtype/Form/BBox[0 0 96 100]/Group<</S/Transparency/CS/DeviceGray>>"
+                       "/Resources<<>>",
+                    "1 g 0 0 96 100 re f")));
+        const std::vector<int> expected = squares(pdfFile({ "1 0 0 rg " + one.same }), 1);
+        const std::string pdf = writeFile("masked.pdf", bytes);
+        EXPECT_LT(difference(expected, squares(pdf, 1)), 16) << one.mask;
+        EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16) << one.mask;
+    }
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
