@@ -31,6 +31,10 @@ int64_t findMark(fz_context *ctx, reading *all, int64_t from)
     unsigned char bytes[1 << 12];
     int64_t at = from, end = 0;
     for (size_t size = 32; !end; size = sizeof bytes) { // mostly it stands there
+        if (known != all->marks.end() && at >= known->second) {
+            end = known->first;
+            break;
+        }
         fz_seek(ctx, all->pdf->file, at, SEEK_SET);
         const size_t count = fz_read(ctx, all->pdf->file, bytes, size);
         const auto found = std::search(bytes, bytes + count, mark, mark + markLength);
