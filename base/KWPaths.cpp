@@ -74,6 +74,13 @@ static void makeUserCopy(const QString &installed, const QString &copy)
         replaceFile(copy, source.readAll());
 }
 
+QString installedCfgFile(const QString &copy)
+{
+    const QString folder = getUserDataPath() + QStringLiteral("/cfgs/");
+    return copy.startsWith(folder) ? getInstallPath() + QStringLiteral("/cfgs/") + copy.mid(folder.size())
+                                   : QString();
+}
+
 QString userCfgFile(const QString &name)
 {
     const QString folder = getUserDataPath() + QStringLiteral("/cfgs"),

@@ -14,6 +14,7 @@ KW_EXPORT QString installPrefix(const QString &file);
 KW_EXPORT QString getUserDataPath();
 // A settings file of the platform in the user's copy, which the first call makes from the installed one.
 KW_EXPORT QString userCfgFile(const QString &name);
+QString installedCfgFile(const QString &copy); // of such a copy; of other files empty
 // A program of the installation by its bare name; "" when missing.
 KW_EXPORT QString getProgramPath(const QString &name);
 KW_EXPORT QString pathBelow(const QString &folder, const QString &name); // the name may begin with "/"

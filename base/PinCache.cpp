@@ -59,4 +59,12 @@ void forgetRefusedPin(const QString &id, const QString &pin, int loginType)
         savePinCache(id, QString(), loginType);
 }
 
-bool clearPinCache() { return keepSecret(KeyName, {}); }
+bool clearPinCache()
+{
+    QJsonObject all = pins();
+    const QString ofProviders = entryName(QString(), 2);
+    for (const QString &name : all.keys())
+        if (!name.startsWith(ofProviders))
+            all.remove(name);
+    return keep(all);
+}

@@ -14,6 +14,6 @@ KW_EXPORT void forgetRefusedPin(const QString &id, const QString &pin, int login
 // After a change: the same key may stand here under other names, and each try with the old PIN counts.
 KW_EXPORT void changeRememberedPin(
     const QString &id, const QString &before, const QString &now, int loginType);
-KW_EXPORT bool clearPinCache(); // of all types
+KW_EXPORT bool clearPinCache(); // of logins: types 0 and 1
 
 #endif

@@ -85,7 +85,7 @@ static int verifyBare(
         value = wrapped.content;
     std::string signature = der_bytes{ value.data, std::min(value.size, length) }.text();
     for (int round = 0; round < 2; ++round) {
-        for (const char *method : { "SHA1", "SHA256", "SHA512" })
+        for (const char *method : { "SHA1", "SHA256", "SHA384", "SHA512" })
             if (signature_verify(signer.get(), method, data, der_from(signature))) {
                 info->digest_method = method;
                 info->weak_digest = digest_is_weak(method);

@@ -32,10 +32,9 @@ static std::string maskOf(der_bytes method)
         if (one.tag != DER_CONTEXT + 1 || !der_reader(one.content).next(DER_SEQUENCE, &mask))
             continue;
         der_reader generator(mask.content);
-        return generator.next(DER_OID, &name) && generator.next(DER_SEQUENCE, &digest)
-                && der_reader(digest.content).next(DER_OID, &name)
-            ? der_oid_text(name.content)
-            : std::string();
+        if (generator.next(DER_OID, &name) && generator.next(DER_SEQUENCE, &digest))
+            der_reader(digest.content).next(DER_OID, &name);
+        return der_oid_text(name.content); // one without a digest is known to nobody here
     }
     return "SHA1";
 }
@@ -196,7 +195,9 @@ static bool signedBy(const signed_message &message, const message_signer &signer
 bool signed_message_is_known(const signed_message &message, const message_signer &signer)
 {
     const x509_ptr certificate = signed_message_certificate(message, signer);
-    return !certificate || signature_is_known(certificate.get(), signer.digest_method); // nobody's is false
+    return !certificate // nobody's is false
+        || (signature_is_known(certificate.get(), signer.digest_method)
+            && (signer.mask_method.empty() || digest_method(signer.mask_method)));
 }
 
 bool signed_message_verify(

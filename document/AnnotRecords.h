@@ -35,7 +35,7 @@ enum enAnnotType {
     AnnotSquiggly = 15,
     AnnotStrikeout = 16,
     AnnotLink = 17,
-    AnnotIncreaseSpace = 18, // from here to AnnotMovedIn: marks for changes of the text
+    AnnotIncreaseSpace = 18,
     AnnotReduceSpace = 19,
     AnnotMoveBack = 20,
     AnnotMoveForward = 21,
@@ -55,13 +55,22 @@ enum enAnnotType {
 };
 Q_DECLARE_METATYPE(enAnnotType)
 
-inline bool isRevision(int annotType) { return annotType >= AnnotIncreaseSpace && annotType <= AnnotMovedIn; }
-// What is drawn on selected text; others have places of their own.
-inline bool marksText(int annotType)
-{
-    return (annotType >= AnnotHighlight && annotType <= AnnotStrikeout) || annotType == AnnotCorrection
-        || annotType == AnnotDeletion || annotType == AnnotReplacement || annotType == AnnotMovedOut;
+// What can be done with a kind; its record is a row in document/fixed/KWAnnotKinds.cpp.
+namespace AnnotTrait {
+enum {
+    Moves = 1,
+    Stretches = 2,
+    MarksText = 4,     // is drawn on selected text; others have places of their own
+    GrowsByClicks = 8, // a corner a click, until a double click
+    Revision = 16,     // a mark for a change of the text
+    Stamp = 32,
+    Watermark = 64,
+};
 }
+KW_EXPORT bool hasAnnotRecord(int annotType); // else no tool can draw it
+KW_EXPORT bool annotHas(int annotType, int trait);
+inline bool isRevision(int annotType) { return annotHas(annotType, AnnotTrait::Revision); }
+inline bool marksText(int annotType) { return annotHas(annotType, AnnotTrait::MarksText); }
 
 struct stAnnotParam { // the tool panel's settings; new annotations take their style from it
     int type = 0;     // enAnnotType

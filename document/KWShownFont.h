@@ -8,5 +8,7 @@
 // The same font in the family that documents are shown in where they name its family: that may not be
 // installed, and Qt would take another one in its place.
 KW_EXPORT QFont shownFont(QFont font);
+// Whether documents give its Latin letters half the room of a Chinese character, whatever the shown font has.
+KW_EXPORT bool hasHalfLetters(const QString &family);
 
 #endif

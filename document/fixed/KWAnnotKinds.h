@@ -9,15 +9,12 @@ struct KWAnnotKind {
     enAnnotType made; // what windows ask for; AnnotNone: they cannot
     kwpw_annot_kind engineKind;
     const char *name;
+    int traits = 0;          // of AnnotTrait
     enAnnotType type = made; // what windows are told of one that is there
 };
 
 const KWAnnotKind &kwAnnotKind(int engineKind); // an unknown one is another annotation
 kwpw_annot_kind kwEngineKindOf(int annotType);  // KWPW_ANNOT_UNKNOWN for one that no annotation has
-
-inline bool isWatermark(int engineKind)
-{
-    return engineKind >= KWPW_ANNOT_TEXT_WATERMARK && engineKind <= KWPW_ANNOT_TILED_WATERMARK;
-}
+bool isWatermark(int engineKind);               // that was made here: the user has a dialog for these
 
 #endif

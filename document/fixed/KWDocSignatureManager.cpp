@@ -110,7 +110,8 @@ bool KWDocSignatureManager::setSignPrintStatus(int status)
     KW_DEBUG(KWLogSign, QStringLiteral("setSignPrintStatus(%1)").arg(status));
     if (!handle())
         return false;
-    for (kwpw_sign *signature : signatures())
-        kwEngine()->sign_set_print_status(handle(), signature, status);
-    return true;
+    const QVector<kwpw_sign *> all = signatures();
+    return std::all_of(all.begin(), all.end(), [&](kwpw_sign *signature) {
+        return kwEngine()->sign_set_print_status(handle(), signature, status) == KWPW_OK;
+    });
 }

@@ -111,13 +111,14 @@ void KWFixedDocument::learn()
     coverImage(nullptr);
 }
 
-// Whatever rights its file grants: it is protected, and the protection was not opened since it was, or only a
-// part of it is here.
+// Whatever rights its file grants: it is protected, and the protection was not opened since it was, only a
+// part of it is here, or it is of a kind that can only be shown.
 bool KWFixedDocument::isClosedToChanges()
 {
     const bool locked = known(&kwpw_ops::document_encrypt_type) > 0
         && !encryptManager()->isOpened(QStringLiteral("admin"));
-    return locked || m_showsWhileLoading || m_onlyRead;
+    const bool onlyShown = known(&kwpw_ops::get_perm_edit) == KWPW_NOT_PROVIDED;
+    return locked || onlyShown || m_showsWhileLoading || m_onlyRead;
 }
 
 bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)

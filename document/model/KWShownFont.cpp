@@ -10,3 +10,8 @@ QFont shownFont(QFont font)
         font.setFamily(family);
     return font;
 }
+
+bool hasHalfLetters(const QString &family)
+{
+    return kwEngine()->font_has_half_letters(family.toUtf8().constData()) > 0;
+}

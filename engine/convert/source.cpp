@@ -31,13 +31,18 @@ void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachmen
     attachment->size = int(fz_buffer_storage(ctx, attachment->content, nullptr) / 1024);
 }
 
+static bool areAll(std::vector<int> pages, int count)
+{
+    std::sort(pages.begin(), pages.end());
+    return std::unique(pages.begin(), pages.end()) - pages.begin() >= count;
+}
+
 bool kw_takes_all_attachments(
     fz_context *ctx, fz_document *doc, const std::vector<int> &pages, std::set<int> *linked)
 {
-    int left = fz_count_pages(ctx, doc);
-    for (int number = 1; left > 0 && std::find(pages.begin(), pages.end(), number) != pages.end(); ++number)
-        --left;
-    for (size_t i = 0; left > 0 && i < pages.size(); ++i) {
+    const int count = fz_count_pages(ctx, doc);
+    const bool all = areAll(pages, count);
+    for (size_t i = 0; !all && i < pages.size(); ++i) {
         fz_page *page = fz_load_page(ctx, doc, pages[i] - 1);
         fz_try(ctx)
         {
@@ -50,7 +55,7 @@ bool kw_takes_all_attachments(
         fz_always(ctx) fz_drop_page(ctx, page);
         fz_catch(ctx) fz_rethrow(ctx);
     }
-    return left <= 0;
+    return all;
 }
 
 // Hands over each attachment that goes along.

@@ -4,11 +4,12 @@
 #include "engine/fitz/font_rules.h"
 
 // Null when there is none that can be read.
-static fz_font *openFont(fz_context *ctx, const char *family, kw_font_match *match)
+static fz_font *openFont(fz_context *ctx, const char *family)
 {
     kw_font_request request;
     request.name = family;
-    const kw_font_face *face = kw_lookup_font(request, match);
+    kw_font_match match = FONT_NONE;
+    const kw_font_face *face = kw_lookup_font(request, &match);
     fz_font *font = nullptr;
     fz_var(font);
     fz_try(ctx) font = face ? kw_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
@@ -16,13 +17,20 @@ static fz_font *openFont(fz_context *ctx, const char *family, kw_font_match *mat
     return font;
 }
 
+bool kw_has_half_letters(const char *family)
+{
+    kw_font_request request;
+    request.name = family;
+    kw_font_match match = FONT_NONE;
+    kw_lookup_font(request, &match);
+    const kw_font_kind *kind = match == FONT_INSTALLED ? nullptr : kw_font_kind_of(kw_font_key(family));
+    return kind && kind->half_width;
+}
+
 std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text)
 {
-    kw_font_match match;
-    fz_font *font = openFont(ctx, family, &match);
-    // The letters of a missing font take the room that they have where it is installed.
-    const kw_font_kind *kind = match == FONT_INSTALLED ? nullptr : kw_font_kind_of(kw_font_key(family));
-    const bool halves = kind && kind->half_width;
+    fz_font *font = openFont(ctx, family);
+    const bool halves = kw_has_half_letters(family);
     std::vector<float> advances;
     while (*text) {
         int character;

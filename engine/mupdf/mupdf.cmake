@@ -1,7 +1,7 @@
 # The MuPDF that the engine is made for, and the calls of MuPDF's that come to our functions instead
 # (__wrap_<name>, in the files beside this one; each says when it can go). The linker redirects only calls from
 # one file of a static library to another, and the functions know fields that the next version may use
-# otherwise. Before you name another version here, read them.
+# otherwise. Before you name another version here, read them, and NEXT_VERSION.md.
 set(version 1.21.1)
 set(redirected
     fz_load_html_font pdf_load_to_unicode pdf_lookup_cmap_full pdf_font_writing_supported fz_load_png
@@ -9,7 +9,7 @@ set(redirected
     pdf_process_contents pdf_open_contents_stream fz_load_page pdf_lookup_page_obj pdf_load_page_tree
     pdf_drop_page_tree pdf_insert_page pdf_delete_page pdf_delete_page_range pdf_repair_xref
     pdf_annot_pop_local_xref FT_Load_Glyph pdf_resolve_link_dest pdf_load_annots fz_process_opened_pages
-    pdf_repair_obj_stms pdf_is_ocg_hidden fz_open_directory pdf_lex)
+    pdf_repair_obj_stms pdf_is_ocg_hidden fz_open_directory pdf_annot_language pdf_lex)
 
 find_path(MUPDF_HEADERS mupdf/fitz/version.h REQUIRED)
 file(STRINGS ${MUPDF_HEADERS}/mupdf/fitz/version.h found REGEX "define FZ_VERSION ")

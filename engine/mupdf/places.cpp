@@ -1,5 +1,6 @@
 #include "engine/mupdf/places.h"
 
+#include "engine/fitz/below.h"
 #include "engine/mupdf/document_state.h"
 
 #include <algorithm>
@@ -68,12 +69,14 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     {
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
         end = std::max(end, fz_tell(ctx, pdf->file)); // what is damaged inside stays so
+        all->parsed += end - at;
     }
     if (lost)
         return false;
     all->places->stretches.push_back({ at, end });
     all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
-    return foundNumber == number && foundGeneration == generation;
+    all->places->ambiguous = all->places->ambiguous || (number && foundGeneration != generation);
+    return foundNumber == number;
 }
 
 void addTable(fz_context *ctx, reading *all, int64_t at)
@@ -123,7 +126,7 @@ void readPacked(fz_context *ctx, reading *all, int packing)
                 ? pdf_get_xref_entry(ctx, pdf, number)
                 : nullptr;
             if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
-                all->places->packs_twice = true;
+                all->places->ambiguous = true;
         }
     }
     fz_always(ctx)
@@ -187,19 +190,10 @@ void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
     kw_pdf_read_places(ctx, pdf, places);
     if (!places->lost || pdf->repair_attempted)
         return;
-    // MuPDF does it when it finds nothing where the table sends it.
-    pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, places->lost);
-    pdf_obj *const known = entry->obj;
-    entry->obj = nullptr;
-    entry->ofs = pdf->file_size;
-    fz_try(ctx) pdf_drop_obj(ctx, pdf_load_object(ctx, pdf, places->lost));
-    fz_always(ctx) entry->obj = known; // the old table stays in memory, for who still holds what it has
-    fz_catch(ctx)
-    {
-        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
-        fz_warn(ctx, "object %d is nowhere in the file: %s", places->lost, fz_caught_message(ctx));
-    }
-    kw_pdf_read_places(ctx, pdf, places);
+    // MuPDF does it as soon as it misses the object. But perhaps nothing leads there.
+    kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
+    if (pdf->repair_attempted)
+        kw_pdf_read_places(ctx, pdf, places);
 }
 
 bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
@@ -209,8 +203,8 @@ bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
     fz_var(steady);
     fz_try(ctx)
     {
-        kw_pdf_read_places(ctx, pdf, places);
-        steady = !places->lost && places->has_ends && !places->packs_twice && !pdf->repair_attempted;
+        kw_pdf_settle(ctx, pdf, places);
+        steady = places->has_ends && !places->ambiguous && !pdf->repair_attempted;
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);

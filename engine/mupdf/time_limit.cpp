@@ -7,9 +7,9 @@
 
 extern "C" {
 void __real_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *object, pdf_obj *resources, fz_cookie *cookie);
+    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie);
 void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *object, pdf_obj *resources, fz_cookie *cookie);
+    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie);
 }
 
 namespace {
@@ -58,14 +58,15 @@ bool kwpw_end_time_limit()
     return limit.over;
 }
 
+// The library has the two objects in this order, whatever its header says.
 void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *object, pdf_obj *resources, fz_cookie *cookie)
+    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie)
 {
     // A form within a page has the page's time, and its record.
     fz_cookie own = {}, *const used = cookie ? cookie : limit.cookie ? limit.cookie : &own;
     kw_run_in_time(ctx, used, kw_longest_page, [&] {
-        kw_pdf_note_lost(ctx, object, used,
-            [&] { __real_pdf_process_contents(ctx, processor, doc, object, resources, used); });
+        kw_pdf_note_lost(ctx, content, used,
+            [&] { __real_pdf_process_contents(ctx, processor, doc, resources, content, used); });
     });
     // What MuPDF raises where it has no cookie to note it in.
     if (own.incomplete)

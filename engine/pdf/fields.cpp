@@ -158,20 +158,15 @@ void markChosen(fz_context *ctx, pdf_annot *widget)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// MuPDF draws what has no looks. It takes its letters from the font of one language, by itself a Japanese
-// one.
+// MuPDF draws what has no looks.
 void forgetLooks(fz_context *ctx, pdf_annot *widget)
 {
-    const fz_text_language language = pdf_annot_language(ctx, widget);
-    const bool eastAsian = language == FZ_LANG_ja || language == FZ_LANG_ko || language == FZ_LANG_zh_Hant;
     pdf_annot_ensure_local_xref(ctx, widget);
     pdf_annot_push_local_xref(ctx, widget); // what is written now belongs to the picture alone
     fz_try(ctx)
     {
         pdf_obj *field = pdf_annot_obj(ctx, widget);
         pdf_dict_del(ctx, field, PDF_NAME(AP));
-        if (!eastAsian)
-            pdf_dict_put_text_string(ctx, field, PDF_NAME(Lang), "zh-CN");
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);

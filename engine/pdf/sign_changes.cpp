@@ -4,12 +4,13 @@
 // write objects anew without changing them.
 #include "engine/fitz/errors.h"
 #include "engine/pdf/beginning.h"
-#include "engine/pdf/below.h"
+#include "engine/fitz/below.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <set>
@@ -44,8 +45,9 @@ struct comparison {
     std::vector<object_pair> open;     // still to be compared
     std::set<std::string> new_fonts;   // names
     kw_pdf_sign_rights rights;
-    std::vector<int> comments, changed; // object numbers, on the page that is compared
-    int found;                          // kw_pdf_change
+    // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
+    std::vector<int> comments, changed, drawn_anew;
+    int found; // kw_pdf_change
 };
 
 comparison *newComparison(
@@ -183,6 +185,8 @@ bool sameObject(fz_context *ctx, comparison *all, const object_pair &pair)
             all->open.push_back({ pdf_array_get(ctx, old, i), pdf_array_get(ctx, now, i), pair.as });
         return length == pdf_array_len(ctx, now);
     }
+    if (pair.as == SAID && pdf_is_number(ctx, old) && pdf_is_number(ctx, now)) // some programs round places
+        return std::fabs(pdf_to_real(ctx, old) - pdf_to_real(ctx, now)) < 0.006f;
     return pdf_objcmp_resolve(ctx, old, now) == 0;
 }
 
@@ -458,15 +462,12 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
         || differsBeyondLocks(ctx, old, now) || !sameForm(ctx, all, old))
         return false;
-    // Else fields could show what their signer has never seen, and nobody would have filled in anything.
-    const bool redrawn = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
-    if (redrawn && !all->rights.certifies)
-        return false;
-    const bool untouched = !redrawn
-        && sameEntries(
-            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
+    const bool untouched = sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
+                               { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
         && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
         && sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
+    if (untouched && drawsValues(ctx, all->old) != drawsValues(ctx, all->now))
+        all->drawn_anew.push_back(pdf_to_num(ctx, now));
     return untouched || mayBeFilled(ctx, all, old, now);
 }
 
@@ -493,6 +494,7 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     int place = 0;
     all->comments.clear();
     all->changed.clear();
+    all->drawn_anew.clear();
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
@@ -527,7 +529,9 @@ bool samePage(fz_context *ctx, comparison *all, int number)
             { PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox), PDF_NAME(Rotate) })
         || !sameAnnots(
             ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)))
-        || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments)))
+        || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments))
+        || (!all->drawn_anew.empty()
+            && !kw_pdf_fields_say_the_same(ctx, all->old, all->now, number, all->drawn_anew)))
         return false;
     if (!sameBut(ctx, all, old, now,
             { "Contents", "UserUnit", "Group", "Resources", "MediaBox", "CropBox", "Rotate", "Annots", "Tabs",
@@ -535,6 +539,7 @@ bool samePage(fz_context *ctx, comparison *all, int number)
         || hidesOtherwise(ctx, all, number))
         all->found |= PDF_CHANGED_OTHERWISE;
     all->found |= all->comments.empty() ? 0 : PDF_COMMENTED;
+    all->found |= all->drawn_anew.empty() ? 0 : PDF_FILLED_IN; // programs ask for that when they have
     return true;
 }
 
@@ -553,7 +558,7 @@ bool usesName(fz_buffer *drawing, const std::set<std::string> &names)
     const std::string text(reinterpret_cast<const char *>(drawing->data), drawing->len);
     for (size_t at = text.find('/'); at != std::string::npos; at = text.find('/', at)) {
         std::string name;
-        const size_t end = text.find_first_of(std::string("\0\t\n\f\r ()<>[]{}/%", 17), ++at);
+        const size_t end = text.find_first_of(std::string("\0\t\n\f\r ()<>[]{}/%", 16), ++at);
         for (; at < std::min(end, text.size()); ++at) {
             unsigned code = 0;
             if (text[at] == '#' && sscanf(text.c_str() + at + 1, "%2x", &code) == 1)
@@ -589,16 +594,39 @@ bool drawsWithNewFonts(fz_context *ctx, comparison *all)
     return false;
 }
 
+// The form that some programs show in place of the pages: its parts by their names. Whoever fills it in
+// changes the data.
+bool sameOtherForm(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    const int length = pdf_array_len(ctx, old);
+    if (!length || length != pdf_array_len(ctx, now))
+        return same(ctx, all, old, now, DRAWN);
+    for (int i = 0; i + 1 < length; i += 2) {
+        const char *name = pdf_array_get_text_string(ctx, old, i);
+        if (strcmp(name, pdf_array_get_text_string(ctx, now, i)) != 0)
+            return false;
+        if (same(ctx, all, pdf_array_get(ctx, old, i + 1), pdf_array_get(ctx, now, i + 1), DRAWN))
+            continue;
+        if ((strcmp(name, "datasets") != 0 && strcmp(name, "form") != 0) || all->rights.closes
+            || !all->rights.locks.empty())
+            return false;
+        all->found |= PDF_FILLED_IN;
+    }
+    return true;
+}
+
 // Layers decide what is seen, output intents in which colours, and some programs show another form or an
 // attachment in place of the pages. An attachment may be the original.
 bool sameShown(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    for (const char *path : { "OCProperties", "OutputIntents", "AcroForm/XFA", "Collection",
-             "Names/EmbeddedFiles", "Names/KWHiddenFiles", "AF" })
+    for (const char *path :
+        { "OCProperties", "OutputIntents", "Collection", "Names/EmbeddedFiles", "Names/KWHiddenFiles", "AF" })
         if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), DRAWN))
             return false;
-    return same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
-        pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), DRAWN);
+    return sameOtherForm(
+               ctx, all, pdf_dict_getp(ctx, old, "AcroForm/XFA"), pdf_dict_getp(ctx, now, "AcroForm/XFA"))
+        && same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
+            pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), DRAWN);
 }
 
 // But for what describes the document, leads through it, or belongs to signatures.

@@ -343,6 +343,50 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_end_group(ctx, device);
 }
 
+void readText(fz_context *ctx, pdf_annot *annot, std::string *text)
+{
+    fz_stext_page *page = fz_new_stext_page(ctx, fz_infinite_rect);
+    fz_device *device = nullptr;
+    fz_var(device);
+    fz_try(ctx)
+    {
+        device = fz_new_stext_device(ctx, page, nullptr);
+        pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
+        fz_close_device(ctx, device);
+        for (fz_stext_block *block = page->first_block; block; block = block->next)
+            for (fz_stext_line *line = block->type == FZ_STEXT_BLOCK_TEXT ? block->u.t.first_line : nullptr;
+                 line; line = line->next)
+                for (fz_stext_char *letter = line->first_char; letter; letter = letter->next)
+                    if (letter->c > ' ')
+                        *text += std::to_string(letter->c) + ' ';
+    }
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, device);
+        fz_drop_stext_page(ctx, page);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// One after the other, with a line's end behind each.
+void readFields(
+    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::string *text)
+{
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    fz_try(ctx)
+    {
+        pdf_annot *widget = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, loaded));
+        for (; widget; widget = pdf_next_widget(ctx, widget)) {
+            if (!isListed(ctx, widget, fields))
+                continue;
+            readText(ctx, widget, text);
+            *text += '\n';
+        }
+    }
+    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 {
     fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
@@ -433,6 +477,23 @@ bool kw_pdf_is_covered_by(
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return covered;
+}
+
+bool kw_pdf_fields_say_the_same(
+    fz_context *ctx, pdf_document *one, pdf_document *other, int page, const std::vector<int> &fields)
+{
+    const auto texts = new std::string[2];
+    bool same = false;
+    fz_var(same);
+    fz_try(ctx)
+    {
+        readFields(ctx, one, page, fields, &texts[0]);
+        readFields(ctx, other, page, fields, &texts[1]);
+        same = texts[0] == texts[1];
+    }
+    fz_always(ctx) delete[] texts;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return same;
 }
 
 bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)

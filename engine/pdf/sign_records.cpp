@@ -5,6 +5,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -64,10 +65,11 @@ ofd_signature *recordOf(
     signature->stamps.clear();
     pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
     signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
-    signature->stated_signer = pdf_dict_get_text_string(ctx, value, PDF_NAME(Name));
     signature->stated_reason = pdf_dict_get_text_string(ctx, value, PDF_NAME(Reason));
-    signature->plain = !kw_pdf_is_seal_filter(
-        pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter))));
+    const char *filter = pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter)));
+    signature->plain = !kw_pdf_is_seal_filter(filter);
+    if (strcmp(filter, "ETSI.RFC3161") == 0)
+        signature->seal.name = "文档时间戳";
     if (signature->time.empty()) {
         const int64_t time = pdf_dict_get_date(ctx, value, PDF_NAME(M));
         signature->time = time > 0 ? der_time_text(time) : "";
@@ -194,6 +196,7 @@ bool kw_pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, kw_
         object = pdf_load_object(ctx, pdf, id);
         pdf_obj *dict = valueOf(ctx, object);
         value->sub_filter = pdf_to_name(ctx, pdf_dict_get(ctx, dict, PDF_NAME(SubFilter)));
+        value->stated_signer = pdf_dict_get_text_string(ctx, dict, PDF_NAME(Name));
         pdf_obj *certificate = pdf_dict_get(ctx, dict, PDF_NAME(Cert));
         if (pdf_is_array(ctx, certificate))
             certificate = pdf_array_get(ctx, certificate, 0);

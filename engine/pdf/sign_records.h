@@ -20,7 +20,7 @@ int kw_pdf_signature_field_id(fz_context *ctx, pdf_obj *field);
 bool kw_pdf_is_field_of(fz_context *ctx, pdf_obj *field, const ofd_signature *signature);
 
 struct kw_pdf_signature_value {
-    std::string sub_filter, certificate;
+    std::string sub_filter, certificate, stated_signer;
     std::string contents;   // the whole string
     int64_t range[4] = {};  // offset and length, twice
     bool has_range = false; // of four numbers

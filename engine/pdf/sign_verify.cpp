@@ -173,13 +173,22 @@ int findHiddenPage(
     return 0;
 }
 
-// A timestamp of the document shows nothing, as a rule.
-bool isUnseenTimestamp(fz_context *ctx, pdf_document *pdf, int id, const kw_pdf_value_info &info)
+// How far good signatures and timestamps reach, of which the last one is listed last. Those that show nothing
+// don't count among the changes.
+int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int64_t end)
 {
     const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
-    return info.is_timestamp && std::any_of(all.begin(), all.end(), [id](const ofd_signature *signature) {
-        return signature->id == id && signature->stamps.empty();
-    });
+    for (auto signature = all.rbegin(); signature != all.rend(); ++signature) {
+        kw_pdf_signature_value value;
+        kw_pdf_value_info info;
+        if (!kw_pdf_read_signature_value(ctx, pdf, (*signature)->id, &value))
+            continue;
+        if (value.end() <= end)
+            return end;
+        if (checkValue(ctx, pdf, checked, (*signature)->id, value, &info) == 0)
+            return value.end();
+    }
+    return end;
 }
 
 // Whoever signs a form that its author has opened to others knows that they go on filling it in.
@@ -222,7 +231,6 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end, std::vector<int> *later)
 {
     bool strangers = false;
-    int64_t signed_end = end;
     const kw_pdf_value_judge judge = [&](int other) -> int64_t {
         kw_pdf_signature_value value;
         kw_pdf_value_info info;
@@ -234,9 +242,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || (!isUnseenTimestamp(ctx, pdf, other, info)
-                && !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)));
-        signed_end = std::max(signed_end, value.end());
+            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
         later->push_back(other);
         return value.end();
     };
@@ -244,7 +250,8 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     fz_var(changes);
     fz_try(ctx) changes = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
-    signature->open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
+    signature->open_parts = lastSignedEnd(ctx, pdf, checked, end) < pdf->file_size ? KWPW_OPEN_LATER_STATE
+                                                                                   : 0;
     if (changes < 0) {
         signature->verdict = "无法确定签章之后文档是否被修改";
         return -1;
@@ -405,6 +412,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         if (info.time)
             signature->time = der_time_text(info.time);
         signature->signer = info.signer;
+        signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
         signature->timestamp_state = info.timestamp_state;
         signature->timestamp_authority = info.timestamp.authority;
         signature->timestamp_time = info.timestamp.time;
@@ -435,12 +443,12 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
                 + " 页的内容。";
-        } else if (code == 0 && (*checked)->places.packs_twice) {
+        } else if (code == 0 && (*checked)->places.ambiguous) {
             code = PARTLY_COVERED;
             signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
         } else if (code == 0 && hasTwoFaces(ctx, pdf)) {
             code = PARTLY_COVERED;
-            signature->verdict = "签章有效，但有的内容打印在纸上与屏幕上显示的不同。";
+            signature->verdict = ofd_verify_text(TWO_FACED);
         }
     }
     const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
@@ -481,5 +489,8 @@ void kw_pdf_describe_signature(
     ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     files.date_time = signature->time;
     ofd_describe_signature(provider, files, signature);
+    kw_pdf_signature_value value;
+    if (signature->signer.empty() && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value))
+        signature->stated_signer = value.stated_signer;
     readSeal(provider, files, signature);
 }

@@ -1,6 +1,6 @@
 #include "engine/pdf/two_faces.h"
 
-#include "engine/pdf/below.h"
+#include "engine/fitz/below.h"
 #include "engine/pdf/sign_looks.h"
 
 namespace {

@@ -153,7 +153,15 @@ static kwpw_rights rightsOf(kwpw_document *doc)
     return kwpw_has(doc, &kwpw_kind::rights) ? doc->kind->rights(doc) : kwpw_rights();
 }
 
-static int getRight(kwpw_document *doc, bool ofd_permissions::*right) { return doc && rightsOf(doc).*right; }
+// A kind that is only shown can take no changes.
+static int getRight(kwpw_document *doc, bool ofd_permissions::*right)
+{
+    const bool changes = right == &ofd_permissions::edit || right == &ofd_permissions::annot
+        || right == &ofd_permissions::signature || right == &ofd_permissions::watermark;
+    if (doc && changes && !kwpw_has(doc, &kwpw_kind::save))
+        return KWPW_NOT_PROVIDED;
+    return doc && rightsOf(doc).*right;
+}
 
 static kwpw_result setRight(kwpw_document *doc, const char *name, int allowed, int copies = 0)
 {

@@ -1,5 +1,6 @@
 // The fonts that a package declares, or a PDF document uses.
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/text_advances.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/table/handle_life.h"
@@ -136,6 +137,8 @@ char *kwpw_font_shown_family(const char *family, int bold, int italic)
     const kw_font_face *face = kw_lookup_font(request, &match);
     return face && !face->families.empty() ? kwpw_new_text(face->families.front()) : nullptr;
 }
+
+int kwpw_font_has_half_letters(const char *family) { return family && kw_has_half_letters(family); }
 
 static void describeFont(fz_context *ctx, kwpw_document *doc, kwpw_font *font, ofd_xml *list)
 {

@@ -301,6 +301,19 @@ kwpw_object *kwpw_page_object_at(kwpw_page *page, float x, float y)
     return object;
 }
 
+// The object of the block that shows the character: until it is changed, as the one it was copied from.
+static const kwpw_object *holderOf(const kwpw_block *block, const kwpw_char &one)
+{
+    const fz_point middle = { one.box.x + one.box.w / 2, one.box.y + one.box.h / 2 };
+    for (const kwpw_object *object : block->objects) {
+        const bool copied = object->unit && !object->unit->used;
+        const int id = copied ? ofd_int_attribute(object->drawn, "ID", 0) : object->id;
+        if (id == one.object_id && (!copied || fz_is_point_inside_rect(middle, object->seen)))
+            return object;
+    }
+    return nullptr;
+}
+
 kwpw_char *kwpw_object_chars(kwpw_block *block)
 {
     kwpw_text *text = nullptr;
@@ -310,10 +323,10 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     if (!text)
         return nullptr;
     std::vector<kwpw_char> &chars = text->chars;
-    const auto isElsewhere = [&](const kwpw_char &one) {
-        return !kwpw_object_find_child(block, one.object_id);
-    };
+    const auto isElsewhere = [&](const kwpw_char &one) { return !holderOf(block, one); };
     chars.erase(std::remove_if(chars.begin(), chars.end(), isElsewhere), chars.end());
+    for (kwpw_char &one : chars)
+        one.object_id = holderOf(block, one)->id;
     // The page lists its text as the document writes it, a block from left to right.
     const auto left = [&](const kwpw_char &one) {
         return kwpw_object_find_child(block, one.object_id)->seen.x0;

@@ -464,7 +464,7 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
     for (const char *entry : { "2.5.4.3", "2.5.4.10", "2.5.4.11" }) // the person, else the house
         if (name.empty())
             name = subjectEntry(certificate, entry);
-    if (certificate.subject.empty()) // anybody can state a name
+    if (certificate.subject.empty())
         name = signature->stated_signer;
     return textOrNull(name);
 }

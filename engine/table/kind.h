@@ -126,6 +126,8 @@ struct kwpw_kind {
     fz_matrix (*stamp_to_pixels)(kwpw_document *doc, int page);
     ofd_signature_files (*signature_files)(
         fz_context *ctx, kwpw_document *doc, const ofd_signature *signature);
+    // In words for the user; null while the document takes further signatures. It may raise.
+    const char *(*why_not_sign)(fz_context *ctx, kwpw_document *doc);
     // May be null.
     bool (*has_signed_value)(fz_context *ctx, kwpw_document *doc, const ofd_signature *signature);
     const ofd_provider_info &(*signature_provider)(
@@ -134,8 +136,6 @@ struct kwpw_kind {
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
     int (*count_unlisted_signatures)(fz_context *ctx, kwpw_document *doc); // it may raise
-    // In words for the user; null while the document takes further signatures. It may raise.
-    const char *(*why_not_sign)(fz_context *ctx, kwpw_document *doc);
     // The first page that says something else on paper than on the screen; 0 when there is none. It may
     // raise.
     int (*find_two_faced_page)(fz_context *ctx, kwpw_document *doc);

@@ -12,8 +12,8 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
-#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/seen_pages.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
@@ -327,10 +327,10 @@ constexpr kwpw_kind record()
     kind.stamp_page = stampPage;
     kind.stamp_to_pixels = stampToPixels;
     kind.signature_files = signatureFiles;
+    kind.why_not_sign = package<ofd_why_not_sign>;
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
-    kind.why_not_sign = package<ofd_why_not_sign>;
     kind.find_two_faced_page = findTwoFacedPage;
     kind.describe = package<ofd_sign_load_info>;
 

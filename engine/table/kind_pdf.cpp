@@ -15,6 +15,7 @@
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/pdf/struck_seals.h"
+#include "engine/pdf/two_faces.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
@@ -505,6 +506,7 @@ constexpr kwpw_kind record()
     kind.verify = verify;
     kind.digest_ahead = digestAhead;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
+    kind.find_two_faced_page = own<kw_pdf_find_two_faced_page>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;

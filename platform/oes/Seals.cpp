@@ -52,7 +52,7 @@ int OESV4_GetCertList(void *, OES_OUT(list))
     forEachCertificate(
         core().certificateHolders(), [&certificates](const yCertificate &certificate, const QByteArray &) {
             certificates += QByteArray::fromStdString(certificate.getSubjectKeyId()) + '\0'
-                + QByteArray::fromStdString(certificate.getSubjectCN()) + '\0';
+                + QByteArray::fromStdString(certificate.getSubjectName()) + '\0';
         });
     return GIVE(list, certificates + '\0');
 }

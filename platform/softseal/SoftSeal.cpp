@@ -159,7 +159,7 @@ int SoftSeal::changePin(const QByteArray &subjectId, const QByteArray &oldPin, c
     return ::changePin(&store, subjectId, oldPin, newPin);
 }
 
-int SoftSeal::login(QByteArray *subjectId)
+int SoftSeal::login(QByteArray *subjectId, bool removes)
 {
     neb::CJsonObject request{ { "ymUnit", "yUserLogin" }, { "Model", "0" } };
     if (!subjectId->isEmpty()) { // nobody else's PIN would help
@@ -168,6 +168,8 @@ int SoftSeal::login(QByteArray *subjectId)
         request.Add("ID", subjectId->toStdString());
         request.Add("Type", std::to_string(subjects(0, *subjectId).value(0).type));
     }
+    if (removes)
+        request.Add("Purpose", "CancelSeal");
     QByteArray reply;
     int code = runComponent("yUserLogin", QByteArray::fromStdString(request.ToString()), &reply);
     ComponentReply user;
@@ -182,7 +184,7 @@ int SoftSeal::login(QByteArray *subjectId)
 }
 
 // The subject's keys, or those of any unlocked one. Else the user is asked, with the mutex free.
-int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys)
+int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys, bool removes)
 {
     const auto take = [&] {
         const QMutexLocker lock(&m_mutex);
@@ -196,7 +198,7 @@ int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys)
     if (take())
         return SoftOk;
     QByteArray user = *subjectId;
-    const int code = login(&user);
+    const int code = login(&user, removes);
     if (code != SoftOk)
         return code;
     if (subjectId->isEmpty())

@@ -28,7 +28,8 @@ public:
 
     int unlock(
         const QByteArray &subjectId, const QByteArray &pin); // empty id: the chosen, else all that open
-    int login(QByteArray *subjectId); // asks the user for the PIN; without a subject, who he is, too
+    // Asks the user for the PIN; without a subject, who he is, too. `removes`: a seal goes when it is right.
+    int login(QByteArray *subjectId, bool removes = false);
     bool isUnlocked(const QByteArray &subjectId);
     void lock(); // all; wipes the keys
     int changePin(const QByteArray &subjectId, const QByteArray &oldPin, const QByteArray &newPin);
@@ -52,7 +53,7 @@ public:
 
 private:
     SoftSeal() = default;
-    int needKeys(QByteArray *subjectId, SubjectKeys *keys);
+    int needKeys(QByteArray *subjectId, SubjectKeys *keys, bool removes = false);
 
     QRecursiveMutex m_mutex;
     QByteArray m_chosen;

@@ -115,7 +115,7 @@ int SoftSeal::cancel(const QByteArray &signedValueOrCert)
             && store.certificate(subject.id, "sign") == signer) {
             QByteArray id = subject.id;
             SubjectKeys keys;
-            return needKeys(&id, &keys);
+            return needKeys(&id, &keys, true);
         }
     }
     return SoftNotOwner;

@@ -58,7 +58,9 @@ QString SoftStore::defaultPath()
 SoftStore::SoftStore(const QString &path)
     : m_path(path)
 {
-    closeFolder(path); // copies of a store are open to others
+    // A list of whom to trust may be shared; keys are not, also in a copy of a store.
+    if (QFileInfo::exists(path + QStringLiteral("/subjects")))
+        closeFolder(path);
 }
 
 // ---- reading ----

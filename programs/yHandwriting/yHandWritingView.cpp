@@ -58,6 +58,8 @@ void yHandWritingView::SetPenColor(const QColor &color)
     m_color = color;
     for (CODShape *shape : m_model.GetSelection())
         shape->SetColor(color);
+    if (m_ink) // strokes are being added to it
+        m_ink->SetColor(color);
     if (m_text)
         colorField();
     update();
@@ -304,13 +306,13 @@ void yHandWritingView::editText(CODText *text)
     m_field->setFont(text->font());
     m_field->setPlainText(text->text());
     m_text = text;
-    colorField();
     text->hide(true);
     const int frame = m_field->frameWidth();
     m_field->setGeometry(text->GetRect().toAlignedRect().adjusted(-frame, -frame, frame, frame));
     m_field->show();
     m_field->setFocus();
     m_field->moveCursor(QTextCursor::End);
+    colorField();
 }
 
 // What stands there, too: the field would only colour what is typed from now on.
@@ -321,6 +323,7 @@ void yHandWritingView::colorField()
     QTextCharFormat format;
     format.setForeground(m_text->color());
     all.mergeCharFormat(format);
+    all.mergeBlockCharFormat(format); // an empty line has no other
     m_field->setTextColor(m_text->color());
 }
 

@@ -29,7 +29,9 @@ static QString withoutLastSlash(const QString &address)
 
 QString UpdateManager::readConfig(const char *section, const char *key)
 {
-    return QString::fromStdString(platformSettings().value(section, key));
+    const std::string own = platformSettings().value(section, key);
+    // The user's copy is as old as his first start: what was named since stands in the installed file.
+    return QString::fromStdString(own.empty() ? installedSettings().value(section, key) : own);
 }
 
 QStringList UpdateManager::runningSystem()

@@ -160,6 +160,8 @@ void LoginPage::fillPin()
     m_pin->setText(m_remember->isChecked() ? readPinCache(id, type) : QString());
 }
 
+void LoginPage::setAction(const QString &text) { m_ok->setText(text); }
+
 void LoginPage::showError(const QString &text) { m_error->setText(text); }
 
 void LoginPage::checkLogin()

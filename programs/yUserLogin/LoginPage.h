@@ -28,6 +28,7 @@ public:
 
     void start(const Login &wanted); // anew; without an id for anybody, with the kind of the last login
     void showError(const QString &text);
+    void setAction(const QString &text); // what follows the login
 
 signals:
     void loggedIn(const Login &login); // the PIN is right

@@ -39,6 +39,9 @@ LoginWindow::LoginWindow(const QByteArray &request, const LoginPlatform *platfor
         m_wanted = QStringLiteral("0");
     m_who.id = asked.value(QLatin1String("ID")).toString();
     m_who.type = asked.value(QLatin1String("Type")) == QLatin1String("2") ? Login::Account : Login::Key;
+    m_removes = asked.value(QLatin1String("Purpose")) == QLatin1String("CancelSeal");
+    if (m_removes)
+        m_loginPage->setAction(QStringLiteral("撤销签章"));
     setTitleFontSize(15);
     m_pages->addWidget(m_loginPage);
     m_pages->addWidget(m_sealPage);
@@ -48,7 +51,8 @@ LoginWindow::LoginWindow(const QByteArray &request, const LoginPlatform *platfor
     connect(m_sealPage, &SealPage::cancelled, this, [this] { finish(cancelledReply); });
     connect(m_sealPage, &SealPage::otherUserWanted, this, &LoginWindow::showLogin);
     showLogin();
-    setWindowTitle(QStringLiteral("电子签章"));
+    if (!m_removes)
+        setWindowTitle(QStringLiteral("电子签章"));
 }
 
 void LoginWindow::showPage(QWidget *page, int width, const char *title)
@@ -69,7 +73,7 @@ void LoginWindow::showLogin()
 {
     m_login = Login();
     m_sealPage->showSeals(QString(), {});
-    showPage(m_loginPage, 552, "选择用户");
+    showPage(m_loginPage, 552, m_removes ? "验证后将撤销签章" : "选择用户");
     m_loginPage->start(m_who);
 }
 

@@ -23,8 +23,9 @@ private:
     void finish(const QByteArray &reply);
 
     const LoginPlatform *const m_platform;
-    QString m_wanted; // "0" a login, "1" a seal, too
-    Login m_who;      // the only one who may, when the caller names him
+    bool m_removes = false; // a seal, after the login
+    QString m_wanted;       // "0" a login, "1" a seal, too
+    Login m_who;            // the only one who may, when the caller names him
     Login m_login;
     QByteArray m_reply;
     QStackedWidget *m_pages;

@@ -1,8 +1,9 @@
 // QuorelReader: one instance a user; later starts hand their files and commands to it.
+#include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <memory>
 
-#include <QApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QTextCodec>
@@ -12,6 +13,7 @@
 #include "reader/launcher/MessageHandler.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -49,11 +51,23 @@ static void takeDisplay(int argc, char **argv)
     }
 }
 
+// Qt would advise to install the program again, and crash.
+static bool hasDisplay(int argc, char **argv)
+{
+    const auto choosesPlatform = [](const char *argument) { return strcmp(argument, "-platform") == 0; };
+    return !displayName().isEmpty() || qEnvironmentVariableIsSet("QT_QPA_PLATFORM")
+        || std::any_of(argv, argv + argc, choosesPlatform);
+}
+
 int main(int argc, char **argv)
 {
     takeDisplay(argc, argv);
+    if (!hasDisplay(argc, argv)) {
+        fputs("这里没有图形桌面，阅读器的窗口无法显示。\n", stderr);
+        return 1;
+    }
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QStringList messages;
     for (const QString &argument : app.arguments().mid(1))

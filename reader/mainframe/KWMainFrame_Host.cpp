@@ -23,6 +23,7 @@
 #include "ui/print/KWPrintFeature.h"
 #include "ui/print/KWPrintSet.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 
@@ -229,6 +230,10 @@ bool KWMainFrame::printFile(const QString &docName, bool gray)
     KW_INFO(KWLogPrint, QStringLiteral("printFile: docName(%1)").arg(docName));
     const QString printer = systemPrinter();
     IKWDocManager *documents = m_manager->docManager();
+    if (printer.isEmpty()) {
+        KW_INFO(KWLogPrint, QStringLiteral("printFile: there is no printer"));
+        tellHost(this, QStringLiteral("没有可用的打印机"));
+    }
     if (!documents || printer.isEmpty())
         return false;
     if (IKWChildFrame *frame = findChildFrame(docName)) {

@@ -29,6 +29,20 @@ QString Log::filePath()
     return m_folder + QStringLiteral("/quorelreader_%1.log").arg(QDate::currentDate().toString("yyyyMMdd"));
 }
 
+// Each day has a file of its own, and nobody else removes them.
+static void removeOldLogs(const QFileInfo &today)
+{
+    const int daysKept = 30;
+    const QString oldest = QStringLiteral("quorelreader_%1.log")
+                               .arg(QDate::currentDate().addDays(-daysKept).toString("yyyyMMdd"));
+    QDir folder = today.dir();
+    for (const QString &name :
+        folder.entryList({ QStringLiteral("quorelreader_????????.log") }, QDir::Files)) {
+        if (name < oldest)
+            folder.remove(name);
+    }
+}
+
 void Log::info(int category, const QString &text)
 {
     if (m_info.has(category))
@@ -66,6 +80,7 @@ void Log::write(const QString &text)
         if (!m_file.open(QIODevice::WriteOnly | QIODevice::Append | QIODevice::Unbuffered))
             return;
         m_file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+        removeOldLogs(QFileInfo(path));
     }
     m_file.write(record.toUtf8()); // at once: a record of another reader never falls into it
 }

@@ -92,13 +92,21 @@ std::string yCertificate::getSignatureHashAlgorithm() const
     return method && method->shown && method->digest ? algorithm_find(method->digest)->shown : "";
 }
 
+// Not every certificate has a common name.
+static std::string firstOf(std::initializer_list<std::string> names)
+{
+    const auto *const found = std::find_if(
+        names.begin(), names.end(), [](const std::string &name) { return !name.empty(); });
+    return found == names.end() ? std::string() : *found;
+}
+
 std::string yCertificate::getIssuerC() const { return valueOf(m_issuer, country); }
 std::string yCertificate::getIssuerO() const { return valueOf(m_issuer, organization); }
 std::string yCertificate::getIssuerOU() const { return valueOf(m_issuer, unit); }
 std::string yCertificate::getIssuerCN() const { return valueOf(m_issuer, commonName); }
 std::string yCertificate::getIssuerName() const
 {
-    return getIssuerCN().empty() ? getIssuerO() : getIssuerCN();
+    return firstOf({ getIssuerCN(), getIssuerO(), getIssuerOU(), getIssuerText() });
 }
 std::string yCertificate::getIssuerText() const { return textOf(m_issuer); }
 std::string yCertificate::getSubjectC() const { return valueOf(m_subject, country); }
@@ -107,7 +115,7 @@ std::string yCertificate::getSubjectOU() const { return valueOf(m_subject, unit)
 std::string yCertificate::getSubjectCN() const { return valueOf(m_subject, commonName); }
 std::string yCertificate::getSubjectName() const
 {
-    return getSubjectCN().empty() ? getSubjectO() : getSubjectCN();
+    return firstOf({ getSubjectCN(), getSubjectO(), getSubjectOU(), getSubjectText(), getSerialNumber() });
 }
 std::string yCertificate::getSubjectText() const { return textOf(m_subject); }
 

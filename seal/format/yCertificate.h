@@ -27,13 +27,13 @@ public:
     std::string getIssuerO() const;
     std::string getIssuerOU() const;
     std::string getIssuerCN() const;
-    std::string getIssuerName() const; // CN, or O without one
+    std::string getIssuerName() const; // CN, or what else there is
     std::string getIssuerText() const; // a line "CN=…" an attribute
     std::string getSubjectC() const;
     std::string getSubjectO() const;
     std::string getSubjectOU() const;
     std::string getSubjectCN() const;
-    std::string getSubjectName() const; // CN, or O without one
+    std::string getSubjectName() const; // never empty
     std::string getSubjectE() const;
     std::string getSubjectText() const;
     QDateTime getNotBefore() const; // local

@@ -168,7 +168,7 @@ char *OESProvider::OESV4_GetCertList(qulonglong session)
     std::string block;
     visitCertificates(
         m_seals, [&block](const std::string &id, const yCertificate &certificate, const std::string &) {
-            addPair(&block, id, certificate.getSubjectCN());
+            addPair(&block, id, certificate.getSubjectName());
             return false;
         });
     return answer(code, OESAnswer().base64("data", block + '\0'));

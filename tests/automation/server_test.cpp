@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include "automation/component/KWComponentObject.h"
+#include "base/Version.h"
 #include "tests/automation/display.h"
 #include "tests/automation/plain_host.h"
 #include "tests/document/sample_files.h"
@@ -117,7 +118,7 @@ TEST_F(Server, NonsenseEndsOnlyItsOwnConnection)
         EXPECT_TRUE(host.ask(line).contains("error")) << line.constData();
         EXPECT_TRUE(host.isCut());
     }
-    EXPECT_EQ(good.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
+    EXPECT_EQ(good.ask(R"({"call": "getPluginVersion"})")["result"], productVersion());
 }
 
 TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
@@ -213,7 +214,7 @@ TEST_F(SeenServer, OutlivesAUserWhoDiesDuringACall)
                 .toBool());
         const QByteArray waits = R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})"; // says so
         dying.send(waits);
-        EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
+        EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], productVersion()); // meanwhile
         EXPECT_TRUE(other.ask(R"({"create": "QuorelReaderAPI"})").contains("result"));
         EXPECT_EQ(other.ask(R"({"call": "getPageCount"})")["result"], 0);
         for (int i = 0; i < 99; ++i)
@@ -221,7 +222,7 @@ TEST_F(SeenServer, OutlivesAUserWhoDiesDuringACall)
         EXPECT_TRUE(dying.ask(waits).contains("error")) << "no server has a stack for all that wait";
         dying.socket.abort();
     }
-    EXPECT_EQ(other.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
+    EXPECT_EQ(other.ask(R"({"call": "getPluginVersion"})")["result"], productVersion());
     other.socket.abort();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(path); }, 20000));
 }

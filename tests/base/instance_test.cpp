@@ -1,6 +1,9 @@
 #include <thread>
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QDir>
@@ -9,8 +12,31 @@
 #include <gtest/gtest.h>
 
 #include "base/KWPaths.h"
+#include "base/LocalPort.h"
 #include "base/KWSingleInstance.h"
 #include "base/PinCache.h"
+
+// Another user may be faster.
+TEST(LocalPort, tellsWhoListens)
+{
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(socket, reinterpret_cast<sockaddr *>(&address), size), 0);
+    getsockname(socket, reinterpret_cast<sockaddr *>(&address), &size);
+    const quint16 port = ntohs(address.sin_port);
+    EXPECT_EQ(ownerOfPort(port), PortOwner::Nobody);
+    ASSERT_EQ(listen(socket, 1), 0);
+    EXPECT_EQ(ownerOfPort(port), PortOwner::ThisUser);
+    if (getuid() == 0) {
+        ASSERT_EQ(setreuid(65534, 0), 0);
+        EXPECT_EQ(ownerOfPort(port), PortOwner::SomebodyElse);
+        ASSERT_EQ(setreuid(0, 0), 0);
+    }
+    close(socket);
+}
 
 TEST(SingleInstance, messagesReachTheFirstOne)
 {

@@ -120,6 +120,15 @@ TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
     EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Version"), "1.0.0.2");
     EXPECT_EQ(KWXmlConfig(copy).value("Global", "Server"), "http://127.0.0.1");
 
+    KWXmlConfig(installed).setValue("Global", "Added", "later");
+    KWXmlConfig user(copy);
+    EXPECT_EQ(user.value("Global", "Added"), "later") << "the copy is older";
+    EXPECT_EQ(user.errorCode(), KWXmlConfig::NoError);
+    EXPECT_EQ(user.value("Global", "Never"), "");
+    EXPECT_EQ(user.errorCode(), KWXmlConfig::Missing);
+    user.setValue("Global", "Added", "");
+    EXPECT_EQ(user.value("Global", "Added"), "") << "the user's word holds";
+
     KWXmlConfig(installed).setValue("Global", "Server", "http://seal.test");
     writeFile(copy, "<yMark><Global><Ser");
     EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Server"), "http://seal.test");

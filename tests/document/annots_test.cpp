@@ -679,4 +679,23 @@ TEST(ForeignPdfAnnotations, HaveNames)
     }
 }
 
+// Japanese fonts lack it.
+TEST(ForeignPdfAnnotations, ATextBoxWithoutLooksShowsSimplifiedCharacters)
+{
+    QByteArray pdf = pdfOf({ "text" });
+    pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R]");
+    pdf.insert(pdf.indexOf("xref"),
+        "20 0 obj\n<</Type/Annot/Subtype/FreeText/Rect[75 541.89 225 616.89]/F 4/Contents<FEFF7ED3>"
+        "/DA(/Helv 40 Tf 0 0 1 rg)>>\nendobj\n");
+    IKWDocument *document = docManager()->open(writeTestFile("text-box.pdf", pdf), nullptr);
+    ASSERT_TRUE(document);
+    const QImage inside = document->getPageImage(1, { 106, 306, 188, 88 });
+    int blue = 0;
+    for (int y = 0; y < inside.height(); ++y)
+        for (int x = 0; x < inside.width(); ++x)
+            blue += qRed(inside.pixel(x, y)) < 100;
+    EXPECT_GT(blue, 50);
+    docManager()->close(document);
+}
+
 INSTANTIATE_TEST_SUITE_P(Of, Annotations, testing::Values("ofd", "pdf"));

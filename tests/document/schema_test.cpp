@@ -207,6 +207,9 @@ TEST(Schema, HoldsForWhatIsMadeFromOtherFiles)
     ASSERT_TRUE(document->save());
     EXPECT_EQ(faultsOf(made), "") << "signed";
     manager->close(document);
+    const QString part = testFile("part.ofd");
+    ASSERT_TRUE(manager->documentSplit(made, part, "ofd", "1"));
+    EXPECT_EQ(faultsOf(part), "") << "a part, with the seal's picture";
 }
 
 TEST(Schema, FindsFaults)

@@ -79,7 +79,8 @@ public:
         const std::string &url, const std::string &name, const char *data, int length, bool) override
     {
         m_uploadName = QByteArray::fromStdString(name);
-        const QByteArray request = "POST " + path(url) + " HTTP/1.0\r\nX-Name: " + m_uploadName
+        const QByteArray request = "POST " + path(url) + " HTTP/1.0\r\n"
+            + std::exchange(m_headers, QByteArray()) + "X-Name: " + m_uploadName
             + "\r\nContent-Length: " + QByteArray::number(length) + "\r\n\r\n" + QByteArray(data, length);
         return finish(run(request, url, nullptr)) ? 0 : 1;
     }

@@ -126,7 +126,9 @@ TEST(Transfer, UploadsTheDocumentAsItStandsNow)
     };
     {
         TestServer server("", "store");
-        EXPECT_TRUE(document->uploadFile(server.address(), QString()));
+        EXPECT_TRUE(document->uploadFile(server.address() + "?header=X-Token%2Csecret", QString()));
+        EXPECT_TRUE(server.request().contains("X-Token: secret")) << server.request().toStdString();
+        EXPECT_FALSE(server.request().contains("header="));
         EXPECT_EQ(pagesIn(server.posted()), 2);
         EXPECT_TRUE(server.request().contains("X-Name: edited.pdf"));
         EXPECT_EQ(document->uploadFileWithResponse(server.address()), "stored");

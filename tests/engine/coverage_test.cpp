@@ -239,6 +239,7 @@ TEST(Coverage, WhatProgramsReadIsSealedWhereverItLies)
 TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
 {
     TestProvider provider;
+    const ofd_sign_interface known = provider.table;
     const Names names = namesOf(invoice(), { "Doc_0/Annotations.xml", "Doc_0/Annots.xml" });
     std::string path = writeFile("open.ofd", zipOf(sealed(provider, invoice(), names)));
     std::set<int> ids;
@@ -261,6 +262,19 @@ TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
         ASSERT_EQ(kwpw_list_open_annot_pages(annotated, &pages), 2);
         EXPECT_EQ(pages[0] * 10 + pages[1], 12);
         free(pages);
+        provider.table.OES_Verify = [](auto...) { return 771; }; // the same when nobody here knows the sealer
+        provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *text, int *length) {
+            if (text)
+                memcpy(text, "12051_who?", 10);
+            *length = 10;
+            return 0;
+        };
+        EXPECT_EQ(annotated.verify(provider), std::to_string(KWPW_UNKNOWN_SIGNER));
+        EXPECT_EQ(kwpw_list_open_annot_pages(annotated, &pages), 2);
+        free(pages);
+        provider.table.OES_Verify = known.OES_Verify;
+        provider.table.OES_GetErrMessage = known.OES_GetErrMessage;
+        EXPECT_EQ(annotated.verify(provider), "0");
         // Nor does a signature protect anything that is not good itself.
         PackageParts parts = partsOf(path);
         std::string &list = partOf(parts, "Doc_0/Signatures.xml");
@@ -380,6 +394,8 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
         { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
                 + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
             "0" },
+        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 1 1\""), "partly" },
+        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 9 9\""), "partly" },
     };
     for (const auto &each : cases) {
         const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);

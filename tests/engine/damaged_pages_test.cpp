@@ -173,6 +173,19 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
 }
 
 // Other programs show the pages behind a lost one, too, and the lost one does not become a blank one.
+TEST_F(DamagedPages, AreNoneWhoseStampIsBroken)
+{
+    Objects objects = threePages();
+    objects[4] = "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 8 0 R/Annots[10 0 R]>>";
+    objects.push_back("<</Type/Annot/Subtype/Stamp/Rect[50 50 90 90]/F 4/AP<</N 11 0 R>>>>");
+    objects.push_back(
+        stream("nothing packed", "/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Filter/FlateDecode"));
+    openBytes("stamp.pdf", pdfOf(objects, true));
+    EXPECT_EQ(colours(), "rgb");
+    const std::string file = testFolder() + "/stamp.ofd";
+    EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), "ofd", 1, "1-3", 0), KWPW_OK);
+}
+
 TEST_F(DamagedPages, AreAllThatIsMissingWhenTheDocumentIsSaved)
 {
     const struct {

@@ -1,4 +1,5 @@
 #include "engine/fitz/identifiers.h"
+#include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
@@ -210,22 +211,38 @@ TEST(Bodies, ChangesOfOneVersionLeaveTheOthersAsTheyWere)
                 + ".xml</ofd:DocRoot></ofd:DocVersion>";
         };
         package.part("V1.xml", version("Document")).part("V2.xml", version(newer));
+        package.documentTail = "<ofd:Annotations>Annots/Annotations.xml</ofd:Annotations>";
+        package.part("Doc_0/Annots/Annotations.xml",
+            PackageBuilder::root("Annotations")
+                + "<ofd:Page "
+                  "PageID=\"100\"><ofd:FileLoc>Page.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+        package.part("Doc_0/Annots/Page.xml", PackageBuilder::root("PageAnnot") + "</ofd:PageAnnot>");
         const PackageParts parts = package.parts();
         if (newer == "Newer")
             package.part("Doc_0/Newer.xml", parts[1].second);
         OpenPackage doc(package);
         const char *first = "/Doc_0/Pages/Page_0/Content.xml", *second = "/Doc_0/Pages/Page_1/Content.xml";
-        const std::string before = doc.text(first), root = doc.text("/Doc_0/Document.xml");
+        const std::vector<std::string> shared = { first, "/Doc_0/Document.xml",
+            "/Doc_0/Annots/Annotations.xml", "/Doc_0/Annots/Page.xml" };
+        std::vector<std::string> before;
+        for (const std::string &part : shared)
+            before.push_back(doc.text(part.c_str()));
+        ofd_page *shown = ofd_load_page(doc.ctx, doc, 0);
+        EXPECT_NE(ofd_create_annot(doc.ctx, shown, KWPW_ANNOT_RECTANGLE), nullptr);
+        fz_drop_page(doc.ctx, &shown->super);
         ofd_entry *page = ofd_read_entry_push(doc.ctx, doc, nullptr, first);
         kw_xml_set_attribute(doc.ctx, page->xml, "Changed", "true");
         ofd_set_entry_state(page, ENTRY_CHANGED);
         ofd_drop_entry(doc.ctx, page);
         const OpenPackage saved(textOf(doc.ctx, ofd_write_document_to_buffer(doc.ctx, doc)));
-        EXPECT_EQ(saved.text(first), before) << newer;
-        EXPECT_EQ(saved.text("/Doc_0/Document.xml"), root) << newer;
+        for (size_t i = 0; i < shared.size(); ++i)
+            EXPECT_EQ(saved.text(shared[i].c_str()), before[i]) << newer << shared[i];
         ASSERT_EQ(saved->pages.size(), 2u) << newer;
         EXPECT_NE(saved.text(saved->pages[0]->path.c_str()).find("Changed"), std::string::npos) << newer;
         EXPECT_EQ(saved->pages[1]->path, second) << newer;
+        shown = ofd_load_page(saved.ctx, saved, 0);
+        EXPECT_EQ(shown->annots.size(), 1u) << newer;
+        fz_drop_page(saved.ctx, &shown->super);
     }
 }
 

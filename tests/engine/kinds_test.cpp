@@ -41,6 +41,9 @@ TEST_F(DocumentKinds, AnswerNotProvidedWhereTheyLackAnOperation)
             const bool has = file == picture ? false : file == pdf.name ? one.pdf : one.ofd;
             EXPECT_EQ(one.run(ops, doc), has ? KWPW_OK : KWPW_NOT_PROVIDED) << one.name << " of " << file;
         }
+        for (auto right : { ops->get_perm_edit, ops->get_perm_annot, ops->get_perm_signature })
+            EXPECT_EQ(right(doc), file == picture ? int(KWPW_NOT_PROVIDED) : 1) << file;
+        EXPECT_EQ(ops->get_perm_export(doc), 1) << "a picture is only shown, and may be converted";
     }
 }
 

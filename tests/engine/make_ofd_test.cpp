@@ -320,14 +320,25 @@ TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
-// As browsers write most Chinese fonts.
+// As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
-    convert(pdfFile({ "BT /T 20 Tf 10 30 Td (aaa) Tj ET" }));
-    EXPECT_EQ(partsWith(target, ".otf"), 1);
-    for (const auto &[name, content] : partsOf(target))
+    std::string bytes = readFile(pdfFile({ "BT /T 20 Tf 10 30 Td (aa) Tj /F 20 Tf (b) Tj ET" }));
+    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
+    bytes.replace(bytes.find(plain), plain.size(),
+        "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</b 5 0 R>>/Encoding"
+        "<</Differences[98/b]>>/FirstChar 98/LastChar 98/Widths[1]>>");
+    const std::string pdf = writeFile("drawn.pdf", bytes), files = pdf + '\0' + pdf + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    EXPECT_EQ(partsWith(target, ".otf"), 2) << "one for each document";
+    int lines = 0;
+    for (const auto &[name, content] : partsOf(target)) {
         EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
-    EXPECT_EQ(text(target).substr(0, 3), "aaa");
+        lines += content.find(">aab</ofd:TextCode>") != std::string::npos;
+    }
+    EXPECT_EQ(lines, 2);
+    EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16);
 }
 
 // The font has one glyph for the letter and for the radical, and the file names the wrong one.

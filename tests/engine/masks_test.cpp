@@ -243,7 +243,7 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
     while (pixels.size() < 600)
         pixels += "secret";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]>>>>",
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]>>/Outlines 14 0 R>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
             + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
@@ -264,12 +264,15 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
         stream("", "BT /F 10 Tf 9 120 Td (second) Tj ET"),
         "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/F 4/IRT 8 0 R>>",
         "<</Type/Annot/Subtype/Popup/Rect[20 20 50 50]/Contents(secret)/Parent 8 0 R>>",
+        "<</Type/Outlines/First 15 0 R/Last 15 0 R/Count 1>>",
+        "<</Title(a secret)/Parent 14 0 R/Dest[3 0 R/Fit]>>",
+        "<</Title(secret)>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile(
-        more.empty() ? "secret.pdf" : "drawn.pdf", text + "trailer<</Root 1 0 R/Size 14>>\n%%EOF\n");
+    return writeFile(more.empty() ? "secret.pdf" : "drawn.pdf",
+        text + "trailer<</Root 1 0 R/Info 16 0 R/Size 17>>\n%%EOF\n");
 }
 
 // The same with a text, a picture and a comment.
@@ -283,6 +286,12 @@ static std::string secretPackage(const std::string &picture)
             + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
               "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
     package.part("Doc_0/a.png", picture);
+    package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a secret\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"Fit\" PageID=\"100\"/></ofd:Goto>"
+                           "</ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines><ofd:Bookmarks>"
+                           "<ofd:Bookmark Name=\"secret\"><ofd:Dest Type=\"Fit\" "
+                           "PageID=\"100\"/></ofd:Bookmark>"
+                           "</ofd:Bookmarks>";
     package.page(line(8, 5, "secret") + line(9, 25, "public")
         + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
     package.page(line(11, 5, "second"));

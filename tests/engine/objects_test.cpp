@@ -217,7 +217,7 @@ TEST_F(Objects, WithinAUnitChangeOnOnePageOnly)
     EXPECT_EQ(look(1), "ff0000 0000ff ffffff");
     EXPECT_EQ(ops->page_child_count(page), 2);
     kwpw_object *blue = ops->page_object_at(page, 170, 94);
-    ASSERT_EQ(ops->object_id(blue), 52);
+    EXPECT_GT(ops->object_id(blue), 52) << "the unit's own";
     float place[4];
     ASSERT_EQ(ops->object_get_boundary(blue, place), KWPW_OK);
     EXPECT_NEAR(place[0], 151, 1); // 40 mm

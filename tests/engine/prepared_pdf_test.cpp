@@ -27,6 +27,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     const std::string original = readFile(file.name), kids = "<</Type/Pages/Count 2/MediaBox[0 0 595 842]";
+    const std::string otherForm = "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]/XFA[(template)7 0 R"
+                                  "(datasets)8 0 R]>>>>";
     const struct {
         const char *what;
         Objects before;
@@ -66,6 +68,12 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
             "0" },
+        { "the values of a form for other programs",
+            { { 1, otherForm }, { 7, pdfStream("", "<form/>") }, { 8, pdfStream("", "<data/>") } }, "0",
+            { { 8, pdfStream("", "<data>9</data>") } }, "partly" },
+        { "the form for other programs",
+            { { 1, otherForm }, { 7, pdfStream("", "<form/>") }, { 8, pdfStream("", "<data/>") } }, "0",
+            { { 7, pdfStream("", "<form>9</form>") } }, "2" },
         { "what nobody knows", {}, "0", { { 1, "+/OpenAction<</S/JavaScript/JS(a)>>" } }, "partly" },
         { "a comment on paper alone",
             { { 5, page(ownPage + "/Annots[7 0 R]") },
@@ -91,6 +99,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
     };
     for (const auto &each : cases) {
         Signed document(writeFile("prepared.pdf", revisedPdf(original, each.before)));
+        EXPECT_EQ(kwpw_find_two_faced_page(document), each.sealed == "0" ? 0 : 2) << each.what;
         ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
         const std::string sealed = readFile(document.save("sealed.pdf"));
         EXPECT_EQ(document.verify(provider), each.sealed) << each.what;

@@ -109,11 +109,17 @@ TEST(SignatureValue, UnknownKeysAndDigestsAreNoFault)
         return other;
     };
     const std::string rsa = der_oid("1.2.840.113549.1.1.1"), sha256 = der_oid("2.16.840.1.101.3.4.2.1");
+    const std::string pss = openssl("cms -sign " + sign + " -md sha256 -keyopt rsa_padding_mode:pss", "out");
+    std::string otherMask = pss;
+    const std::string mgf1 = der_oid("1.2.840.113549.1.1.8") + "\x30";
+    otherMask.replace(
+        otherMask.find(mgf1) + mgf1.size() + 1, sha256.size(), der_oid("2.16.840.1.101.3.4.2.99"));
     const struct {
         const char *what;
         std::string value;
         int original, other;
     } cases[] = {
+        { "mask", otherMask, SES_UNSUPPORTED, SES_BAD_SIGNATURE },
         { "key", changed(rsa, der_oid("1.2.840.113549.1.9.9")), SES_UNSUPPORTED, SES_BAD_SIGNATURE },
         { "digest", changed(sha256, der_oid("2.16.840.1.101.3.4.2.99")), SES_UNSUPPORTED, SES_UNSUPPORTED },
     };
@@ -431,6 +437,27 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         EXPECT_EQ(document.sign(provider), refusal ? KWPW_SIGN_FAILED : KWPW_OK);
         EXPECT_EQ(document.verify(provider), refusal ? "0" : "0 0");
     }
+    const std::string lock = "/Reference[<</TransformMethod/FieldMDP/TransformParams<</Action/All/P 1>>>>]";
+    const Signed locked(writeFile("locked.pdf",
+        signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached" + lock, time(nullptr))));
+    EXPECT_STREQ(kwpw_get_signing_refusal(locked), "文档已有封闭签章，不能再签章");
+}
+
+// Anybody can write any name into the field.
+TEST(SignatureValue, TheCertificateNamesTheSigner)
+{
+    const TestProvider provider;
+    const std::string folder = testFolder() + "/house";
+    std::filesystem::create_directory(folder);
+    const std::string command = "cd " + folder
+        + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
+    ASSERT_EQ(system(command.c_str()), 0);
+    Signed document(writeFile(
+        "named.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached/Name(Mayor)", time(nullptr))));
+    kwpw_sign *sign = kwpw_get_sign_list(document);
+    EXPECT_EQ(kwpw_sign_get_signer_name(document, sign), nullptr) << "not read yet";
+    EXPECT_EQ(kwpw_sign_load_info(document, provider, sign), KWPW_OK);
+    EXPECT_STREQ(kwpw_sign_get_signer_name(document, sign), "House");
 }
 
 // Nobody else can have done that in good faith but where a field is locked.
@@ -455,7 +482,10 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     for (const auto &each : cases) {
         const std::string file = signedPdf(testFolder() + "/openssl", "-md sha256",
             "adbe.pkcs7.detached/Reference[" + each.reference + "]", time(nullptr), field + ">>");
-        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 6, field + "/V(12)>>" } })));
+        // Some programs round the place, and leave it to others to draw the value.
+        const std::string root = replaced(pdfObject(file, 1), "/SigFlags", "/NeedAppearances true/SigFlags"),
+                          value = replaced(field, "9 60", "9.004 60") + "/V(12)>>";
+        Signed document(writeFile("filled.pdf", revisedPdf(file, { { 1, root }, { 6, value } })));
         EXPECT_EQ(document.verify(provider), each.codes) << each.reference;
         const char *verdict = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
         EXPECT_EQ(verdict && strstr(verdict, filled.c_str()), each.codes != "2") << each.reference;
@@ -567,6 +597,16 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
                 << kind;
         }
     }
+    // Nor does it speak against a seal that its provider checks none.
+    const auto verifyPlain = provider.table.OESV4_Verify;
+    for (const std::string kind : { "ofd", "pdf" }) {
+        provider.table.OES_Verify = verify;
+        Signed document(sign(kind));
+        provider.table.OES_Verify = nullptr;
+        provider.table.OESV4_Verify = nullptr;
+        EXPECT_EQ(document.verify(provider), std::to_string(SES_UNSUPPORTED)) << kind;
+        provider.table.OESV4_Verify = verifyPlain;
+    }
     // Nobody vouches for a maker whose certificate had run out.
     provider.table.OES_Verify = verify;
     provider.maker = newIdentity("old", &provider.authority, -20, -8);
@@ -575,4 +615,26 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
     refuse();
     words = cases[0].words;
     EXPECT_EQ(document.verify(provider), std::to_string(SES_EXPIRED));
+}
+
+// The provider is told the file's digest alone, and in a way that is not that of the signature.
+TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    Signed document(threePages().file());
+    ASSERT_EQ(kwpw_sign_certificate(document, provider, "1", 1), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    const std::string folder = place, file = partOf(parts, folder + "Signature.xml");
+    const struct {
+        std::string data, answer;
+    } cases[] = { { file, "0" }, { file + " ", "code 311" } };
+    for (const auto &each : cases) {
+        openssl("version >/dev/null", "data");
+        std::ofstream(testFolder() + "/openssl/plain") << each.data;
+        partOf(parts, folder + "SignedValue.dat") = openssl(
+            "cms -sign -md sha256 -in plain -binary -signer cert.pem -inkey key.pem -outform DER -out out",
+            "out");
+        EXPECT_EQ(Signed(writeFile("plain.ofd", zipOf(parts))).verify(provider), each.answer);
+    }
 }

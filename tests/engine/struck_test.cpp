@@ -164,9 +164,17 @@ TEST(SealPrinting, LeavesPdfSealsAwayOrMakesThemGray)
     const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
     Signed document(pdf.name);
     ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
-    const auto printed = [&](int status) {
+    const std::string out = testFolder() + "/sheet.pdf";
+    const auto printed = [&](int status) { // as pixels, and on a sheet
         EXPECT_EQ(kwpw_sign_set_print_status(document, kwpw_get_sign_list(document), status), KWPW_OK);
-        return printedColorAt(document, 1, 125, 109);
+        const float page[4] = { 0, 0, 794, 1123 }, place[4] = { 0, 0, 210 / point, 297 / point };
+        kwpw_sheets *sheets = kwpw_new_sheets(document, out.c_str());
+        EXPECT_EQ(kwpw_sheets_begin(sheets, place[2], place[3]), KWPW_OK);
+        EXPECT_EQ(kwpw_sheets_add_page(sheets, 1, 0, page, place, 0x10f, 300), KWPW_OK);
+        EXPECT_EQ(kwpw_sheets_end(sheets, true), KWPW_OK);
+        const std::string color = printedColorAt(document, 1, 125, 109);
+        EXPECT_EQ(middle(out), color) << status;
+        return color;
     };
     EXPECT_EQ(printed(SEAL_NOT_PRINTED), "999");
     const std::string gray = printed(SEAL_PRINTED_GRAY);

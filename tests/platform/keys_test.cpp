@@ -57,6 +57,15 @@ TEST_F(Keys, openWithTheirOwnPinAlone)
     EXPECT_EQ(logIn("1", testPin), SoftOk) << "the other key has nothing to do with it";
 }
 
+TEST_F(Keys, ofACopiedStoreAreNobodyElses)
+{
+    const QString store = folder.filePath("store");
+    const auto others = QFile::ReadGroup | QFile::ExeGroup | QFile::ReadOther | QFile::ExeOther;
+    ASSERT_TRUE(QFile::setPermissions(store, QFile::permissions(store) | others));
+    core.subjects(0);
+    EXPECT_FALSE(QFile::permissions(store) & others);
+}
+
 TEST_F(Keys, sayWhenFewTriesAreLeft)
 {
     const auto said = [&](const char *pin) { return core.errorText(unsigned(core.unlock("B", pin))); };

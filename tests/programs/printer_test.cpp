@@ -115,7 +115,7 @@ TEST_F(PrintHelper, aPresetPrintsOnceWithoutAsking)
     QFile::remove(global.userConfigFile("deflautCfg.ini"));
 }
 
-// As in the reader: a stranger's seal looks like that of a forger.
+// As in the reader: a stranger's seal has a small mark.
 TEST_F(PrintHelper, sealsAreJudgedBeforeTheyArePrinted)
 {
     IKWOESManager *providers = global.oesManager();
@@ -134,7 +134,7 @@ TEST_F(PrintHelper, sealsAreJudgedBeforeTheyArePrinted)
     KW_DestroyDocInstane(nullptr);
 
     writeFile(global.userConfigFile("deflautCfg.ini"), "[DefSysCfg]\nprintCfgPath=" + preset.toUtf8() + "\n");
-    const auto plainRed = [&] { // that of the cross
+    const auto ochre = [&] { // that of the mark
         writeFile(preset, "printName=" + out.toUtf8() + "\n");
         EXPECT_EQ(print(sealed), Printed);
         IKWDocument *printed = documents()->open(out, nullptr);
@@ -143,13 +143,13 @@ TEST_F(PrintHelper, sealsAreJudgedBeforeTheyArePrinted)
         int count = 0;
         for (int y = 0; y < page.height(); ++y)
             for (int x = 0; x < page.width(); ++x)
-                count += page.pixel(x, y) == 0xffff0000;
+                count += qGreen(page.pixel(x, y)) > qBlue(page.pixel(x, y)) + 40;
         return count;
     };
-    const int good = plainRed();
+    EXPECT_EQ(ochre(), 0);
     const QByteArray store = qgetenv("SOFTSEAL_STORE");
     qputenv("SOFTSEAL_STORE", folder.filePath("empty").toUtf8());
-    EXPECT_GT(plainRed(), good + 500);
+    EXPECT_GT(ochre(), 20);
     qputenv("SOFTSEAL_STORE", store);
     QFile::remove(global.userConfigFile("deflautCfg.ini"));
 }

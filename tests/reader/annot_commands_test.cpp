@@ -35,3 +35,28 @@ TEST_F(DocumentWindow, hostsAnnotateByCommands)
         EXPECT_EQ(annots->getAnnotProperty(annots->loadAnnot(1).value(0).handle, 13), "first\nsecond");
     }
 }
+
+TEST_F(DocumentWindow, eachToolDrawsWhatItIsNamedFor)
+{
+    IKWFixedChildFrame *frame = openPages(1, "tools.ofd");
+    click(frame, "ribb_btn_annot_pen");
+    stAnnotParam *const style = frame->getDoc()->annotManager()->annotStyle();
+    ASSERT_TRUE(style);
+    QMap<int, QString> tools;
+    for (const auto *control : frame->ribbonBar()->findChildren<KWRibbonControl *>()) {
+        const QString id = control->objectName();
+        if (!id.startsWith("ribb_btn_annot_") && !id.startsWith("ribb_btn_review_"))
+            continue;
+        if (id.contains("setting") || id.contains("clear"))
+            continue;
+        const int untouched = -1;
+        style->type = untouched;
+        click(frame, id.toUtf8().constData());
+        if (style->type == untouched)
+            continue;
+        EXPECT_NE(style->type, AnnotNone) << id.toStdString() << " has no record in KWAnnotKinds.cpp";
+        EXPECT_FALSE(tools.contains(style->type)) << id.toStdString();
+        tools[style->type] = id;
+    }
+    EXPECT_GT(tools.size(), 25);
+}

@@ -11,6 +11,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTextEdit>
 #include <QTimer>
 #include <QTreeWidget>
 #include <gtest/gtest.h>
@@ -455,6 +456,41 @@ TEST_F(DocumentWindow, aChangedDocumentIsSavedBeforeItIsConverted)
     EXPECT_TRUE(QTest::qWaitFor([&] { return kwGlobal()->docManager()->filePageCount(made) == 1; }));
 }
 
+TEST_F(DocumentWindow, aDocumentWithHiddenPagesIsNotConvertedAndTheUserLearnsWhy)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    ASSERT_TRUE(frame->getDoc()->visiblePages("2", false, QString()));
+    KWConvertDlg dialog(window.get(), OfdDocument, PdfDocument);
+    EXPECT_EQ(dialog.files(), QStringList()) << "and nobody is asked before the dialog shows";
+    answerNext("OkBtn");
+    dialog.addFiles({ frame->GetFilePath() });
+    EXPECT_EQ(answered, 1);
+    EXPECT_TRUE(said.contains("被隐藏的页面")) << said.toStdString();
+}
+
+TEST_F(DocumentWindow, thePagesOfATabHaveTheKeysWhenItIsSeenAgain)
+{
+    IKWFixedChildFrame *first = openPages(2);
+    QTextEdit field(first); // of something that is open on the page
+    field.show();
+    field.setFocus();
+    IKWFixedChildFrame *second = open(write("b.ofd", ofdOf({ "other" })));
+    EXPECT_TRUE(second->isAncestorOf(window->focusWidget()));
+    field.hide();
+    window->nextTab();
+    ASSERT_EQ(window->currentChildFrame(), first);
+    ASSERT_TRUE(window->focusWidget());
+    EXPECT_TRUE(window->focusWidget()->isVisible() && first->isAncestorOf(window->focusWidget()));
+}
+
+TEST_F(DocumentWindow, thePagesOfTheNextDocumentHaveTheKeysWhenATabCloses)
+{
+    auto *next = qobject_cast<IKWFixedChildFrame *>(openPages(2));
+    open(write("b.ofd", ofdOf({ "other" })))->closeTab();
+    ASSERT_EQ(window->currentChildFrame(), next);
+    EXPECT_EQ(window->focusWidget(), next->getView());
+}
+
 TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
 {
     IKWFixedChildFrame *frame = open(write("s.ofd", signedOfdOf({ "one", "two" })));
@@ -552,6 +588,21 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     EXPECT_EQ(uploaded.size(), 3);
     server.closeWriteChannel();
     server.waitForFinished();
+}
+
+TEST_F(DocumentWindow, theTabOfAPictureFromAnAddressKeepsItsSecret)
+{
+    QImage picture(9, 9, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const QString file = folder.filePath("p.png");
+    ASSERT_TRUE(picture.save(file));
+    QFile data(file);
+    ASSERT_TRUE(data.open(QIODevice::ReadOnly));
+    ASSERT_TRUE(window->openFileByStream("http://127.0.0.1:1/p.png?token=secret", data.readAll(), 1));
+    IKWChildFrame *frame = window->currentChildFrame();
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->infoText(TabCaption), "p.png");
+    EXPECT_FALSE(frame->infoText(TabTip).contains("secret"));
 }
 
 TEST_F(DocumentWindow, theRibbonFollowsTheDocument)

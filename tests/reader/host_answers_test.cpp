@@ -63,6 +63,29 @@ TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
     }
 }
 
+// It may be a drawing; one that names a file gets none.
+TEST_F(DocumentWindow, theDrawingOfATraceFollowsNoNames)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    QImage red(8, 8, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    ASSERT_TRUE(red.save(folder.filePath("red.png")));
+    QFile file(folder.filePath("red.png"));
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QString held = "data:image/png;base64," + file.readAll().toBase64();
+    for (const QString &picture : { held, file.fileName() }) {
+        const QString drawing = "<svg xmlns='http://www.w3.org/2000/svg' "
+                                "xmlns:xlink='http://www.w3.org/1999/xlink' "
+                                "width='8' height='8'><image width='8' height='8' xlink:href='%1'/></svg>";
+        frame->invoke("addTrackInfo",
+            { "<parameter name=\"img\" value=\"" + drawing.arg(picture).toHtmlEscaped() + "\"/>" });
+        const QImage shown = frame->getDoc()->watermarkManager()->runtimeWatermarks().first().image.toImage();
+        ASSERT_EQ(shown.size(), QSize(8, 8));
+        EXPECT_EQ(shown.pixelColor(4, 4) == Qt::red, picture == held);
+        frame->invoke("clearTrackInfo", {});
+    }
+}
+
 // It tells who made a copy, and is not the user's to remove.
 TEST_F(DocumentWindow, aTraceStaysAndGoesAlong)
 {

@@ -104,6 +104,8 @@ TEST_F(Masks, areToldOfOnEveryRoadThatSaves)
             [](IKWFixedChildFrame *frame) {
                 frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click();
             } },
+        { "sealing", // which saves when the seal is placed
+            [this](IKWFixedChildFrame *frame) { click(frame, "ribb_btn_stamp_sign"); } },
         { "properties",
             [this](IKWFixedChildFrame *frame) {
                 KWDocPropDialog dialog(frame);
@@ -134,6 +136,23 @@ TEST_F(Masks, areToldOfOnEveryRoadThatSaves)
     }
     IKWFixedChildFrame *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     EXPECT_TRUE(frame->invoke("saveFile", { QString() }).toBool()) << "hosts are asked nothing";
+}
+
+// There they are part of the document, and can be taken off again.
+TEST_F(Masks, areToldOfInPackagesToo)
+{
+    IKWFixedChildFrame *frame = open(write("a.ofd", ofdOf({ "secret", "public" })));
+    ASSERT_TRUE(frame->invoke("maskKeyWord", { "secret", 0 }).toBool());
+    for (const char *way : { "quick_access_save", "quick_access_print" }) {
+        said.clear();
+        answerNext("CancelBtn");
+        frame->ribbonBar()->findChild<QAbstractButton *>(way)->click();
+        EXPECT_TRUE(said.contains("仍能看到")) << way << said.toStdString();
+    }
+    EXPECT_TRUE(frame->getDoc()->isModified());
+    answerNext("NoBtn");
+    frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click();
+    EXPECT_FALSE(frame->getDoc()->isModified());
 }
 
 TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)

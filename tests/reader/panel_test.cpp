@@ -257,6 +257,9 @@ TEST_F(Panel, tagsBeginFromATemplateAndFollowTheSelection)
     EXPECT_EQ(frame->getCurPageNo(), 2);
     EXPECT_EQ(frame->getView()->selectedText().value(0).objectId, 203);
     EXPECT_EQ(frame->invoke("getTaggedText", { "主体/标题" }), "page 2");
+    frame->getDoc()->setDocProperty("PermsExport", false);
+    EXPECT_EQ(frame->invoke("getTaggedText", { "主体/标题" }), "") << "as all that leaves the document";
+    frame->getDoc()->setDocProperty("PermsExport", true);
     answerNext("YesBtn");
     choose(tree->topLevelItem(1)->child(0), "删除节点");
     EXPECT_EQ(tree->topLevelItem(1)->child(0)->text(0), "主送机关");

@@ -195,13 +195,27 @@ TEST_F(Rights, holdForEveryCommand)
             EXPECT_EQ(frame->hasCommand(row.name), belongs) << name << " " << row.name;
             if (!belongs || (pdf && QString(row.args.value(0).toString()).startsWith("Perms")))
                 continue;
-            frame->invoke(row.name, filled(row.args));
+            const QVariant answer = frame->invoke(row.name, filled(row.args));
+            const bool isFile = row.name == QLatin1String("getFileStream"); // which keeps its rights
+            EXPECT_TRUE(isFile || !answer.toString().contains("page 1")) << name << " " << row.name;
             EXPECT_FALSE(document->isModified()) << name << " " << row.name;
             EXPECT_TRUE(QDir(folder.filePath("out")).isEmpty()) << name << " " << row.name;
         }
         for (const char *right :
             { "PermsEdit", "PermsAnnot", "PermsExport", "PermsSignature", "PermsWatermark", "PermsPrint" })
             EXPECT_FALSE(document->getDocProperty(right).toBool()) << name << " " << right;
+    }
+}
+
+// What a host takes back must not stay in the file.
+TEST_F(Rights, toCopyAreNotNeededToSave)
+{
+    for (const char *name : { "a.ofd", "b.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(2, name);
+        frame->getDoc()->setDocProperty("PermsExport", false);
+        frame->getDoc()->setRotate(90, "1");
+        EXPECT_TRUE(frame->invoke("saveAs", { folder.filePath(name) }).toBool()) << name;
+        EXPECT_FALSE(frame->getDoc()->isModified()) << name;
     }
 }
 

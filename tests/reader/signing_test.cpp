@@ -282,7 +282,7 @@ TEST_F(HostSeals, LeaveWithASmallMarkWhereNobodyVouchesForThem)
         int count = 0;
         for (int y = 0; y < page.height(); ++y)
             for (int x = 0; x < page.width(); ++x)
-                count += page.pixel(x, y) != other.pixel(x, y);
+                count += qAbs(qBlue(page.pixel(x, y)) - qBlue(other.pixel(x, y))) > 60; // more than an edge
         return count;
     };
     for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
@@ -310,6 +310,7 @@ TEST_F(HostSeals, LeaveWithASmallMarkWhereNobodyVouchesForThem)
         qputenv("SOFTSEAL_STORE", folder.filePath("empty").toUtf8());
         frame->getDoc()->changeDocStatus(true); // what was known of it counts no more
         const QVector<QImage> doubtful = copies();
+        EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>False"));
         qputenv("SOFTSEAL_STORE", store);
         for (int i = 0; i < 3; ++i) {
             const int mark = differences(good[i], doubtful[i]);
@@ -451,5 +452,13 @@ TEST(Sealing, CrossPageSealsAreDividedForEachDocument)
         EXPECT_EQ(settings.divideFor(each.pages), *each.split != 0);
         EXPECT_EQ(settings.split, each.split);
     }
+    // In the seal's dialog he chooses between the two usual ways alone.
+    for (const int pages : { 4, 60 }) {
+        CrossPageSettings::choose(true, pages);
+        EXPECT_TRUE(CrossPageSettings::read().oneSide);
+        EXPECT_TRUE(CrossPageSettings::read().fits(pages)) << pages;
+    }
+    CrossPageSettings::choose(false, 4);
+    EXPECT_EQ(CrossPageSettings::read().split, "0-0.500000,1-0.500000,");
     CrossPageSettings().write();
 }

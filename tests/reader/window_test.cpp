@@ -13,6 +13,7 @@
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
+#include "base/Version.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/KWChildFrame.h"
@@ -176,7 +177,7 @@ TEST_F(MainWindow, jsonCommandsAnswerWithTheirCode)
     EXPECT_EQ(command("{\"interface\":\"sum\",\"params\":[1,\"2\"]}")["ret_msg"], "3");
     EXPECT_EQ(code("{\"interface\":\"no\"}"), 1);
     EXPECT_EQ(code("{\"interface\":\"unknown\"}"), 2);
-    EXPECT_EQ(command("{\"interface\":\"getVersion\"}")["ret_msg"], "5.0.0.214");
+    EXPECT_EQ(command("{\"interface\":\"getVersion\"}")["ret_msg"], productVersion());
     EXPECT_EQ(code("{\"interface\":\"setUserName\",\"params\":\"张三\"}"), 0);
     EXPECT_EQ(command("{\"interface\":\"getUserName\",\"params\":[]}")["ret_msg"], "张三");
     for (const char *bad :

@@ -171,7 +171,7 @@ TEST(Certificate, isReadWithoutVersionAndExtensions)
     const QTemporaryDir folder;
     const QString key = folder.filePath("key"), request = folder.filePath("request"),
                   file = folder.filePath("v1");
-    openssl({ "req", "-new", "-nodes", "-newkey", "rsa:2048", "-keyout", key, "-subj", "/CN=v1", "-out",
+    openssl({ "req", "-new", "-nodes", "-newkey", "rsa:2048", "-keyout", key, "-subj", "/OU=v1", "-out",
         request });
     openssl({ "x509", "-req", "-in", request, "-signkey", key, "-outform", "DER", "-out", file });
     QFile der(file);
@@ -179,6 +179,7 @@ TEST(Certificate, isReadWithoutVersionAndExtensions)
     yCertificate certificate;
     ASSERT_TRUE(certificate.open(der.readAll()));
     EXPECT_EQ(certificate.getVersion(), "1");
-    EXPECT_EQ(certificate.getSubjectText(), "CN=v1");
+    EXPECT_EQ(certificate.getSubjectText(), "OU=v1");
+    EXPECT_EQ(certificate.getSubjectName(), "v1") << "lists need a name";
     EXPECT_EQ(certificate.getKeyUsage(), "");
 }

@@ -1,4 +1,5 @@
 // Annotating with the mouse: what is drawn lies where the pointer was, however the page is shown.
+#include <QSignalSpy>
 #include <QElapsedTimer>
 #include <QGraphicsView>
 #include <QPointer>
@@ -124,20 +125,28 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "first note");
 
     view.setMouseMode(HandTool);
-    const auto typeAgain = [&] {
+    const auto typeAgain = [&](const char *text) {
         QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(250, 320));
         ASSERT_TRUE(editor->isVisible());
-        editor->selectAll();
-        QTest::keyClicks(editor, "second");
+        editor->clear();
+        QTest::keyClicks(editor, text);
     };
-    typeAgain();
+    const auto text = [&] { return view.annots->getAnnotProperty(view.first().handle, 13).toString(); };
+    QSignalSpy finished(&view, &IKWDocViewScene::annotFinished);
+    typeAgain("second");
     QTest::keyClick(&view, Qt::Key_Escape);
-    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "first note");
+    EXPECT_EQ(text(), "second") << "Escape ends typing and loses nothing";
+    EXPECT_EQ(finished.count(), 1) << "and the window takes the hand again";
     view.setMouseMode(HandTool);
-    typeAgain();
+    typeAgain("");
+    QTest::keyClick(&view, Qt::Key_Escape);
+    view.setMouseMode(HandTool);
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_EQ(text(), "second");
+    typeAgain("third");
     view.setMouseMode(TextTool);
     ASSERT_EQ(view.count(), 1);
-    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "second");
+    EXPECT_EQ(text(), "third");
     EXPECT_TRUE(view.first().visible);
 }
 
@@ -329,10 +338,47 @@ TEST(Revisions, HaveRoomForAllThatANoteSays)
     const auto room = [&](const QString &remark) {
         view.annots->setAnnotRemark(view.first().handle, remark);
         const auto top = [](const QRectF &rect) { return rect.top(); };
-        return reviseCards(view.annots, 1, 1000, top).value(0).body().height();
+        return reviseCards(view.annots, 1, 1000, nullptr, top).value(0).body().height();
     };
     EXPECT_EQ(room("短"), room(""));
     EXPECT_GT(room(QString("这一段需要改写").repeated(40)), room("短") + 100);
+}
+
+TEST(Revisions, TheCurrentCardStandsBesideItsMark)
+{
+    AnnotatedView view;
+    const stTextChars text = view.doc->textManager()->getText(1);
+    for (int i = 0; i < 7; ++i) // all on one line
+        ASSERT_TRUE(view.annots->addHighLightAnnot(text.mid(i, 1), AnnotCorrection));
+    const auto top = [](const QRectF &rect) { return rect.top(); };
+    for (const stAnnotProp &mark : view.annots->loadAnnot(1)) {
+        const QVector<ReviseCard> cards = reviseCards(view.annots, 1, 1000, mark.handle, top);
+        ASSERT_EQ(cards.size(), 7);
+        for (int i = 0; i < 7; ++i) {
+            if (cards[i].mark.handle == mark.handle) {
+                EXPECT_NEAR(cards[i].place.top(), mark.rect.top(), 1);
+            }
+            EXPECT_TRUE(i == 0 || cards[i].place.top() >= cards[i - 1].place.bottom());
+        }
+    }
+}
+
+TEST(Revisions, MovedTextIsFoundWhereItsPageStandsNow)
+{
+    AnnotatedView view(pages(4));
+    view.resize(1200, 900);
+    view.setReviseColumnVisible(true);
+    const stTextChars text = view.doc->textManager()->getText(1), other = view.doc->textManager()->getText(2);
+    kwpw_annot *moved = view.annots->addHighLightAnnot(text.mid(0, 2), AnnotMovedOut);
+    const QPoint place = other.value(3).rect.center().toPoint();
+    ASSERT_TRUE(moved && view.annots->addMoveInRevise(moved, place.x(), place.y(), 2));
+    ASSERT_TRUE(view.doc->movePage(4, 2));
+    QTest::qWait(20); // the cards follow
+    view.gotoPage(1);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {},
+        view.pagePointToViewport(1, { view.doc->pageSize(1).width() + 100.0, view.first().rect.top() + 60 })
+            .toPoint());
+    EXPECT_EQ(view.currentPage(), 3);
 }
 
 TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
@@ -390,7 +436,7 @@ TEST(Revisions, ANewNoteIsWrittenAtOnceAndAnEmptyOneGoes)
     QTest::qWait(20);
     ASSERT_EQ(view.count(), 2) << "the second one is not taken for finished";
     QTest::keyClick(editor, Qt::Key_Escape);
-    EXPECT_TRUE(view.annots->deleteAnnot(view.annots->loadAnnot(1).last().handle));
+    ASSERT_EQ(view.count(), 1) << "it says nothing";
     EXPECT_EQ(view.first().remark, "add this");
     QTest::qWait(20); // the cards follow
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {},

@@ -459,6 +459,9 @@ TEST(View, ACoverComesIntoSight)
     const QImage seen = view.seen();
     EXPECT_EQ(seen.pixelColor(cover.right() - 10, cover.center().y()), QColor(Qt::cyan));
     EXPECT_EQ(seen.pixelColor(cover.left() + 10, cover.center().y()), QColor(Qt::magenta));
+
+    view.doc->visiblePages("1", false, QString());
+    EXPECT_FALSE(view.doc->coverImage(nullptr)) << "it is a picture of a page that is hidden now";
 }
 
 TEST(View, LockedViewDoesNotMove)

@@ -3,10 +3,15 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QScreen>
+#include <QSpinBox>
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -148,6 +153,49 @@ TEST(ScreenReader, HearsWhatPicturesStandFor)
     EXPECT_FALSE(tab->state().selected);
     tab->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
     EXPECT_TRUE(tab->state().selected);
+}
+
+TEST(ScreenReader, HearsWhatStandsBeforeAField)
+{
+    installAccessibleNames();
+    KWDialog dialog;
+    auto *content = new QWidget;
+    auto *row = new QHBoxLayout(content);
+    auto *choice = new QComboBox;
+    auto *inner = new QWidget;
+    auto *size = new QSpinBox, *other = new QSpinBox;
+    auto *cell = new QHBoxLayout(inner);
+    cell->addWidget(size);
+    cell->addWidget(new QLabel("-"));
+    cell->addWidget(other);
+    auto *pages = new QLineEdit("1");
+    for (QWidget *part : QList<QWidget *>{
+             new QLabel("类型"), choice, new QLabel("大小"), inner, new QRadioButton("页面"), pages })
+        row->addWidget(part);
+    dialog.setContentWidget(content);
+    dialog.show();
+    const auto nameOf = [](QWidget *widget) {
+        return QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).toStdString();
+    };
+    EXPECT_EQ(nameOf(size), "大小");
+    EXPECT_EQ(nameOf(other), "大小");
+    EXPECT_EQ(nameOf(pages), "页面");
+    const auto labels = QAccessible::queryAccessibleInterface(choice)->relations(QAccessible::Label);
+    ASSERT_EQ(labels.size(), 1);
+    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "类型");
+}
+
+TEST(ScreenReader, FindsTheWindowRoundItsParts)
+{
+    installAccessibleNames();
+    QWidget window;
+    auto *part = new QMainWindow(&window);
+    part->setWindowFlags(Qt::Widget);
+    QPushButton button("OK"); // known before it has a place
+    const auto roleOf = [](QWidget *widget) { return QAccessible::queryAccessibleInterface(widget)->role(); };
+    EXPECT_EQ(roleOf(&button), QAccessible::PushButton);
+    EXPECT_EQ(roleOf(&window), QAccessible::Window);
+    EXPECT_EQ(roleOf(part), QAccessible::Client);
 }
 
 TEST(TabStrip, NoTitleShowsThroughTheButtonForAllTabs)

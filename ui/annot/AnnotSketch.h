@@ -24,10 +24,7 @@ struct AnnotSketch {
     stAnnotParam style;
     QSizeF note{ 146, 50 }; // of a note box
 
-    static bool growsByClicks(int annotType) // a corner a click, until a double click
-    {
-        return annotType == AnnotPolygon || annotType == AnnotPolyline || annotType == AnnotCloud;
-    }
+    static bool growsByClicks(int annotType) { return annotHas(annotType, AnnotTrait::GrowsByClicks); }
 
     static QString label(int annotType); // stands in the frame of masks and print areas
 

@@ -216,8 +216,7 @@ void KWAnnotFeature::onRightAnnotMenu(QPoint global, int annotType)
                 run();
         });
     };
-    const bool isStamp = annotType >= AnnotChapter && annotType <= AnnotStamp;
-    if (!isStamp)
+    if (!annotHas(annotType, AnnotTrait::Stamp))
         offer(QStringLiteral("属性设置"), [=] {
             stAnnotProp annot;
             if (annots()->annotInfoAt(point.x(), point.y(), page, &annot))
@@ -291,9 +290,9 @@ KWCommandTable KWAnnotFeature::commands()
              if (m_pen)
                  m_pen->on_selected_textcolor(6);
          }) },
-        { "addTextAnnot", command(this, &Feature::addTextAnnot) },
-        { "deleteAnnot", command(this, &Feature::deleteAnnotAt) },
-        { "maskKeyWord", command(this, &Feature::maskKeyWord) },
+        { "addTextAnnot", command(this, &Feature::addTextAnnot).needs(KWRight::Annotates) },
+        { "deleteAnnot", command(this, &Feature::deleteAnnotAt).needs(KWRight::Annotates) },
+        { "maskKeyWord", command(this, &Feature::maskKeyWord).needs(KWRight::Annotates) },
     };
 }
 
@@ -338,7 +337,7 @@ int KWAnnotFeature::cursorState() const
 void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &fontName,
     const QString &fontSize, int x, int y, const QString &colour)
 {
-    if (!hostMayAnnotate())
+    if (!annots())
         return;
     stAnnotParam style;
     style.type = AnnotTextBox;
@@ -358,7 +357,7 @@ void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &
 bool KWAnnotFeature::insertHandWriting(int page, int x, int y, int width, int height, int sourceWidth,
     int sourceHeight, int penWidth, const QString &points)
 {
-    if (!hostMayAnnotate())
+    if (!annots())
         return false;
     m_pen->currentPen(); // the annotation tells who wrote
     return m_ink->insertHandWriting(page, x, y, width, height, sourceWidth, sourceHeight, penWidth, points);
@@ -366,7 +365,7 @@ bool KWAnnotFeature::insertHandWriting(int page, int x, int y, int width, int he
 
 void KWAnnotFeature::deleteAnnotAt(int page, int x, int y)
 {
-    if (!hostMayAnnotate())
+    if (!annots())
         return;
     annots()->deleteAnnot(x, y, page);
     view()->reloadPages(page);
@@ -376,7 +375,7 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
 {
     enum { Hit = 0, Line = 2, Page = 3 };
     IKWDocTextManager *text = document() ? document()->textManager() : nullptr;
-    if (!text || (extent != Hit && extent != Line && extent != Page) || !hostMayAnnotate())
+    if (!text || (extent != Hit && extent != Line && extent != Page) || !annots())
         return false;
     const QList<stTextChars> hits = text->searchAllText(keyword, false, false);
     QSet<int> masked; // whole pages

@@ -41,8 +41,7 @@ stAnnotParam *KWAnnotPanel::currentPen()
 
 void KWAnnotPanel::setAnnotType(int type)
 {
-    if (type >= 0 && type <= AnnotPrintArea)
-        m_param.type = type;
+    m_param.type = hasAnnotRecord(type) ? type : AnnotNone; // which draws nothing
 }
 
 void KWAnnotPanel::showControlsFor(int page)

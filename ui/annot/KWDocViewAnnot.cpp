@@ -152,15 +152,18 @@ bool KWDocViewAnnot::mouseDoubleClick(QMouseEvent *event)
 
 bool KWDocViewAnnot::keyPress(QKeyEvent *event)
 {
-    const bool keeps = isTyping() && endsTyping(event);
-    if (!keeps && (event->key() != Qt::Key_Escape || !m_sketch.page))
-        return false;
-    if (keeps) {
-        keepText();
+    const bool isEscape = event->key() == Qt::Key_Escape;
+    if (isTyping() && (isEscape || endsTyping(event))) {
+        if (isEscape && m_edited && m_editor->isEmpty())
+            dropText(); // nobody deletes by giving up
+        else
+            keepText();
         emit view()->annotFinished();
-    } else {
-        dropText();
+        return true;
     }
+    if (!isEscape || !m_sketch.page)
+        return false;
+    dropText();
     return true;
 }
 
@@ -328,19 +331,21 @@ void KWDocViewAnnot::keepText()
     const AnnotSketch sketch = m_sketch;
     kwpw_annot *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
-    const bool empty = m_editor->isEmpty();
+    const bool empty = m_editor->isEmpty(),
+               retyped = m_editor->text() != sketch.style.contents.join(QLatin1Char('\n'));
     bool written = true;
     dropText();
     if (edited && empty) {
         written = annots()->deleteAnnot(edited);
     } else if (edited) {
         const stAnnotParam &before = sketch.style;
-        if (fontOf(typed) != fontOf(before))
+        const bool relaid = fontOf(typed) != fontOf(before);
+        if (relaid)
             written = annots()->setAnnotProperty(edited, AnnotProperty::Font, fontOf(typed));
         if (typed.textcolor != before.textcolor)
             written = annots()->setAnnotProperty(edited, AnnotProperty::TextColor, typed.textcolor)
                 && written;
-        if (typed.contents != before.contents)
+        if (retyped || (relaid && typed.contents != before.contents)) // else others break lines elsewhere
             written = annots()->setAnnotProperty(
                           edited, AnnotProperty::Text, typed.contents.join(QLatin1Char('\n')))
                 && written;

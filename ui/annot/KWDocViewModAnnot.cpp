@@ -83,32 +83,24 @@ static QVector<QPointF> cornersOf(const QRectF &rect)
     return { rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft() };
 }
 
-// Only what is drawn can be stretched.
-static bool isShape(int annotType)
-{
-    return annotType <= AnnotCloud && annotType != AnnotPrintMask && annotType != AnnotDisplayMask
-        && annotType != AnnotTextBox && annotType != AnnotNoteBox;
-}
-
 int KWDocViewModAnnot::gripAt(QPoint place) const
 {
     const QVector<QPointF> corners = cornersOf(m_selected.rect);
     // A small one can still be moved by its middle.
     const double side = qMin(m_selected.rect.width(), m_selected.rect.height()) * double(document()->scale()),
                  reach = qBound(3.0, side / 3, 8.0);
-    for (int i = 0; m_selected.handle && isShape(m_selected.annotType) && i < corners.size(); ++i)
+    for (int i = 0;
+         m_selected.handle && annotHas(m_selected.annotType, AnnotTrait::Stretches) && i < corners.size();
+         ++i)
         if ((view()->pagePointToViewport(m_selected.page, corners[i]) - place).manhattanLength() <= reach)
             return i;
     return Whole;
 }
 
-// Marks on text stay with their text, masks and signed ones where they were put.
+// Signed ones stay where they were put.
 bool KWDocViewModAnnot::isMovable(const stAnnotProp &annot) const
 {
-    const int type = annot.annotType;
-    const bool fixed = type == AnnotPrintMask || type == AnnotDisplayMask || isRevision(type)
-        || type >= AnnotNone;
-    return !fixed && !annot.rect.isEmpty()
+    return annotHas(annot.annotType, AnnotTrait::Moves) && !annot.rect.isEmpty()
         && annots()->getAnnotParam(annot.handle, QStringLiteral("SignRef")).isEmpty();
 }
 
@@ -276,7 +268,7 @@ void KWDocViewModAnnot::paintFrame(
     painter->setBrush(Qt::NoBrush);
     painter->drawRect(seen);
     painter->drawText(seen.topLeft() + QPointF(2, 12), AnnotSketch::label(annotType));
-    if (!isSelection || !isShape(annotType))
+    if (!isSelection || !annotHas(annotType, AnnotTrait::Stretches))
         return;
     painter->setPen(blue);
     painter->setBrush(Qt::white);

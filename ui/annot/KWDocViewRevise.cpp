@@ -38,11 +38,30 @@ IKWDocAnnotManager *KWDocViewRevise::annots() const
 QVector<ReviseCard> KWDocViewRevise::cardsOf(int page) const
 {
     const double zoom = double(document()->scale());
-    return reviseCards(annots(), page, view()->pageRect(page).height() / zoom, [&](const QRectF &rect) {
-        const QRectF turned(view()->pagePointToPixels(page, rect.topLeft()),
-            view()->pagePointToPixels(page, rect.bottomRight()));
-        return turned.normalized().top() / zoom;
-    });
+    QVector<ReviseCard> cards = reviseCards(
+        annots(), page, view()->pageRect(page).height() / zoom, m_current.handle, [&](const QRectF &rect) {
+            const QRectF turned(view()->pagePointToPixels(page, rect.topLeft()),
+                view()->pagePointToPixels(page, rect.bottomRight()));
+            return turned.normalized().top() / zoom;
+        });
+    for (ReviseCard &card : cards)
+        if (card.otherPage > 0)
+            card.otherPage = pageOf(card.otherId, card.otherPage);
+    return cards;
+}
+
+// The page that a mark was told of may have another number since. 0: it is gone.
+int KWDocViewRevise::pageOf(int annotId, int told) const
+{
+    const int count = document()->pageCount(), farthest = 300; // each page looked at takes its time
+    told = qBound(1, told, count);
+    for (int distance = 0; distance < qMin(count, farthest); ++distance) {
+        for (int page : { told - distance, told + distance }) {
+            if (page >= 1 && page <= count && annots()->getAnnotInfoById(page, annotId).handle)
+                return page;
+        }
+    }
+    return 0;
 }
 
 QVector<int> KWDocViewRevise::pagesSeen() const
@@ -178,6 +197,7 @@ bool KWDocViewRevise::mousePress(QMouseEvent *event)
             goTo(other);
         return true;
     }
+    m_current = card.mark;
     view()->layer<KWDocViewModAnnot>()->selectAnnot(card.mark.handle);
     return true;
 }
@@ -196,9 +216,10 @@ bool KWDocViewRevise::wheel(QWheelEvent *event)
         return false;
     const int page = cardAt(event->position().toPoint())->mark.page;
     const double height = view()->pageRect(page).height() / double(document()->scale());
-    const double over = m_cards[page].last().place.bottom() - height;
+    const double least = qMin(0.0, m_cards[page].first().place.top()),
+                 most = qMax(0.0, m_cards[page].last().place.bottom() - height);
     const double before = m_scrolled.value(page);
-    m_scrolled[page] = qBound(0.0, before - event->angleDelta().y() / 2.0, qMax(0.0, over));
+    m_scrolled[page] = qBound(least, before - event->angleDelta().y() / 2.0, most);
     view()->viewport()->update();
     return m_scrolled[page] != before; // at the end the pages go on
 }
@@ -207,9 +228,9 @@ bool KWDocViewRevise::keyPress(QKeyEvent *event)
 {
     if (event->key() != Qt::Key_Escape || m_editor->isHidden())
         return false;
-    m_edited = stAnnotProp();
-    m_editor->hide();
-    view()->setFocus();
+    if (m_editor->toPlainText().trimmed().isEmpty() && !m_edited.remark.isEmpty())
+        m_editor->setPlainText(m_edited.remark); // nobody deletes by giving up
+    keepRemark();
     return true;
 }
 
@@ -217,10 +238,25 @@ bool KWDocViewRevise::keyPress(QKeyEvent *event)
 
 void KWDocViewRevise::selectByHandle(kwpw_annot *handle)
 {
-    for (const QVector<ReviseCard> &cards : qAsConst(m_cards))
-        for (const ReviseCard &card : cards)
+    if (handle == m_current.handle) // a card stays below the pointer that has pressed it
+        return view()->viewport()->update();
+    for (const QVector<ReviseCard> &cards : qAsConst(m_cards)) {
+        for (const ReviseCard &card : cards) {
             if (card.mark.handle == handle)
-                m_current = card.mark;
+                return setCurrent(stAnnotProp(card.mark));
+        }
+    }
+}
+
+void KWDocViewRevise::setCurrent(const stAnnotProp &mark)
+{
+    const int before = m_current.page;
+    m_current = mark;
+    for (int page : { before, mark.page }) {
+        m_scrolled.remove(page);
+        if (m_cards.contains(page))
+            m_cards[page] = cardsOf(page);
+    }
     view()->viewport()->update();
 }
 
@@ -228,10 +264,10 @@ void KWDocViewRevise::goTo(const stAnnotProp &mark)
 {
     const int top = cornerSeen(view(), mark.page, mark.rect).y() - view()->viewport()->height() / 4;
     view()->gotoPage(mark.page, -1, qMax(0, top)); // the cards stay where they are
+    setCurrent(mark);
     if (!m_cards.contains(mark.page))
         m_cards[mark.page] = cardsOf(mark.page);
     view()->layer<KWDocViewModAnnot>()->selectAnnot(mark.handle);
-    m_current = mark;
 }
 
 void KWDocViewRevise::step(int by)
@@ -273,15 +309,29 @@ void KWDocViewRevise::edit(const ReviseCard &card)
 {
     keepRemark();
     load(); // the cards that this has changed
+    setCurrent(card.mark);
     m_edited = card.mark;
-    m_current = card.mark;
     m_editor->setPlainText(card.mark.remark);
     placeEditor();
+    showWhole(m_editor->geometry());
     m_editor->show();
     m_editor->raise();
     m_editor->setFocus();
     m_editor->moveCursor(QTextCursor::End);
     view()->viewport()->update();
+}
+
+// The pages move as far as it takes.
+void KWDocViewRevise::showWhole(const QRect &place)
+{
+    const QRect seen = view()->viewport()->rect().adjusted(0, 0, -distance, -distance);
+    const auto needed = [](int from, int to, int first, int last) {
+        return from < first ? from - first : qMax(0, qMin(to - last, from - first));
+    };
+    QScrollBar *const across = view()->horizontalScrollBar(), *const down = view()->verticalScrollBar();
+    across->setValue(across->value() + needed(place.left(), place.right(), seen.left(), seen.right()));
+    down->setValue(down->value() + needed(place.top(), place.bottom(), seen.top(), seen.bottom()));
+    placeEditor();
 }
 
 void KWDocViewRevise::placeEditor()
@@ -303,8 +353,12 @@ void KWDocViewRevise::keepRemark()
     const stAnnotProp edited = m_edited;
     const QString text = m_editor->toPlainText();
     m_edited = stAnnotProp();
-    if (!m_editor->isHidden())
+    if (!m_editor->isHidden()) {
+        const bool hasKeys = m_editor->window()->focusWidget() == m_editor; // also while another tab is seen
         m_editor->hide();
+        if (hasKeys)
+            view()->setFocus();
+    }
     if (!edited.handle || !annots() || (text == edited.remark && !text.isEmpty()))
         return;
     const QPointer<KWDocViewRevise> alive(this);

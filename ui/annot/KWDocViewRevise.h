@@ -31,6 +31,7 @@ public:
 private:
     IKWDocAnnotManager *annots() const;
     QVector<ReviseCard> cardsOf(int page) const;
+    int pageOf(int annotId, int told) const;
     QVector<int> pagesSeen() const;
     QTransform columnOf(int page) const; // from the px of cards to the viewport
     const ReviseCard *cardAt(QPoint place) const;
@@ -38,6 +39,8 @@ private:
     void forget(int page);
     void onAdded(int page, int annotType);
     void goTo(const stAnnotProp &mark);
+    void setCurrent(const stAnnotProp &mark);
+    void showWhole(const QRect &place);
     void edit(const ReviseCard &card);
     void placeEditor();
     void keepRemark();

@@ -6,6 +6,7 @@
 #include <QGraphicsView>
 #include <QHBoxLayout>
 #include <QPointer>
+#include <QSyntaxHighlighter>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QToolButton>
@@ -28,6 +29,30 @@ QStringList KWTextEditCtrl::families(QFontDatabase::WritingSystem of)
     return names;
 }
 
+// Latin letters as wide as the document will show them. No step of the user's, who could take it back.
+class KWTextEditCtrl::Letters : public QSyntaxHighlighter {
+public:
+    using QSyntaxHighlighter::QSyntaxHighlighter;
+
+    bool halves = false;
+
+protected:
+    void highlightBlock(const QString &text) override
+    {
+        const int firstBeyondLatin = 0x250;
+        const QFont font = document()->defaultFont();
+        const QFontMetricsF metrics(font);
+        for (int i = 0; halves && i < text.size(); ++i) {
+            const double own = metrics.horizontalAdvance(text[i]);
+            if (text[i] < QLatin1Char(' ') || text[i].unicode() >= firstBeyondLatin || own <= 0)
+                continue;
+            QTextCharFormat letter;
+            letter.setFontStretch(qRound(50 * font.pixelSize() / own));
+            setFormat(i, 1, letter);
+        }
+    }
+};
+
 KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     : QWidget(parent)
     , m_tools(new QWidget(this))
@@ -37,6 +62,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     , m_family(new QComboBox)
     , m_size(new QComboBox)
     , m_text(new QTextEdit(this))
+    , m_letters(new Letters(m_text->document()))
 {
     m_tools->setObjectName(QStringLiteral("annotTextTools"));
     m_tools->setAttribute(Qt::WA_StyledBackground);
@@ -100,7 +126,8 @@ void KWTextEditCtrl::setText(const QString &text)
     showLooks();
 }
 
-bool KWTextEditCtrl::isEmpty() const { return m_text->toPlainText().trimmed().isEmpty(); }
+QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
+bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
 
 static void choose(QComboBox *box, const QString &text)
 {
@@ -169,6 +196,8 @@ void KWTextEditCtrl::showLooks()
     QTextBlockFormat lines;
     lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
     all.mergeBlockFormat(lines);
+    m_letters->halves = hasHalfLetters(m_family->currentText());
+    m_letters->rehighlight();
     fit();
 }
 

@@ -24,6 +24,7 @@ public:
     void setText(const QString &text);
     void setLooks(const stAnnotParam &looks);
     stAnnotParam typed(const stAnnotParam &before) const; // with what was typed and chosen here
+    QString text() const;                                 // as it was typed; lines are broken by showing it
     bool isEmpty() const;
 
     // All px; the text's place in the parent follows from the zoom.
@@ -40,6 +41,8 @@ signals:
     void resized();
 
 private:
+    class Letters;
+
     QStringList textLines() const; // as they are laid out
     void showLooks();
     void chooseColor();
@@ -50,6 +53,7 @@ private:
     QToolButton *m_bold, *m_italic, *m_colorButton;
     QComboBox *m_family, *m_size;
     QTextEdit *m_text;
+    Letters *m_letters;
     QGraphicsView *m_turned = nullptr; // holds the text while that is turned
     int m_turn = 0;
     QColor m_color;

@@ -39,7 +39,22 @@ static double heightOf(const ReviseCard &card)
     return 96 + qMax(0.0, needed - body.height());
 }
 
-QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight,
+// The others make way, each as little as it must.
+static void putBesideMark(QVector<ReviseCard> *cards, int current, double pageHeight,
+    const std::function<double(const QRectF &)> &markTop)
+{
+    const auto top = [&](int i) { return qMax(0.0, markTop(cards->at(i).mark.rect)); };
+    QRectF &place = (*cards)[current].place;
+    place.moveTop(qMax(0.0, qMin(top(current), pageHeight - place.height())));
+    for (int i = current - 1; i >= 0; --i) {
+        QRectF &above = (*cards)[i].place;
+        above.moveBottom(qMin(cards->at(i + 1).place.top(), above.bottom()));
+    }
+    for (int i = current + 1; i < cards->size(); ++i)
+        (*cards)[i].place.moveTop(qMax(cards->at(i - 1).place.bottom(), top(i)));
+}
+
+QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight, kwpw_annot *current,
     const std::function<double(const QRectF &)> &markTop)
 {
     QVector<ReviseCard> cards;
@@ -72,6 +87,9 @@ QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pag
     for (ReviseCard &card : cards)
         if (over > 0) // more than the page is high: from the top on, to be scrolled
             card.place.translate(0, over);
+    for (int i = 0; current && i < cards.size(); ++i)
+        if (cards[i].mark.handle == current)
+            putBesideMark(&cards, i, pageHeight, markTop);
     return cards;
 }
 

@@ -23,9 +23,10 @@ struct KW_EXPORT ReviseCard {
     void paint(QPainter *painter, bool isCurrent) const;
 };
 
-// Each as near to its mark as the others leave room, in their order on the page. markTop: where a mark's
-// rectangle begins on the turned page.
+// Each as near to its mark as the others leave room, in their order on the page; that of the current mark
+// stands beside it, wherever that leaves the others. markTop: where a mark's rectangle begins on the turned
+// page.
 KW_EXPORT QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight,
-    const std::function<double(const QRectF &)> &markTop);
+    kwpw_annot *current, const std::function<double(const QRectF &)> &markTop);
 
 #endif

@@ -162,6 +162,8 @@ void KWDocViewObject::add(const Sketch &sketch)
     view()->reloadPages(sketch.page);
     if (isPicture)
         emit view()->objectFinished();
+    if (isPicture && added)
+        emit pictureInserted();
 }
 
 // ---- the view ----

@@ -28,6 +28,9 @@ public:
     void leave() override;
     void documentEnds() override;
 
+signals:
+    void pictureInserted();
+
 private:
     struct Sketch {
         int tool = 0, page = 0; // page 0: none

@@ -49,6 +49,9 @@ KWControlTable KWPictureFeature::controls()
 void KWPictureFeature::partsMade()
 {
     connect(view(), &IKWDocViewScene::objectFinished, frame(), &IKWFixedChildFrame::onMoveaction);
+    // It seldom lies right at once.
+    connect(view()->layer<KWDocViewObject>(), &KWDocViewObject::pictureInserted, this,
+        [this] { frame()->setTool(EditObjectTool, 37); });
     m_scene = frame()->feature<KWObjectEditFeature>()->scene();
     m_editor = new KWPictureEditor(m_scene);
     connect(m_editor, &KWPictureEditor::croppingChanged, this, [this](bool on) {

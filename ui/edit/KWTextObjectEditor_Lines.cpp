@@ -6,13 +6,14 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QFontMetricsF>
+#include <QSyntaxHighlighter>
 #include <QTextBlock>
 
 #include "document/IKWDocument.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 
 static const double marginMM = 19.1;     // kept free at the page's edge
-static const double leastMarginMM = 3;   // rather than covering the line below
+static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 
 QTransform KWTextObjectEditor::toPage() const
@@ -160,13 +161,62 @@ bool KWTextObjectEditor::isFollowed() const
     if (m_runs.isEmpty())
         return false;
     const double em = emOf(m_runs.last().font);
-    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, em));
-    const QRectF next = scene()->objects()->objectRect(m_page, m_index).translated(down);
+    const QRectF own = scene()->objects()->objectRect(m_page, m_index);
+    const QTransform turn = QTransform().rotate(m_rotation);
+    const QRectF next = own.translated(turn.map(QPointF(0, em)))
+        | own.translated(turn.map(QPointF(0, usualDistance * em)));
     const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
     return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
         return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
     });
 }
+
+namespace {
+
+// A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
+// reason. That is no step of the user's, who could take it back.
+class Squeeze : public QSyntaxHighlighter {
+public:
+    Squeeze(QTextDocument *document, double room)
+        : QSyntaxHighlighter(document)
+        , m_room(room)
+    {
+    }
+
+protected:
+    void highlightBlock(const QString &text) override
+    {
+        const double closest = 0.15; // em
+        const QTextBlock block = currentBlock();
+        QVector<double> spacings;
+        double width = block.blockFormat().leftMargin();
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            const QTextCharFormat format = part.fragment().charFormat();
+            QFont font = format.font();
+            font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
+            const QFontMetricsF metrics(font);
+            for (QChar character : part.fragment().text()) {
+                spacings.append(format.fontLetterSpacing());
+                width += metrics.horizontalAdvance(character) + format.fontLetterSpacing();
+            }
+        }
+        const int gaps = spacings.size() - 1;
+        if (gaps < 1 || width <= m_room || spacings.size() != text.size())
+            return;
+        const double by = qMax(-closest * largestIn(block), (m_room - width) / gaps);
+        for (int i = 0; i < spacings.size(); ++i) {
+            QTextCharFormat closer;
+            closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
+            closer.setFontLetterSpacing(spacings[i] + by);
+            setFormat(i, 1, closer);
+        }
+    }
+
+private:
+    const double m_room; // layout units
+};
+
+} // namespace
 
 // Up to the page's margin, unless the text is there already.
 void KWTextObjectEditor::setWidth()
@@ -180,10 +230,14 @@ void KWTextObjectEditor::setWidth()
     };
     reach(along.x(), m_start.x(), page.width());
     reach(along.y(), m_start.y(), page.height());
-    room -= (isFollowed() ? leastMarginMM : marginMM) * 96 / 25.4;
+    const bool followed = isFollowed();
+    room -= (followed ? leastMarginMM : marginMM) * 96 / 25.4;
     const double least = 4 * emOf(looks().font);
-    m_edit->setWidestLine(
-        qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts));
+    const double widest = qMax(
+        m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);
+    m_edit->setWidestLine(widest);
+    if (followed)
+        new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
 }
 
 QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const

@@ -3,6 +3,10 @@
 //     { "FindNext", command(this, &KWTextFeature::FindNext) },              a function of an object
 //     { "setViewRotate", command(frame(), &setRotation) },                  a function that takes it first
 //     { "FileSize", command([this] { return uint(file().size()); }) },
+//     { "ContentText", command(this, &KWTextFeature::contentText).needs(KWRight::Exports) },
+//
+// What a document must not let out or have done to it needs a right; the window looks at it first. A command
+// that the user's controls run, too, or that has to look at more before, looks at the rights itself.
 //
 // A name may have several rows, one for each number of arguments.
 #ifndef UI_FRAME_KWCOMMANDTABLE_H
@@ -15,9 +19,16 @@
 #include <QMultiHash>
 #include <QVariant>
 
+#include "document/KWRight.h"
+
 struct KWCommand {
     int count = -1; // of the arguments; -1: any, they are not looked at
     std::function<QVariant(const QVariantList &)> run;
+    QVariant refused = {};         // what the host gets where the document lacks the right
+    KWRight right = KWRight::None; // that the document must grant
+
+    KWCommand needs(KWRight needed) const { return { count, run, refused, needed }; }
+    KWCommand needs(KWRight needed, const QVariant &answer) const { return { count, run, answer, needed }; }
 };
 using KWCommandTable = QMultiHash<QString, KWCommand>;
 
@@ -42,15 +53,20 @@ template <class T> QVariant answer(const T &value)
 template <class Result, class... Args, class Function, std::size_t... Index>
 KWCommand make(Function function, std::index_sequence<Index...>)
 {
-    return { int(sizeof...(Args)), [function](const QVariantList &args) -> QVariant {
-                Q_UNUSED(args)
-                if constexpr (std::is_void_v<Result>) {
-                    function(argument<std::decay_t<Args>>(args[Index])...);
-                    return QVariant();
-                } else {
-                    return answer(function(argument<std::decay_t<Args>>(args[Index])...));
-                }
-            } };
+    KWCommand made;
+    made.count = int(sizeof...(Args));
+    made.run = [function](const QVariantList &args) -> QVariant {
+        Q_UNUSED(args)
+        if constexpr (std::is_void_v<Result>) {
+            function(argument<std::decay_t<Args>>(args[Index])...);
+            return QVariant();
+        } else {
+            return answer(function(argument<std::decay_t<Args>>(args[Index])...));
+        }
+    };
+    if constexpr (!std::is_void_v<Result>)
+        made.refused = answer(Result());
+    return made;
 }
 
 template <class Function, class Result, class... Args>

@@ -140,13 +140,15 @@ bool KWBatchDlg::isPending(int row) const
 
 void KWBatchDlg::addFiles(const QStringList &paths)
 {
-    QStringList known = files(), refused;
+    QStringList known = files(), refused, partlyHidden;
     for (const QString &path : paths) {
         if (known.contains(path))
             continue;
         known.append(path);
         if (!documents()->mayExport(path)) {
-            refused.append(QFileInfo(path).fileName());
+            IKWDocument *open = documents()->documentIn(path);
+            const bool hidden = open && !open->hiddenPages().isEmpty();
+            (hidden ? partlyHidden : refused).append(QFileInfo(path).fileName());
             continue;
         }
         const int row = m_table->rowCount();
@@ -160,10 +162,15 @@ void KWBatchDlg::addFiles(const QStringList &paths)
         rowAdded(row);
     }
     m_table->selectRow(m_table->rowCount() - 1);
+    QStringList reasons;
     if (!refused.isEmpty())
-        KWMessageBox::tell(this,
-            QStringLiteral("以下文档不允许导出，请先打开文档，在“文档属性”中输入权限口令：\n%1")
-                .arg(refused.join(QLatin1Char('\n'))));
+        reasons.append(QStringLiteral("以下文档不允许导出，请先打开文档，在“文档属性”中输入权限口令：\n%1")
+                           .arg(refused.join(QLatin1Char('\n'))));
+    if (!partlyHidden.isEmpty())
+        reasons.append(QStringLiteral("以下文档有被隐藏的页面，不能用于%1：\n%2")
+                           .arg(m_verb, partlyHidden.join(QLatin1Char('\n'))));
+    if (!reasons.isEmpty())
+        KWMessageBox::tell(this, reasons.join(QStringLiteral("\n\n")));
 }
 
 void KWBatchDlg::addOpenDocument(int kind)
@@ -171,9 +178,11 @@ void KWBatchDlg::addOpenDocument(int kind)
     auto *window = qobject_cast<IKWMainWindow *>(parentWidget());
     auto *frame = window ? qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame()) : nullptr;
     IKWDocument *document = frame ? frame->getDoc() : nullptr;
-    if (document && !document->isCloudFile() && !document->isTemporary() && document->grants(KWRight::Exports)
-        && (kind < 0 || document->format().kind == docFormat(kind).kind))
-        addFiles({ QFileInfo(frame->GetFilePath()).absoluteFilePath() });
+    const QString path = document ? QFileInfo(frame->GetFilePath()).absoluteFilePath() : QString();
+    // The user has not asked for it: what may not be used is left out without a word.
+    if (document && !document->isCloudFile() && !document->isTemporary()
+        && (kind < 0 || document->format().kind == docFormat(kind).kind) && documents()->mayExport(path))
+        addFiles({ path });
 }
 
 void KWBatchDlg::askForFiles()
@@ -278,6 +287,8 @@ void KWBatchDlg::showState(int row, const BatchResult &result)
     auto *label = new QLabel(text);
     label->setAlignment(Qt::AlignCenter);
     label->setToolTip(result.text);
+    if (!result.link.isEmpty())
+        label->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
     connect(label, &QLabel::linkActivated, this, &KWBatchDlg::openLink);
     m_table->item(row, last)->setData(stateRole, int(result.state));
     m_table->setCellWidget(row, last, label);

@@ -320,10 +320,13 @@ bool KWOESManager::loadCertificates(stOESInfo *provider)
         fetchOes<Bytes>(&list, [&](Bytes *out, int *length) {
             return entries->OESV4_GetCertList(entries->session, out, length);
         });
-    for (const KWOESItem &item : oesPairs(list)) {
+    for (KWOESItem &item : oesPairs(list)) {
         yCertificate certificate;
-        if (certificate.open(certificateById(entries, item.first)) && servesForSigning(certificate))
-            provider->signCerts.append(item);
+        if (!certificate.open(certificateById(entries, item.first)) || !servesForSigning(certificate))
+            continue;
+        if (item.second.trimmed().isEmpty())
+            item.second = QByteArray::fromStdString(certificate.getSubjectName());
+        provider->signCerts.append(item);
     }
     return !provider->signCerts.isEmpty();
 }
@@ -345,8 +348,8 @@ bool KWOESManager::signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo 
     yCertificate certificate;
     if (!certificate.open(certificateById(provider->oesEntries, item.first)))
         return false;
-    *out = { item.first, item.second, QByteArray::fromStdString(certificate.getIssuerCN()),
-        QByteArray::fromStdString(certificate.getSubjectCN()),
+    *out = { item.first, item.second, QByteArray::fromStdString(certificate.getIssuerName()),
+        QByteArray::fromStdString(certificate.getSubjectName()),
         timeToText(certificate.getNotBefore()).toUtf8(), timeToText(certificate.getNotAfter()).toUtf8() };
     return true;
 }

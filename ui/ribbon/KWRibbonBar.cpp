@@ -169,6 +169,8 @@ int KWRibbonBar::indexOf(const QString &id) const
 
 void KWRibbonBar::markCurrentTab(int index)
 {
-    for (int i = 0; i < m_tabs.size(); ++i)
+    for (int i = 0; i < m_tabs.size(); ++i) {
         m_tabs[i]->setChecked(i == index);
+        m_tabs[i]->setFocusPolicy(i == index ? Qt::TabFocus : Qt::NoFocus); // arrows lead to the others
+    }
 }

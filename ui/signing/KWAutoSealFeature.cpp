@@ -130,6 +130,7 @@ QPointF middleOf(const stTextChars &hit)
 
 } // namespace
 
+// They look at the right themselves, when nobody waits for a provider any more.
 KWCommandTable KWAutoSealFeature::commands()
 {
     return {

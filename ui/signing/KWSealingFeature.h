@@ -16,6 +16,7 @@ public:
 
     KWCommandTable commands() override;
     KWControlTable controls() override;
+    void updateControls(int parts) override;
     void partsMade() override;
 
     void triggeredSignStamp() { sealByDialog(false); }
@@ -35,6 +36,7 @@ public:
 
 private:
     bool mayBegin(bool byHand = false);
+    bool mayShowMasked();
     bool mayFollowOthers();
     void sealByDialog(bool crossPage);
     void sealByPlatform(bool byKey);

@@ -158,6 +158,8 @@ void KWSignVerifyResultDlg::showEntry(int index)
     showTimestamp(report);
     static_cast<QHBoxLayout *>(m_room->layout())->insertWidget(0, m_facts, 1, Qt::AlignTop);
     m_certificate->setEnabled(!report.certData.isEmpty());
+    layout()->activate(); // a long verdict takes several lines
+    resize(width(), qMax(height(), layout()->totalHeightForWidth(width())));
 }
 
 void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)

@@ -48,6 +48,7 @@ void KWVerifyingFeature::partsMade()
     m_bar = new VerdictBar;
     if (auto *column = qobject_cast<QBoxLayout *>(frame()->centralWidget()->layout()))
         column->insertWidget(0, m_bar);
+    connect(m_bar, &VerdictBar::leftWithKeys, view(), qOverload<>(&QWidget::setFocus));
     connect(m_bar, &VerdictBar::detailsWanted, this, [this] { showVerdicts(view(), m_reports); });
     connect(view(), &IKWDocViewScene::rightSignMenu, this, &Feature::onRightSignMenu);
     IKWDocSignatureManager *manager = signatures();
@@ -112,7 +113,10 @@ void KWVerifyingFeature::forgetVerdicts()
     if (m_checking || m_reports.isEmpty())
         return;
     m_reports.clear();
-    m_bar->showNotice(-1, QStringLiteral("文档已修改，保存后重新验证签章。"));
+    if (signatures()->getSignCount() > 0)
+        m_bar->showNotice(-1, QStringLiteral("文档已修改，保存后重新验证签章。"));
+    else
+        tellNone();
     signatures()->loadAllSignV2(providerRefs());
     view()->viewport()->update();
 }
@@ -150,16 +154,20 @@ QString KWVerifyingFeature::uncoveredText() const
               .arg(pages.join(QStringLiteral("、")));
 }
 
+void KWVerifyingFeature::tellNone()
+{
+    const QString unlisted = unlistedText();
+    unlisted.isEmpty() ? m_bar->hide() : m_bar->showNotice(SignatureDoubtful, unlisted);
+}
+
 void KWVerifyingFeature::checkAll()
 {
     const int count = signatures() ? signatures()->getSignCount() : 0;
     m_again = m_checking; // what runs has begun with the document as it was
     if (m_checking)
         return;
-    if (count == 0) {
-        const QString unlisted = unlistedText();
-        return unlisted.isEmpty() ? m_bar->hide() : m_bar->showNotice(SignatureDoubtful, unlisted);
-    }
+    if (count == 0)
+        return tellNone();
     KW_INFO(KWLogSign, QStringLiteral("verify %1 signatures").arg(count));
     const stOESRefs providers = providerRefs();
     if (providers.isEmpty())

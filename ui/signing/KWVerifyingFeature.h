@@ -25,6 +25,7 @@ public:
 private:
     IKWDocSignatureManager *signatures() const;
     void checkAll();
+    void tellNone(); // no signature is left
     QString unlistedText() const;
     QString uncoveredText() const;
     bool isGood(int status) const;

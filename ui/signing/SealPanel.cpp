@@ -71,6 +71,13 @@ KeptLogin keptLogin()
     return kept;
 }
 
+// Whom the user has switched to, by provider. Holds while the program runs, or until somebody else signs in
+// to the platform.
+struct SwitchedUser {
+    QString shownName, accountBefore;
+};
+QHash<QString, SwitchedUser> switchedUsers;
+
 } // namespace
 
 SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
@@ -157,7 +164,12 @@ void SealPanel::onProviderChosen()
 
     KeptLogin kept = keptLogin();
     const bool complete = !kept.account.isEmpty() && !kept.pin.isEmpty() && !kept.subName.isEmpty();
-    const bool logsIn = complete && m_manager->accountList(kept.loginModel, chosen).contains(kept.account);
+    const auto switched = switchedUsers.constFind(chosen->name);
+    const bool isSwitched = switched != switchedUsers.constEnd() && switched->accountBefore == kept.account;
+    const bool logsIn = !isSwitched && complete
+        && m_manager->accountList(kept.loginModel, chosen).contains(kept.account);
+    if (isSwitched)
+        kept.subName = switched->shownName;
     if (logsIn)
         m_manager->setLoginInfo(
             kept.account, kept.pin, QString::number(kept.loginModel), kept.subName, chosen);
@@ -183,13 +195,16 @@ void SealPanel::switchUser()
     QString account, pin, loginModel, subName;
     m_manager->loginInfo(&account, &pin, &loginModel, &subName, chosen);
     m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
-    if (!m_manager->loadSealList(chosen) && m_manager->lastErrorCode() == userCancelled) {
+    const bool stays = !m_manager->loadSealList(chosen) && m_manager->lastErrorCode() == userCancelled;
+    if (stays) {
         m_manager->setLoginInfo(account, pin, loginModel, subName, chosen);
         m_manager->loadSealList(chosen);
     }
     m_manager->loginInfo(&account, &pin, &loginModel, &subName, chosen);
     if (subName.isEmpty() && keptLogin().subName != before) // some providers only write it down
         subName = keptLogin().subName;
+    if (!stays)
+        switchedUsers[chosen->name] = { subName, keptLogin().account };
     showUser(subName);
     m_pin->setProvider(chosen);
     showProvider();

@@ -21,25 +21,21 @@ const SignatureState &signatureState(int status)
     return status >= 0 && status < 4 ? states[status] : notChecked;
 }
 
-// What people want to know first, then what is missing, and who can help.
-static QString unconfirmedText(QString reason)
-{
-    const QString valid = QStringLiteral("签章有效，"), end = QStringLiteral("。");
-    if (reason.startsWith(valid))
-        reason.remove(0, valid.size());
-    return QStringLiteral("签章后内容未被修改。") + reason + (reason.endsWith(end) ? QString() : end)
-        + QStringLiteral("如需确认，请联系印章管理员添加有关机构的证书，然后重新验证。");
-}
+// What people want to know first, then what is missing, and who can help. The checker's own words stand among
+// the details.
+static const QString unconfirmed = QStringLiteral(
+    "签章后，受保护的内容未被修改。但本机不认识制章或发证的机构，无法确认是谁签的。"
+    "如需确认，请联系印章管理员添加该机构的证书，然后重新验证。");
 
 QString verdictText(const stSignVerifyInfo &report)
 {
     const QString &reason = report.message;
     if (report.status == SignedContentChanged)
         return QStringLiteral("签章无效，受该签章保护的文档内容被篡改！");
+    if (report.isUnconfirmed)
+        return unconfirmed;
     if (reason.isEmpty())
         return signatureState(report.status).name();
-    if (report.isUnconfirmed)
-        return unconfirmedText(reason);
     const QString invalid = QStringLiteral("签章无效");
     return !isWrong(report.status) || reason.startsWith(invalid)
         ? reason

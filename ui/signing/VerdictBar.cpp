@@ -30,7 +30,7 @@ VerdictBar::VerdictBar(QWidget *parent)
     m_close->setToolTip(QStringLiteral("关闭"));
     for (QPushButton *button : { m_action, m_close }) {
         button->setFlat(true);
-        button->setFocusPolicy(Qt::NoFocus);
+        button->setFocusPolicy(Qt::TabFocus);
         button->setCursor(Qt::PointingHandCursor);
     }
     auto *row = new QHBoxLayout(this);
@@ -52,7 +52,9 @@ void VerdictBar::paint(int status)
     const SignatureState &state = signatureState(status);
     m_icon->setPixmap(state.pixmap(dpiScaled(18), true));
     setStyleSheet(QStringLiteral("#verdictBar{background:%1;border-bottom:1px solid #E1E4EA;}"
-                                 "QLabel{color:%2;} QPushButton{border:none;color:#1F5FC4;padding:0 6px;}"
+                                 "QLabel{color:%2;} QPushButton{border:1px solid transparent;"
+                                 "border-radius:3px;color:#1F5FC4;padding:0 6px;}"
+                                 "QPushButton:focus{border-color:#1F5FC4;}"
                                  "QProgressBar{border:none;background:#E1E4EA;}"
                                  "QProgressBar::chunk{background:#3B86F5;}")
                       .arg(QColor(state.ground).name(), QColor(state.colour).name()));
@@ -80,9 +82,17 @@ void VerdictBar::showNotice(int status, const QString &text)
     m_text->setText(text);
     m_text->setToolTip(text);
     m_progress->hide();
+    m_close->show(); // first: it takes the keys over
     m_action->hide();
-    m_close->show();
     show();
+}
+
+void VerdictBar::hideEvent(QHideEvent *event)
+{
+    const QWidget *keys = window()->focusWidget();
+    if (keys && isAncestorOf(keys))
+        emit leftWithKeys();
+    QWidget::hideEvent(event);
 }
 
 // The worst of them speaks.

@@ -24,6 +24,10 @@ public:
 signals:
     void stopped();       // while it shows the progress
     void detailsWanted(); // afterwards
+    void leftWithKeys();  // it goes, and one of its buttons has the focus
+
+protected:
+    void hideEvent(QHideEvent *event) override;
 
 private:
     void paint(int status);

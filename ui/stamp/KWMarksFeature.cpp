@@ -25,12 +25,12 @@ using Feature = KWMarksFeature;
 KWCommandTable KWMarksFeature::commands()
 {
     return {
-        { "addBarCode", command(this, &Feature::addBarCode) },
+        { "addBarCode", command(this, &Feature::addBarCode).needs(KWRight::Marks) },
         { "addTrackInfo", command(this, &Feature::addTrackInfo) },
         { "clearTrackInfo", command(this, &Feature::clearTrackInfo) },
-        { "AddWaterMark", command(this, &Feature::AddWaterMark) },
+        { "AddWaterMark", command(this, &Feature::AddWaterMark).needs(KWRight::Marks) },
         { "PrintWaterMark", command(this, &Feature::PrintWaterMark) },
-        { "InsertImageExt", command(this, &Feature::InsertImageExt) },
+        { "InsertImageExt", command(this, &Feature::InsertImageExt).needs(KWRight::Marks) },
     };
 }
 
@@ -44,15 +44,10 @@ KWControlTable KWMarksFeature::controls()
     };
 }
 
-bool KWMarksFeature::hostMayMark() const
-{
-    return document() && document()->watermarkManager() && isPermitted(document(), KWRight::Marks);
-}
-
 void KWMarksFeature::addBarCode(
     const QString &text, int page, int x, int y, int, int, int opacity, bool barCode, int rotation)
 {
-    if (!hostMayMark())
+    if (!document() || !document()->watermarkManager())
         return;
     KWWatermarkParam mark;
     mark.type = PictureMark;
@@ -84,7 +79,7 @@ KWWatermarkParam KWMarksFeature::textMark(const QString &text, const QString &fo
 bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
-    if (!watermarks || document()->parsePageDesc(mark.pages).isEmpty() || (kind == 0 && !hostMayMark())
+    if (!watermarks || document()->parsePageDesc(mark.pages).isEmpty()
         || !watermarks->addWatermark(mark, kind))
         return false;
     view()->reloadPages(-1);
@@ -128,7 +123,7 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
     bool above, double opacity, int rotation)
 {
     KW_INFO(KWLogAnnot, QStringLiteral("InsertImageExt image(%1)").arg(path));
-    const QPixmap picture(path);
+    const QPixmap picture = QPixmap::fromImage(pictureInFile(path));
     if (picture.isNull())
         return false;
     const int bottomLeft = 6;
@@ -153,7 +148,8 @@ bool KWMarksFeature::antiFake(
     KWWatermarkParam mark = textMark(text, fontName, fontSize);
     mark.color = QColor(253, 254, code == 16 ? 224 : code == 17 ? 210 : 256 - code);
     mark.rotation = float(rotation);
-    return mark.color.isValid() && addMark(mark, onPaperOnly ? 2 : 0);
+    return mark.color.isValid() && (onPaperOnly || (document() && isPermitted(document(), KWRight::Marks)))
+        && addMark(mark, onPaperOnly ? 2 : 0);
 }
 
 bool KWMarksFeature::triggeredAntiFakeDialog()
@@ -191,23 +187,30 @@ static QHash<QString, QString> parameters(const QString &xml)
     return values;
 }
 
-// It stands in the text, so it is a drawing. Qt would follow the names of files in it, also in a drawing that
-// lies inside a picture of it.
+// Takes the pictures out of a drawing that do not lie in it. Qt would follow their names, also in a drawing
+// that lies in it as a picture.
+static void leaveOwnPictures(const QDomElement &drawing)
+{
+    for (QDomElement part = drawing.firstChildElement(), next; !part.isNull(); part = next) {
+        next = part.nextSiblingElement();
+        const QString content = part.attribute(QStringLiteral("xlink:href"));
+        const QByteArray bytes = QByteArray::fromBase64(content.section(QLatin1Char(','), 1).toLatin1());
+        const bool isPicture = part.tagName().section(QLatin1Char(':'), -1) == QLatin1String("image");
+        if (isPicture && (!content.startsWith(QLatin1String("data:")) || pictureOf(bytes).isNull()))
+            part.parentNode().removeChild(part);
+        else
+            leaveOwnPictures(part);
+    }
+}
+
+// It stands in the text, so it is a drawing.
 static QImage drawingOf(const QString &text)
 {
     QDomDocument drawing;
     if (!drawing.setContent(text))
         return QImage();
     drawing.removeChild(drawing.doctype()); // it can hold more of them
-    const QDomNodeList parts = drawing.elementsByTagName(QStringLiteral("*"));
-    for (int i = parts.size(); i-- > 0;) {
-        const QDomElement part = parts.at(i).toElement();
-        const QString content = part.attribute(QStringLiteral("xlink:href"));
-        const QByteArray bytes = QByteArray::fromBase64(content.section(QLatin1Char(','), 1).toLatin1());
-        if (part.tagName().section(QLatin1Char(':'), -1) == QLatin1String("image")
-            && (!content.startsWith(QLatin1String("data:")) || pictureOf(bytes).isNull()))
-            part.parentNode().removeChild(part);
-    }
+    leaveOwnPictures(drawing.documentElement());
     return QImage::fromData(drawing.toByteArray(), "SVG");
 }
 

@@ -32,7 +32,6 @@ public:
     bool triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
 
 private:
-    bool hostMayMark() const;
     KWWatermarkParam textMark(const QString &text, const QString &fontName, int fontSize) const;
     bool addMark(const KWWatermarkParam &mark, int kind); // a kind of the watermark manager
 };

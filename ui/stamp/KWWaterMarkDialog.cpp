@@ -11,6 +11,7 @@
 #include <QSysInfo>
 
 #include "base/IKWGlobalManager.h"
+#include "base/PictureFile.h"
 #include "ui/stamp/ColorBox.h"
 #include "ui/stamp/MarkForm.h"
 #include "ui/stamp/StampShelf.h"
@@ -129,7 +130,7 @@ void KWWaterMarkDialog::slotLoadBtnClicked()
         QFileInfo(global->lastImagePath()).path(), QStringLiteral("图片(*.png *.gif *.jpg *.jpeg)"));
     if (file.isEmpty())
         return;
-    const QPixmap picture(file);
+    const QPixmap picture = QPixmap::fromImage(pictureInFile(file));
     if (picture.isNull())
         return KWMessageBox::tell(this, QStringLiteral("图片无法读取：%1").arg(file));
     global->setLastImagePath(file);

@@ -66,6 +66,7 @@ QPixmap choosePicture(QWidget *dialog, QString *path)
 
 StampShelf::StampShelf(const StampShelfTexts &texts, int previewSize)
     : m_head(texts.head)
+    , m_addTip(texts.addTip)
     , m_tree(new KWTreeWidget)
     , m_preview(new QLabel)
 {
@@ -96,6 +97,7 @@ StampShelf::StampShelf(const StampShelfTexts &texts, int previewSize)
     m_tree->setHeaderHidden(true);
     m_tree->setColumnCount(1);
     m_preview->setAlignment(Qt::AlignCenter);
+    m_preview->setWordWrap(true);
     m_preview->setFixedSize(dpiScaled(previewSize), dpiScaled(previewSize));
     m_preview->setStyleSheet(QStringLiteral("QLabel { background: #f5f5f5; border-radius: 3px; }"));
     auto *row = new QHBoxLayout;
@@ -128,6 +130,8 @@ void StampShelf::setNames(const QStringList &names, int current)
     m_tree->expandAll();
     m_tree->setCurrentItem(names.isEmpty() ? nullptr : head->child(qBound(0, current, names.size() - 1)));
     emit chosen(this->current());
+    if (names.isEmpty() && !m_addTip.isEmpty())
+        m_preview->setText(QStringLiteral("列表为空，\n点击“＋”%1").arg(m_addTip));
 }
 
 int StampShelf::current() const

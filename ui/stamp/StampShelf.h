@@ -36,7 +36,7 @@ signals:
     void removeWanted();
 
 private:
-    const QString m_head;
+    const QString m_head, m_addTip;
     KWTreeWidget *m_tree;
     QLabel *m_preview;
 };

@@ -203,7 +203,9 @@ QRect KWDocViewScenePrivate::noticeRect(int page) const
     const QRect shown = layout.pageRect(page).translated(-scroll());
     QRect icon(0, 0, noticeIcon, noticeIcon);
     icon.moveCenter((shown & view->viewport()->rect()).center());
-    return icon.adjusted(-60, 0, 60, noticeIcon);
+    QRect notice = icon.adjusted(-60, 0, 60, noticeIcon);
+    notice.moveTop(qMax(shown.top(), qMin(notice.top(), shown.bottom() - notice.height())));
+    return notice;
 }
 
 bool KWDocViewScenePrivate::isLockAt(int page, QPointF point)
@@ -230,12 +232,15 @@ void KWDocViewScenePrivate::paintNotice(
     QPainter *painter, int page, const QString &picture, const QString &text) const
 {
     const QRect place = noticeRect(page);
+    painter->save();
+    painter->setClipRect(layout.pageRect(page).translated(-scroll()), Qt::IntersectClip);
     painter->setRenderHint(QPainter::SmoothPixmapTransform);
     painter->drawPixmap(QRect(place.center().x() - noticeIcon / 2, place.top(), noticeIcon, noticeIcon),
         QIcon(themeFile(picture)).pixmap(noticeIcon));
     painter->setFont(themeFont(14));
     painter->setPen(QColor(0x33, 0x33, 0x33));
     painter->drawText(place.adjusted(-40, noticeIcon, 40, 0), Qt::AlignCenter, text);
+    painter->restore();
 }
 
 void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRect &clip)

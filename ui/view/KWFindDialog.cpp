@@ -76,12 +76,11 @@ void KWFindDialog::showBeside(QWidget *pages)
     QWidget *below = pages && pages->isWindow() ? pages : m_window;
     if (parentWidget() != below)
         setParent(below, windowFlags());
+    const bool appears = isHidden();
     show();
-    if (pages && !m_placed) {
+    if (pages && appears) {
         const int margin = dpiScaled(24); // beside the scroll bar
-        const QPoint corner = pages->mapToGlobal(QPoint(pages->width() - width() - margin, margin / 2));
-        move(corner);
-        m_placed = true;
+        move(pages->mapToGlobal(QPoint(pages->width() - width() - margin, margin / 2)));
     }
     activateWindow();
 }

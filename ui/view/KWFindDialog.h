@@ -27,7 +27,6 @@ private slots:
 
 private:
     IKWMainWindow *m_window;
-    bool m_placed = false;
     QLineEdit *m_text;
     QCheckBox *m_wholeWord;
     QCheckBox *m_caseSensitive;

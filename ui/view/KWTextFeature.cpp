@@ -38,9 +38,9 @@ KWCommandTable KWTextFeature::commands()
          }) },
         { "SearchText", command(this, &Feature::searchText) },
         { "GetTextPosition", command(this, &Feature::textPosition) },
-        { "ContentText", command(this, &Feature::contentText) },
+        { "ContentText", command(this, &Feature::contentText).needs(KWRight::Exports) },
         { "GotoBookMark", command(this, &Feature::goToBookmark) },
-        { "getTaggedText", command(this, &Feature::getTaggedText) },
+        { "getTaggedText", command(this, &Feature::getTaggedText).needs(KWRight::Exports) },
         { "getTaggedRect", command(this, &Feature::getTaggedRect) },
     };
 }
@@ -175,8 +175,6 @@ void KWTextFeature::uncoverHit()
 
 QString KWTextFeature::contentText()
 {
-    if (!document() || !document()->grants(KWRight::Exports))
-        return {}; // as copying
     QVector<uint> codes;
     QStringList unreadable;
     const bool whole = readPages(view(), 1, false, [&](IKWDocTextManager *manager, int page) {

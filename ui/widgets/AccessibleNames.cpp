@@ -1,9 +1,19 @@
 #include "ui/widgets/AccessibleNames.h"
 
+#include <algorithm>
+
 #include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QAccessibleWidget>
+#include <QApplication>
 #include <QComboBox>
+#include <QDialog>
+#include <QEvent>
+#include <QLabel>
 #include <QLineEdit>
+#include <QPushButton>
+#include <QSlider>
+#include <QTextEdit>
 
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -83,6 +93,77 @@ private:
     KWTitleBarTabItem *m_tab;
 };
 
+// Qt goes by the class: the reader's window would be none, and each document in it one.
+class Plain : public QAccessibleWidget {
+public:
+    using QAccessibleWidget::QAccessibleWidget;
+    QAccessible::Role role() const override
+    {
+        return widget()->isWindow() && widget()->windowType() == Qt::Window ? QAccessible::Window
+                                                                            : QAccessible::Client;
+    }
+};
+
+QString captionOf(const QWidget *widget)
+{
+    const auto *label = qobject_cast<const QLabel *>(widget);
+    const auto *choice = qobject_cast<const QPushButton *>(widget)
+        ? nullptr
+        : qobject_cast<const QAbstractButton *>(widget);
+    const QString text = label ? label->text() : choice ? choice->text() : QString();
+    return std::any_of(text.begin(), text.end(), [](QChar each) { return each.isLetter(); }) ? text
+                                                                                             : QString();
+}
+
+// What the user reads before it on the same line.
+QWidget *captionBefore(const QWidget *widget)
+{
+    QWidget *found = nullptr;
+    for (QWidget *each :
+        widget->parentWidget()->findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly)) {
+        const QRect place = each->geometry(),
+                    line(place.x(), widget->geometry().center().y(), place.width(), 1);
+        if (!each->isHidden() && place.right() < widget->x() && place.intersects(line)
+            && (!found || place.right() > found->geometry().right()) && !captionOf(each).isEmpty())
+            found = each;
+    }
+    return found;
+}
+
+// A field in a dialog is called what stands before it.
+class FieldNames : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        if (event->type() == QEvent::Show
+            && (qobject_cast<QLineEdit *>(watched) || qobject_cast<QComboBox *>(watched)
+                || qobject_cast<QAbstractSpinBox *>(watched) || qobject_cast<QTextEdit *>(watched)
+                || qobject_cast<QSlider *>(watched)))
+            name(static_cast<QWidget *>(watched));
+        return false;
+    }
+
+private:
+    static void name(QWidget *field)
+    {
+        if (!qobject_cast<QDialog *>(field->window()) || !field->accessibleName().isEmpty())
+            return;
+        for (QWidget *part = field; !part->isWindow(); part = part->parentWidget()) {
+            QWidget *caption = captionBefore(part);
+            if (!caption)
+                continue;
+            const QString text = captionOf(caption);
+            auto *label = qobject_cast<QLabel *>(caption);
+            if (label && part == field && !label->buddy() && !text.contains(QLatin1Char('&')))
+                label->setBuddy(field); // the only name that a list of choices can have
+            else if (!label || label->buddy() != field)
+                field->setAccessibleName(text);
+            return;
+        }
+    }
+};
+
 // The rest is Qt's, which lets the name go before everything else.
 void nameByTip(QWidget *widget)
 {
@@ -93,17 +174,24 @@ void nameByTip(QWidget *widget)
         widget->setAccessibleName(widget->toolTip());
 }
 
-QAccessibleInterface *newInterface(const QString &, QObject *object)
+QAccessibleInterface *newInterface(const QString &name, QObject *object)
 {
     if (auto *button = qobject_cast<KWButton *>(object))
         return new PictureButton(button);
     if (auto *tab = qobject_cast<KWTitleBarTabItem *>(object))
         return new DocumentTab(tab);
-    if (object->isWidgetType())
-        nameByTip(static_cast<QWidget *>(object));
-    return nullptr;
+    if (!object->isWidgetType())
+        return nullptr;
+    auto *widget = static_cast<QWidget *>(object);
+    nameByTip(widget);
+    static const QStringList plain = { "QWidget", "QMainWindow", "QDockWidget" };
+    return plain.contains(name) ? new Plain(widget) : nullptr;
 }
 
 } // namespace
 
-void installAccessibleNames() { QAccessible::installFactory(newInterface); }
+void installAccessibleNames()
+{
+    QAccessible::installFactory(newInterface);
+    qApp->installEventFilter(new FieldNames(qApp));
+}

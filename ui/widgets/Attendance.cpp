@@ -58,6 +58,17 @@ HostCall::HostCall(QWidget *object)
 
 HostCall::~HostCall() { called() = m_before; }
 
+QWidget *dialogParent(QWidget *asker)
+{
+    const QWidget *window = asker ? asker->window() : nullptr;
+    for (QWidget *each : QApplication::topLevelWidgets()) {
+        if (window && each != window && each->isFullScreen() && each->isVisible() && each->parentWidget()
+            && each->parentWidget()->window() == window)
+            return each;
+    }
+    return asker;
+}
+
 QWidget *windowInFront()
 {
     // What happens while the call waits may be the doing of another object's user.

@@ -34,6 +34,9 @@ private:
     const Called m_before; // calls may come while another one waits
 };
 
+// Where a dialog belongs that the widget asks for: its window, or what fills the screen in place of it.
+KW_EXPORT QWidget *dialogParent(QWidget *asker);
+
 // Where to ask for the user when the asker has no window; null: there is none.
 KW_EXPORT QWidget *windowInFront();
 

@@ -10,6 +10,7 @@
 #include <QScrollBar>
 #include <QSet>
 #include <QShowEvent>
+#include <QTableView>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <QX11Info>
@@ -80,7 +81,7 @@ OutlivesParent::OutlivesParent(QDialog *dialog)
 }
 
 KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
-    : QDialog(parent,
+    : QDialog(dialogParent(parent),
         flags | Qt::Dialog | Qt::FramelessWindowHint
             | (parent ? Qt::WindowFlags() : Qt::WindowFlags(Qt::WindowStaysOnTopHint)))
     , m_shadow(themeFile(QStringLiteral("client-shadow.png")))
@@ -312,6 +313,8 @@ void KWDialog::showEvent(QShowEvent *event)
         m_appearing = true;
         QTimer::singleShot(appearsWithinMs, this, [this] { m_appearing = false; });
     }
+    for (QTableView *table : findChildren<QTableView *>()) // else Tab never leaves it
+        table->setTabKeyNavigation(false);
     // With a style sheet Qt writes hints as dark as text that was typed.
     for (QLineEdit *edit : findChildren<QLineEdit *>()) {
         QPalette palette = edit->palette();

@@ -1,9 +1,11 @@
 // The questions for a file's name.
+#include <QAction>
 #include <QFileDialog>
 #include <QGuiApplication>
 #include <QHeaderView>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QShortcut>
 #include <QSplitter>
 #include <QStandardPaths>
 #include <QTreeView>
@@ -33,7 +35,8 @@ QString startFolder(const QString &folder)
 class FileDialog : public QFileDialog {
 public:
     FileDialog(QWidget *parent, const QString &title, const QString &folder, QString filters)
-        : QFileDialog(parent, title, startFolder(folder), filters.replace('\n', QStringLiteral(";;")))
+        : QFileDialog(
+            dialogParent(parent), title, startFolder(folder), filters.replace('\n', QStringLiteral(";;")))
     {
         QList<QUrl> places;
         for (auto place : { QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation,
@@ -53,6 +56,13 @@ public:
         }
         if (auto *parts = findChild<QSplitter *>(QStringLiteral("splitter")))
             parts->setSizes({ dpiScaled(150), dpiScaled(700) });
+        // It would remove whole folders for good, while the user looks for a file.
+        for (QShortcut *keys : findChildren<QShortcut *>()) {
+            if (keys->key() == QKeySequence(Qt::Key_Delete))
+                keys->setEnabled(false);
+        }
+        if (auto *remove = findChild<QAction *>(QStringLiteral("qt_delete_action")))
+            remove->setVisible(false);
         loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
         setAcceptMode(AcceptOpen); // makes the buttons anew, without pictures as the sheet says
     }

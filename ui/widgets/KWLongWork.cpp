@@ -56,6 +56,7 @@ private:
 void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
+    window = dialogParent(window);
     const bool canGiveUp = progress && progress->giveUp, inDialog = progress && !canGiveUp;
     QEventLoop loop;
     QPointer<WorkDialog> dialog;
@@ -71,7 +72,9 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         QMetaObject::invokeMethod(&loop, end, Qt::QueuedConnection);
     });
     QPointer<KWBusyMark> mark;
-    const QPointer<QWidget> focus(QApplication::focusWidget());
+    // None has it while a question closes whose answer began the work; the window still knows who had it.
+    QWidget *const now = QApplication::focusWidget();
+    const QPointer<QWidget> focus(now || !window ? now : window->window()->focusWidget());
     QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
         if (!window || isUnattended(window))
             return;

@@ -10,13 +10,16 @@ KWPanelToolBar::KWPanelToolBar(QWidget *parent)
     , m_column(new QVBoxLayout(this))
 {
     m_column->setContentsMargins(0, dpiScaled(10), 0, 0);
-    m_column->setSpacing(dpiScaled(10));
+    m_column->setSpacing(0);
     m_column->addStretch();
 }
 
 void KWPanelToolBar::addButton(KWButton *button)
 {
     m_column->insertWidget(m_column->count() - 1, button, 0, Qt::AlignHCenter);
+    // On a low screen the buttons stand closer.
+    m_column->insertItem(
+        m_column->count() - 1, new QSpacerItem(0, dpiScaled(10), QSizePolicy::Minimum, QSizePolicy::Maximum));
     const int index = m_buttons.size();
     m_buttons.append(button);
     connect(button, &KWButton::clicked, this, [this, index] { emit toolBarClicked(index); });

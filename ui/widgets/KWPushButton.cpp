@@ -22,7 +22,9 @@ KWPushButton::KWPushButton(QWidget *parent)
 {
     setProperty("theme", QStringLiteral("primary"));
     setCursor(Qt::PointingHandCursor);
+    setFocusPolicy(Qt::TabFocus); // no frame round it after a click
     addRule(QString(), QStringLiteral("border: 0px solid #D9D9D9; min-width: 0; min-height: 0; padding: 0;"));
+    addRule(QStringLiteral(":focus"), QStringLiteral("border: 1px solid #3B86F5;"));
 }
 
 void KWPushButton::setThemeSize(int width, int height)

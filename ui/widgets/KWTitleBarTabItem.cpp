@@ -143,3 +143,11 @@ void KWTitleBarTabItem::leaveEvent(QEvent *)
     m_hovered = m_closeHovered = false;
     update();
 }
+
+// A dialog takes the pointer without a word.
+void KWTitleBarTabItem::changeEvent(QEvent *event)
+{
+    if (event->type() == QEvent::ActivationChange && !isActiveWindow())
+        leaveEvent(event);
+    QWidget::changeEvent(event);
+}

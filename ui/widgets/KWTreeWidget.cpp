@@ -28,6 +28,15 @@ void KWTreeWidget::mouseReleaseEvent(QMouseEvent *event)
         emit customContextMenuRequested(event->pos());
 }
 
+void KWTreeWidget::contextMenuEvent(QContextMenuEvent *event)
+{
+    if (event->reason() != QContextMenuEvent::Keyboard)
+        return QTreeWidget::contextMenuEvent(event);
+    scrollToItem(currentItem());
+    const QRect row = currentItem() ? visualItemRect(currentItem()) : QRect();
+    emit customContextMenuRequested((row & viewport()->rect()).center());
+}
+
 void KWTreeWidget::keyPressEvent(QKeyEvent *event)
 {
     const QPointer<KWTreeWidget> alive(this);

@@ -6,7 +6,8 @@
 
 #include "base/KWExport.h"
 
-// A right click only asks for the context menu, in viewport coordinates; it never changes the selection.
+// A right click only asks for the context menu, in viewport coordinates; it never changes the selection. The
+// menu key asks for that of the current row.
 // Enter does what a click on the current row does.
 class KW_EXPORT KWTreeWidget : public QTreeWidget {
     Q_OBJECT
@@ -15,6 +16,7 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
 };

@@ -145,8 +145,7 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->can(KWDocAbility::AnswerMetaData)
-        && isPermitted(m_document, KWRight::Edits))
+    if (m_document && m_document->can(KWDocAbility::AnswerMetaData))
         m_document->setDocumentMetaData(key, value);
 }
 

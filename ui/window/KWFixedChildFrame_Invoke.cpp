@@ -97,7 +97,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
                  getDoc()->setDocProperty(key, withCopies(getDoc(), key, value));
          }) },
         { "getDocProperty", command(this, &docFlag) },
-        { "setMetaData", command(this, &Frame::setMetaData) },
+        { "setMetaData", command(this, &Frame::setMetaData).needs(KWRight::Edits) },
         { "getMetaData", command(this, &Frame::getMetaData) },
         { "SaveRight", command(this, &Frame::SaveRight) },
         { "setSaveRight", command(this, &Frame::setSaveRight) },
@@ -156,11 +156,23 @@ static KWCommand rowFor(const KWCommandTable &commands, const QString &name, int
     return {};
 }
 
+// A change ends what the user is typing; who only reads must not.
+static bool mayRun(const KWCommand &command, IKWDocument *document)
+{
+    if (command.right == KWRight::None)
+        return true;
+    return document
+        && (command.right == KWRight::Exports ? document->grants(command.right)
+                                              : isPermitted(document, command.right));
+}
+
 QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args)
 {
     collectRows();
     const KWCommand command = rowFor(m_commands, name, args.size());
-    return command.run ? command.run(args) : QVariant();
+    if (!command.run)
+        return QVariant();
+    return mayRun(command, getDoc()) ? command.run(args) : command.refused;
 }
 
 bool KWFixedChildFrame::takesArguments(const QString &command, int count)

@@ -100,6 +100,8 @@ ofd_xml *findUnit(fz_context *ctx, ofd_page *page, ofd_xml *composite)
     {
         if (id && !ofd_is_false(fz_xml_att(composite, "Visible")))
             unit = ofd_load_composite_unit(ctx, page->doc, page, id);
+        if (unit) // the copy's objects get IDs of their own from here on
+            page->doc->max_unit_id = ofd_take_unit_id(ctx, page->doc);
     }
     fz_catch(ctx) fz_warn(ctx, "objects cannot be edited: %s", fz_caught_message(ctx));
     return unit;
@@ -117,7 +119,8 @@ ofd_own_unit *ofd_new_own_unit(
     const fz_rect size = { 0, 0, ofd_float_attribute(unit, "Width", 0),
         ofd_float_attribute(unit, "Height", 0) };
     const fz_rect seen = fz_intersect_rect(fz_transform_rect(size, matrix), boxOf(composite));
-    ofd_own_unit *own = new ofd_own_unit{ composite, composite_part, kw_xml_copy(ctx, nullptr, unit),
+    ofd_own_unit *own = new ofd_own_unit{ composite, composite_part,
+        kw_xml_copy_renumbered(ctx, nullptr, unit, &page->doc->max_unit_id, XML_APPEND),
         partOf(ctx, page, unit), unit, false };
     if (!own->part.empty() && place(ctx, fz_xml_find_down(own->element, "Content"), matrix, seen))
         return own;
@@ -144,11 +147,8 @@ void ofd_use_own_unit(fz_context *ctx, const kwpw_object *object)
     ofd_entry *const page = ofd_read_entry_push(ctx, doc, nullptr, unit->holder_part.c_str());
     ofd_entry *const file = ofd_read_entry_push(ctx, doc, nullptr, unit->part.c_str());
     if (page && file && list) {
-        char id[16];
-        snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, doc));
         const ofd_box &sheet = object->page->fix->boxes[BOX_PHYSICAL];
         const float width = sheet.x + sheet.w, height = sheet.y + sheet.h;
-        kw_xml_set_attribute(ctx, unit->element, "ID", id);
         kw_xml_set_attribute(ctx, unit->element, "Width", ofd_numbers_text({ width }).c_str());
         kw_xml_set_attribute(ctx, unit->element, "Height", ofd_numbers_text({ height }).c_str());
         kw_xml_attach(ctx, list, unit->element);
@@ -159,7 +159,7 @@ void ofd_use_own_unit(fz_context *ctx, const kwpw_object *object)
         kw_xml_remove_attribute(ctx, holder, "CTM");
         putBoundary(ctx, holder, { 0, 0, width, height });
         ofd_note_deleted_unit(doc, fz_xml_att(holder, "ResourceID"), unit->part);
-        kw_xml_set_attribute(ctx, holder, "ResourceID", id);
+        kw_xml_set_attribute(ctx, holder, "ResourceID", fz_xml_att(unit->element, "ID"));
         ofd_update_max_unit_id(ctx, doc);
         file->resources.clear(); // the list of what it has
         ofd_set_entry_state(page, ENTRY_CHANGED);

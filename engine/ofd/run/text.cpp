@@ -71,11 +71,11 @@ static ofd_glyph standInFor(fz_context *ctx, ofd_document *doc, const ofd_text_s
 static void fillRoom(const ofd_text_style &style, ofd_glyph *glyph)
 {
     const float stretch = glyph->advance > 0 ? glyph->dx / glyph->advance : 0;
-    const bool isLevel = !style.char_direction && glyph->dy == 0;
-    if (!style.font->missing || !isLevel || stretch < 0.5f || stretch > 1.5f)
+    if (!style.font->missing || style.char_direction || glyph->dy != 0)
         return;
-    glyph->stretch = stretch;
     glyph->indent = 0;
+    if (stretch >= 0.5f && stretch <= 1.5f)
+        glyph->stretch = stretch;
 }
 
 // Text that is found and copied, but not seen: the letters are drawn by other means, or not at all.

@@ -179,10 +179,17 @@ int ofd_judge_coverage(
 static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     const std::string name = path.empty() ? path : ofd_part_name(doc, path);
-    bool known = false; // a signature that is not good protects nothing
-    for (const ofd_signature *signature : doc->signatures) {
-        known = known || signature->coverage_known;
-        if (signature->coverage_known && !signature->open_annotations.count(name))
+    const auto &all = doc->signatures;
+    // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
+    // somebody has signed who is known.
+    const bool anyFriend = std::any_of(all.begin(), all.end(),
+        [](const ofd_signature *one) { return one->coverage_known && !one->by_stranger; });
+    bool known = false;
+    for (const ofd_signature *signature : all) {
+        if (!signature->coverage_known || (signature->by_stranger && anyFriend))
+            continue;
+        known = true;
+        if (!signature->open_annotations.count(name))
             return false;
     }
     if (path.empty() || !known)

@@ -1,5 +1,6 @@
 #include "engine/ofd/sign/gray_seals.h"
 
+#include "engine/fitz/paper.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -10,6 +11,8 @@
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/write/save.h"
+
+#include <algorithm>
 
 static const char alpha[] = "190";
 
@@ -25,6 +28,42 @@ static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
     return copy;
 }
 
+// As ink: what was white lets the text below through, in every program.
+static fz_image *inkOf(fz_context *ctx, fz_image *picture)
+{
+    const float longest = 2400, scale = std::min(1.f, longest / float(std::max(picture->w, picture->h)));
+    const int width = std::max(1, int(float(picture->w) * scale)),
+              height = std::max(1, int(float(picture->h) * scale));
+    fz_pixmap *paper = kw_new_paper(ctx, width, height), *ink = nullptr;
+    fz_image *result = nullptr;
+    fz_var(ink);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, paper, [&](fz_device *device) {
+            fz_fill_image(
+                ctx, device, picture, fz_scale(float(width), float(height)), 1, fz_default_color_params);
+        });
+        ink = fz_new_pixmap(ctx, fz_device_rgb(ctx), paper->w, paper->h, nullptr, 1);
+        const size_t count = size_t(paper->w) * size_t(paper->h);
+        for (size_t i = 0; i < count; ++i) {
+            const unsigned char *from = paper->samples + 3 * i,
+                                white = std::min({ from[0], from[1], from[2] });
+            unsigned char *to = ink->samples + 4 * i;
+            for (int color = 0; color < 3; ++color)
+                to[color] = (unsigned char)(from[color] - white);
+            to[3] = (unsigned char)(255 - white);
+        }
+        result = fz_new_image_from_pixmap(ctx, ink, nullptr);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, ink);
+        fz_drop_pixmap(ctx, paper);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
+
 static fz_buffer *pngOf(fz_context *ctx, fz_image *picture, bool gray)
 {
     fz_image *shown = nullptr;
@@ -33,7 +72,7 @@ static fz_buffer *pngOf(fz_context *ctx, fz_image *picture, bool gray)
     fz_var(png);
     fz_try(ctx)
     {
-        shown = !picture ? nullptr : gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
+        shown = picture ? (gray ? kw_gray_image : inkOf)(ctx, picture) : nullptr;
         png = shown ? fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params) : nullptr;
     }
     fz_always(ctx) fz_drop_image(ctx, shown);
@@ -58,11 +97,12 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
                       ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
                       boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    if (layer && picture) // text stays readable below it
-        kw_xml_append_child(ctx, layer, "ImageObject",
-            kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
-                boundary.c_str(), "ResourceID", resource.c_str(), gray ? "Alpha" : "BlendMode",
-                gray ? alpha : "Multiply"));
+    ofd_xml *seal = layer && picture ? kw_xml_append_child(ctx, layer, "ImageObject",
+                        kw_xml_new_attribute_list(ctx, 4, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
+                            boundary.c_str(), "ResourceID", resource.c_str()))
+                                     : nullptr;
+    if (seal && gray)
+        kw_xml_set_attribute(ctx, seal, "Alpha", alpha);
     if (layer && (crossed || doubtful))
         ofd_put_seal_mark(ctx, doc, layer, stamp, crossed, !picture);
     if (layer)
@@ -88,6 +128,8 @@ static ofd_xml *addPictures(
                 addSeal(ctx, doc, stamp, 0, gray, crossed, !crossed);
             continue;
         }
+        if (!png && !gray) // nor does the document show any
+            continue;
         if (!png) {
             *code = OFD_ERROR_RESOURCE;
             break;

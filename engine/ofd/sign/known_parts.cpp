@@ -13,10 +13,16 @@
 #include <system_error>
 #include <thread>
 
+struct PartWords {
+    bool substitutes = false; // pictures for printers
+    bool tells_printing = false;
+};
+
 struct KnownPart {
     std::vector<std::pair<const EVP_MD *, std::string>> digests;
     bool looked_into = false;
-    bool is_root = false, prints_otherwise = false;
+    bool is_root = false;
+    PartWords words;
     std::vector<std::string> page_resources;
 };
 
@@ -101,23 +107,18 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
     return false;
 }
 
-static bool printsOtherwise(fz_context *ctx, const unsigned char *data, size_t length)
+static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
-    if (kw_xml_may_mention(data, length, "Substitution"))
-        return true;
-    if (!kw_xml_may_mention(data, length, "Print") && !kw_xml_may_mention(data, length, "RectMask"))
-        return false;
-    ofd_xml *annots = ofd_parse_bytes(ctx, data, length);
-    const bool found = hasOneSidedAnnots(annots);
-    kw_drop_xml_tree(ctx, annots);
-    return found;
+    words->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    words->tells_printing = kw_xml_may_mention(data, length, "Print")
+        || kw_xml_may_mention(data, length, "RectMask");
 }
 
 // Few parts need to be parsed for this, and of pages the head is enough.
 static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, KnownPart *known)
 {
     known->looked_into = true;
-    known->prints_otherwise = printsOtherwise(ctx, data, length);
+    noteWords(data, length, &known->words);
     if (kw_xml_may_have(data, length, "PageRes")) {
         ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
         page = page ? page : ofd_parse_bytes(ctx, data, length);
@@ -170,17 +171,33 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
     return known ? known->is_root : readFacts(ctx, doc, part.path()).is_root;
 }
 
-bool ofd_prints_otherwise(fz_context *ctx, ofd_document *doc, const std::string &path)
+static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const ofd_saved_part part = ofd_find_saved_part(doc, path);
-    if (const KnownPart *known = lookedInto(ctx, doc, part.unchanged))
-        return known->prints_otherwise;
+    if (const KnownPart *known = lookedInto(ctx, doc, ofd_find_saved_part(doc, path).unchanged))
+        return known->words;
+    PartWords words;
     fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_entry_buffer(ctx, doc, path.c_str())
                                                      : nullptr;
     unsigned char *data = nullptr;
     const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-    const bool found = length && printsOtherwise(ctx, data, length);
+    if (length)
+        noteWords(data, length, &words);
     fz_drop_buffer(ctx, bytes);
+    return words;
+}
+
+bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).substitutes;
+}
+
+bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const PartWords words = wordsOf(ctx, doc, path);
+    ofd_entry *entry = words.substitutes || words.tells_printing ? ofd_read_entry(ctx, doc, path.c_str())
+                                                                 : nullptr;
+    const bool found = entry && (words.substitutes || hasOneSidedAnnots(entry->xml));
+    ofd_drop_entry(ctx, entry);
     return found;
 }
 

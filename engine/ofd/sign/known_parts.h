@@ -24,9 +24,10 @@ void ofd_digest_ahead(
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
 bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part);
-// Whether it has pictures or annotations that paper shows in another way than the screen, as far as this can
-// be told without drawing.
-bool ofd_prints_otherwise(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether the part may have pictures that printers get others for, or annotations for one of screen and
+// paper.
+bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
+bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
 

@@ -62,8 +62,8 @@ static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool w
         kw_xml_new_attribute_list(ctx, 5, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
             "Stroke", "true", "Fill", "true", "LineWidth", "0.01", "Alpha",
             std::to_string(mark.alpha).c_str()));
-    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", color.c_str()));
     kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "64 64 64"));
+    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", color.c_str()));
     kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
     return annot;
 }

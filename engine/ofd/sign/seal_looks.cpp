@@ -47,41 +47,47 @@ fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &
 
 bool isReadable(const ofd_box &box, const ses_seal &seal)
 {
-    const float least = 5; // mm
+    const float least = 3; // mm
     const float own = seal.width > 0 && seal.height > 0 ? float(std::min(seal.width, seal.height))
                                                         : 2 * least;
     return std::min(box.w, box.h) >= std::min(least, own / 2);
 }
 
-// A seal across several pages shows a part on each.
+// Of the pixels of the whole seal, from a part that is shown.
+fz_irect pixelsOf(const ofd_box &box, fz_rect part)
+{
+    const auto pixel = [](float at, float length) { return std::clamp(int(at / length * side), 0, side); };
+    return { pixel(part.x0 - box.x, box.w), pixel(part.y0 - box.y, box.h), pixel(part.x1 - box.x, box.w),
+        pixel(part.y1 - box.y, box.h) };
+}
+
+// A seal across several pages shows a strip on each, which may be blank at its edge. Nothing else is.
+bool isStrip(const fz_irect &part) { return part.x1 - part.x0 >= side - 1 || part.y1 - part.y0 >= side - 1; }
+
 bool isSeenWhole(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
     const ses_seal &stated)
 {
     std::vector<bool> seen(size_t(side) * side);
-    const auto count = [&] {
-        int ink = 0, shown = 0;
-        for (int at = 0; at < side * side; ++at)
-            if (isInk(seal, at % side, at / side)) {
-                ++ink;
-                shown += seen[size_t(at)];
-            }
-        return shown * 2 > ink;
-    };
+    int ink = 0, shown = 0;
+    for (int at = 0; at < side * side; ++at)
+        ink += isInk(seal, at % side, at / side);
     for (const ofd_page_signature &stamp : signature.stamps) {
-        const ofd_box &box = stamp.box;
         const fz_rect part = shownPart(ctx, doc, stamp);
-        if (fz_is_empty_rect(part) || !isReadable(box, stated))
+        if (fz_is_empty_rect(part))
             continue;
-        const auto pixel = [](float at, float length) {
-            return std::clamp(int(at / length * side), 0, side);
-        };
-        for (int y = pixel(part.y0 - box.y, box.h); y < pixel(part.y1 - box.y, box.h); ++y)
-            for (int x = pixel(part.x0 - box.x, box.w); x < pixel(part.x1 - box.x, box.w); ++x)
-                seen[size_t(y * side + x)] = true;
-        if (count())
-            return true;
+        const fz_irect pixels = pixelsOf(stamp.box, part);
+        int own = 0;
+        for (int y = pixels.y0; y < pixels.y1; ++y)
+            for (int x = pixels.x0; x < pixels.x1; ++x)
+                if (isInk(seal, x, y)) {
+                    ++own;
+                    shown += !seen[size_t(y * side + x)];
+                    seen[size_t(y * side + x)] = true;
+                }
+        if (!isReadable(stamp.box, stated) || (!own && !isStrip(pixels)))
+            return false;
     }
-    return false;
+    return shown * 2 > ink;
 }
 
 fz_pixmap *drawSeal(fz_context *ctx, fz_image *picture)

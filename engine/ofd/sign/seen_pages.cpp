@@ -140,14 +140,14 @@ int ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signat
     // Templates and resources belong to any page.
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     const bool any = std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
-        return part.second == PART_CONTENT && ofd_prints_otherwise(ctx, doc, part.first);
+        return part.second == PART_CONTENT && ofd_may_substitute(ctx, doc, part.first);
     });
     auto paths = ofd_list_annot_paths(ctx, doc);
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
-            && ofd_prints_otherwise(ctx, doc, path);
-        if ((any || annots || ofd_prints_otherwise(ctx, doc, page->path))
+            && ofd_has_one_sided_annots(ctx, doc, path);
+        if ((any || annots || ofd_may_substitute(ctx, doc, page->path))
             && ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced"))
             return page->number;
     }

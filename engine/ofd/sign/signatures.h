@@ -50,12 +50,13 @@ struct ofd_signature {
     std::string verdict;
     int open_parts = 0;
     bool coverage_known = false; // all that it covers is as it was, and its value is good
+    bool by_stranger = false;    // the value of somebody whom nobody here knows
     std::unordered_set<std::string> open_annotations; // the files of annotations among them, by ofd_part_name
 
     // Filled by a check or by ofd_sign_load_info.
     std::string time;          // "%Y%m%d%H%M%SZ", UTC
     std::string signer;        // certificate
-    std::string stated_signer; // as a PDF document names him
+    std::string stated_signer; // as a PDF document names him, where there is no certificate to do it
     std::string stated_reason; // to sign, the same
     int timestamp_state = -1;  // 0 good; -1 and 1 none; TIMESTAMP_OF_STRANGER; else bad
     std::string timestamp_authority;

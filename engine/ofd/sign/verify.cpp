@@ -155,6 +155,31 @@ static int verifyPlainValue(ofd_provider *provider, const std::string &digest, c
     return other ? int(SES_OTHER_DATA) : code;
 }
 
+// Other programs sign the file itself, of which the provider knows the digest alone. Without such a signature
+// the answer stays what it was.
+static int verifyPlainFile(
+    ofd_provider *provider, const std::string &file, const std::string &value, int answer)
+{
+    signed_message message;
+    if (!signed_message_read(der_from(value), &message) || message.signers.size() != 1
+        || !signed_message_verify(message, message.signers.front(), source_of(der_from(file))))
+        return answer;
+    const message_signer &signer = message.signers.front();
+    const x509_ptr certificate = signed_message_certificate(message, signer);
+    const int64_t stated = message_signing_time(signer);
+    provider->message.clear();
+    if (!x509_is_for_signing(certificate.get()))
+        return SES_UNTRUSTED;
+    if (ses_is_future(stated))
+        return SES_OUTSIDE_PERIOD;
+    std::string words;
+    const int code = provider->check_certificate(x509_write(certificate.get()),
+        signed_message_certificates(message), stated ? stated : ::time(nullptr), &words);
+    if (ofd_is_wrong(code))
+        provider->message = words;
+    return code;
+}
+
 static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
     const ofd_signature &signature, const ofd_signature_files &files, ofd_xml *info, int online)
 {
@@ -169,9 +194,14 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code)
         return code;
-    if (signature.plain)
-        return provider->table ? verifyPlainValue(provider, digest, files.signed_value)
-                               : int(SIGN_UNKNOWN_SIGNER);
+    if (signature.plain && !provider->table)
+        return SIGN_UNKNOWN_SIGNER;
+    if (signature.plain) {
+        code = verifyPlainValue(provider, digest, files.signed_value);
+        return ofd_is_wrong(code)
+            ? verifyPlainFile(provider, ofd_read_part(ctx, doc, signature.path), files.signed_value, code)
+            : code;
+    }
 
     ses_signature value; // it has the method and the time, too, which need not be told beside it
     ses_read_signature(der_from(files.signed_value), &value);
@@ -231,8 +261,7 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code)
         code = judgeLooks(ctx, doc, signature);
-    if (isOpen && value)
-        signature->coverage_known = false; // a stranger protects nothing
+    signature->by_stranger = isOpen && value;
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
     if (code) // the provider spoke of the value
@@ -281,8 +310,8 @@ void ofd_describe_signature(
         readTimestamp(provider, value.timestamp, value.signature, value.time, signature);
     } else if (signed_message_read(bytes, &message)) {
         const message_signer &signer = message.signers.front();
-        const int64_t time = message_signing_time(signer);
-        if (time)
+        int64_t time = message_signing_time(signer);
+        if (time || timestamp_read_time(bytes, &time)) // a PDF document may be stamped itself
             signature->time = der_time_text(time);
         signature->signer = x509_write(signed_message_certificate(message, signer).get());
     }

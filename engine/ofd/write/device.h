@@ -49,7 +49,7 @@ struct ofd_recording {
     fz_matrix image_ctm;
     float image_alpha;
     fz_image *mask; // that the recording began with
-    fz_rect area; // of a pattern, or what a text lets through
+    fz_rect area;   // of a pattern, or what a text lets through
     // Of a pattern.
     fz_rect view;
     float x_step, y_step;

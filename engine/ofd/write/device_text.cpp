@@ -64,6 +64,9 @@ int endOfGroup(const Run &run, int item)
 float advanceOf(fz_context *ctx, const Run &run, int item)
 {
     const int glyph = run.span->items[item].gid;
+    const auto letter = run.font->plan.letters.find(glyph);
+    if (letter != run.font->plan.letters.end())
+        return letter->second.width * run.size;
     return glyph < 0 ? 0 : fz_advance_glyph(ctx, run.span->font, glyph, 0) * run.size;
 }
 
@@ -310,16 +313,23 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
     for (const fz_text_span *span = text->head; span; span = span->next) {
         Run run = {};
         const bool drawn = ofd_is_drawn(ctx, device->resources, span); // beside it
+        const bool shapes = span->font->t3procs;
+        fz_text_span joined;
         run.span = span;
         run.seen = seen && !drawn;
         if (span->len == 0 || !readMatrix(span, ctm, &run))
             continue;
-        run.font = ofd_font_of(ctx, device->resources, span->font);
+        if (shapes && !drawn) {
+            run.font = ofd_join_letters(ctx, device->resources, &span, &joined);
+            run.span = &joined;
+        } else {
+            run.font = ofd_font_of(ctx, device->resources, span->font);
+        }
         run.font->used |= run.seen;
+        run.font->named = true;
         // Letters that are shapes of their own have no lines: they are filled with the colour of those.
-        const bool shapes = span->font->t3procs;
         const char *const inside = drawn ? nullptr : shapes && line ? line : fill;
-        for (run.from = 0; run.from < span->len; run.from = run.to) {
+        for (run.from = 0; run.from < run.span->len; run.from = run.to) {
             findEnd(ctx, &run);
             putRun(
                 ctx, device, run, bounds, inside, shapes ? nullptr : line, stroke, fz_matrix_expansion(ctm));

@@ -114,13 +114,35 @@ struct Parts {
     std::string file;
 };
 
-void addGlyph(fz_context *ctx, fz_font *font, int number, Parts *parts)
+fz_path *newOutline(fz_context *ctx, fz_font *font, int number, const ofd_drawn_letter *letter)
+{
+    const fz_matrix size = fz_scale(em, em);
+    if (!letter)
+        return fz_outline_glyph(ctx, font, number, size);
+    fz_path *path = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        kw_append_path(ctx, path, letter->shape);
+        fz_transform_path(ctx, path, size);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_path(ctx, path);
+        fz_rethrow(ctx);
+    }
+    return path;
+}
+
+void addGlyph(
+    fz_context *ctx, fz_font *font, int number, Parts *parts, const ofd_drawn_letter *letter = nullptr)
 {
     Glyph &glyph = parts->glyphs.emplace_back();
     parts->program = Program();
     if (number >= 0) {
-        glyph.width = std::clamp(int(std::lround(fz_advance_glyph(ctx, font, number, 0) * em)), 0, 30000);
-        fz_path *path = kw_new_letter_shape(ctx, font, number, fz_scale(em, em));
+        glyph.width = std::clamp(
+            int(std::lround((letter ? letter->width : fz_advance_glyph(ctx, font, number, 0)) * em)), 0,
+            30000);
+        fz_path *path = newOutline(ctx, font, number, letter);
         if (path) {
             parts->box = fz_union_rect(parts->box, fz_bound_path(ctx, path, nullptr, fz_identity));
             fz_walk_path(ctx, path, &walker, &parts->program);
@@ -372,11 +394,17 @@ fz_buffer *ofd_new_font_file(fz_context *ctx, fz_font *font, const char *name, c
     fz_try(ctx)
     {
         addGlyph(ctx, font, -1, parts);
-        for (size_t i = 0; i < plan.glyphs.size(); ++i)
-            addGlyph(ctx, font, plan.glyphs[i], parts);
-        const Metrics metrics = { int(std::clamp(fz_font_ascender(ctx, font), 0.5f, 2.f) * em),
-            -int(std::clamp(std::fabs(fz_font_descender(ctx, font)), 0.1f, 1.f) * em),
-            bool(fz_font_is_bold(ctx, font)), bool(fz_font_is_italic(ctx, font)) };
+        for (size_t i = 0; i < plan.glyphs.size(); ++i) {
+            const auto letter = plan.letters.find(plan.glyphs[i]);
+            addGlyph(
+                ctx, font, plan.glyphs[i], parts, letter == plan.letters.end() ? nullptr : &letter->second);
+        }
+        const bool open = font->ft_face; // else nothing but its name may be left
+        const float above = open ? fz_font_ascender(ctx, font) : 0.88f,
+                    below = open ? fz_font_descender(ctx, font) : 0.12f;
+        const Metrics metrics = { int(std::clamp(above, 0.5f, 2.f) * em),
+            -int(std::clamp(std::fabs(below), 0.1f, 1.f) * em), bool(fz_font_is_bold(ctx, font)),
+            bool(fz_font_is_italic(ctx, font)) };
         assemble(parts, plainName(name), plan, metrics);
         if (parts->file.empty())
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory for a font file");

@@ -8,9 +8,16 @@
 #include <unordered_map>
 #include <vector>
 
+// A letter that is a drawing of the document, whose font ends with that.
+struct ofd_drawn_letter {
+    fz_path *shape;
+    float width; // both for a size of 1
+};
+
 struct ofd_font_plan {
-    std::vector<int> glyphs;                 // numbers in the source; the file has them from 1 on
-    std::unordered_map<int, int> characters; // character, glyph in the file
+    std::vector<int> glyphs;                           // numbers in the source; the file has them from 1 on
+    std::unordered_map<int, int> characters;           // character, glyph in the file
+    std::unordered_map<int, ofd_drawn_letter> letters; // by such numbers; the others are the source's
 };
 
 // An OpenType font with these glyphs. Raises.

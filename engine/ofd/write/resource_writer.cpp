@@ -175,7 +175,7 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
     };
     if (strcmp(a->name, b->name) || memcmp(&a->flags, &b->flags, sizeof a->flags)
         || a->width_count != b->width_count || a->width_default != b->width_default
-        || !a->buffer != !b->buffer || !a->t3procs != !b->t3procs)
+        || !a->buffer != !b->buffer || !a->t3procs != !b->t3procs || !a->ft_face != !b->ft_face)
         return false;
     for (int i = 0; a->t3procs && i < 256; ++i) {
         const fz_buffer *one = a->t3procs[i], *other = b->t3procs[i];
@@ -191,6 +191,15 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
 
 } // namespace
 
+static ofd_written_font *newFont(fz_context *ctx, ofd_resource_writer *resources, fz_font *font)
+{
+    ofd_written_font *made = new ofd_written_font{};
+    made->id = ofd_new_id(resources);
+    made->font = fz_keep_font(ctx, font);
+    made->name = kw_font_own_name(fz_font_name(ctx, font));
+    return made;
+}
+
 ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, fz_font *font)
 {
     const auto known = resources->known_fonts.find(font);
@@ -198,12 +207,10 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
         return known->second;
     ofd_written_font *found = nullptr;
     for (ofd_written_font *other : resources->fonts)
-        if (hasSameGlyphs(other->font, font))
+        if (other->plan.letters.empty() && hasSameGlyphs(other->font, font))
             found = other;
     if (!found) {
-        found = new ofd_written_font{ ofd_new_id(resources), fz_keep_font(ctx, font), nullptr, {}, false,
-            false, {}, {}, {} };
-        found->name = kw_font_own_name(fz_font_name(ctx, font));
+        found = newFont(ctx, resources, font);
         found->embed = resources->embed_installed || !kw_is_system_font(font);
         resources->fonts.push_back(found);
     } else {
@@ -234,6 +241,71 @@ bool ofd_is_drawn(fz_context *ctx, ofd_resource_writer *resources, const fz_text
             return true;
     }
     return false;
+}
+
+static int joinedNumber(const ofd_written_font *source, int glyph) { return source->id << 8 | glyph; }
+
+// Whether readers would find all letters of the span by their characters.
+static bool fits(const ofd_written_font *font, const ofd_written_font *source, const fz_text_span *span)
+{
+    if (font->plan.letters.empty() || font->name != source->name)
+        return false;
+    for (int i = 0; i < span->len; ++i) {
+        const fz_text_item &item = span->items[i];
+        const auto taken = font->plan.characters.find(ofd_xml_character(item.ucs));
+        if (item.gid < 0 || taken == font->plan.characters.end())
+            continue;
+        const auto known = font->glyphs.find(joinedNumber(source, item.gid));
+        if (known == font->glyphs.end() || known->second != taken->second)
+            return false;
+    }
+    return true;
+}
+
+// Answers its number in the joined font.
+static int addLetter(
+    fz_context *ctx, ofd_written_font *font, const ofd_written_font *source, fz_font *from, int glyph)
+{
+    const int number = joinedNumber(source, glyph);
+    if (!font->plan.letters.count(number)) {
+        const float width = fz_advance_glyph(ctx, from, glyph, 0);
+        fz_path *const shape = kw_new_letter_shape(ctx, from, glyph, fz_identity);
+        font->plan.letters[number] = { shape, width };
+    }
+    return number;
+}
+
+ofd_written_font *ofd_join_letters(
+    fz_context *ctx, ofd_resource_writer *resources, const fz_text_span **span, fz_text_span *joined)
+{
+    ofd_written_font *font = nullptr;
+    *joined = **span;
+    resources->letters.clear();
+    for (const fz_text_span *at = *span; at; at = at->next) {
+        const bool goesOn = at->font->t3procs && at->wmode == joined->wmode
+            && !memcmp(&at->trm, &joined->trm, 4 * sizeof(float)) && !ofd_is_drawn(ctx, resources, at);
+        ofd_written_font *const source = goesOn ? ofd_font_of(ctx, resources, at->font) : nullptr;
+        if (!goesOn || (font && !fits(font, source, at)))
+            break;
+        for (ofd_written_font *other : resources->fonts)
+            if (!font && fits(other, source, at))
+                font = other;
+        if (!font) {
+            font = newFont(ctx, resources, at->font);
+            font->embed = true;
+            resources->fonts.push_back(font);
+        }
+        for (int i = 0; i < at->len; ++i) {
+            fz_text_item item = at->items[i];
+            if (item.gid >= 0)
+                item.gid = addLetter(ctx, font, source, at->font, item.gid);
+            resources->letters.push_back(item);
+        }
+        *span = at;
+    }
+    joined->len = int(resources->letters.size());
+    joined->items = resources->letters.data();
+    return font;
 }
 
 int ofd_glyph_of(ofd_written_font *font, int glyph)
@@ -270,8 +342,12 @@ void ofd_write_fonts(fz_context *ctx, ofd_resource_writer *resources)
 
 void ofd_put_resources(fz_context *ctx, const ofd_resource_writer *resources, fz_buffer *out)
 {
-    fz_append_string(ctx, out, resources->fonts.empty() ? "" : "<ofd:Fonts>");
+    const bool any = std::any_of(resources->fonts.begin(), resources->fonts.end(),
+        [](const ofd_written_font *font) { return font->named; });
+    fz_append_string(ctx, out, any ? "<ofd:Fonts>" : "");
     for (const ofd_written_font *font : resources->fonts) {
+        if (!font->named)
+            continue;
         fz_append_printf(ctx, out, "<ofd:Font ID=\"%d\" FontName=\"", font->id);
         ofd_put_escaped(ctx, out, font->name.c_str());
         fz_append_string(ctx, out, "\" FamilyName=\"");
@@ -295,7 +371,7 @@ void ofd_put_resources(fz_context *ctx, const ofd_resource_writer *resources, fz
         }
         fz_append_string(ctx, out, "</ofd:Font>\n");
     }
-    fz_append_string(ctx, out, resources->fonts.empty() ? "" : "</ofd:Fonts>\n");
+    fz_append_string(ctx, out, any ? "</ofd:Fonts>\n" : "");
     fz_append_string(ctx, out, resources->media.empty() ? "" : "<ofd:MultiMedias>");
     for (const auto &[id, name] : resources->media)
         fz_append_printf(ctx, out,
@@ -309,6 +385,8 @@ void ofd_drop_resource_writer(fz_context *ctx, ofd_resource_writer *resources)
     for (ofd_written_font *font : resources->fonts) {
         fz_drop_font(ctx, font->font);
         fz_drop_font(ctx, font->again);
+        for (const auto &[number, letter] : font->plan.letters)
+            fz_drop_path(ctx, letter.shape);
         delete font;
     }
     delete resources;

@@ -15,6 +15,7 @@ struct ofd_written_font {
     std::string name;
     bool embed; // else the reader's own font of that name shows the characters
     bool used;  // something of it is seen
+    bool named; // by a text object
     ofd_font_plan plan;
     std::unordered_map<int, int> glyphs; // number in the source, in the file
     std::unordered_map<int, bool> drawn; // of a font whose letters are drawings: has more than a shape
@@ -45,6 +46,7 @@ struct ofd_resource_writer {
     std::map<std::string, int> images;              // digest, ID
     std::vector<std::pair<int, std::string>> media; // IDs and file names
     std::vector<ofd_text_code> codes;               // kept for its room
+    std::vector<fz_text_item> letters;              // the same
     int page;                                       // that is being written
     std::vector<ofd_tagged_object> tagged;          // of one source
 };
@@ -70,6 +72,10 @@ int ofd_png_id(fz_context *ctx, ofd_resource_writer *resources, const fz_pixmap 
 ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, fz_font *font);
 // Whether letters of the text are drawings that no font file can have.
 bool ofd_is_drawn(fz_context *ctx, ofd_resource_writer *resources, const fz_text_span *span);
+// Browsers spread a font's letters over many small ones, where each is a drawing. Takes such a span and those
+// that go on in its line together, as one of a font that has them all; `span` gets the last of them.
+ofd_written_font *ofd_join_letters(
+    fz_context *ctx, ofd_resource_writer *resources, const fz_text_span **span, fz_text_span *joined);
 // The glyph's number in the new file.
 int ofd_glyph_of(ofd_written_font *font, int glyph);
 // Writes the font files, after the last page.

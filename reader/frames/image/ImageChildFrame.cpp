@@ -1,6 +1,7 @@
 #include "reader/frames/image/ImageChildFrame.h"
 
 #include <QFileInfo>
+#include <QUrl>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
@@ -138,9 +139,13 @@ bool ImageChildFrame::hasCommand(const QString &name)
 
 QString ImageChildFrame::infoText(int kind)
 {
-    const QString path = m_document && kind >= TabCaption && kind <= DocumentPath ? m_document->filePath()
-                                                                                  : QString();
-    return kind == TabCaption || kind == BareFileName ? QFileInfo(path).fileName() : path;
+    if (!m_document || kind < TabCaption || kind > DocumentPath)
+        return QString();
+    const QString path = m_document->filePath();
+    const bool isName = kind == TabCaption || kind == BareFileName;
+    if (m_document->isCloudFile() && (isName || kind == TabTip)) // the address may hold a secret
+        return m_document->cloudFileName();
+    return isName ? QFileInfo(path).fileName() : path;
 }
 
 int ImageChildFrame::tabMenuFlags()

@@ -44,8 +44,7 @@ static QString bookmarks(IKWFixedChildFrame *frame)
 static bool appendFile(IKWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
-    if (!frame->getDoc() || !isPermitted(frame->getDoc(), KWRight::Edits)
-        || !frame->getDoc()->appendDocument(path, pages))
+    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages))
         return false;
     frame->getView()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();
@@ -77,9 +76,10 @@ public:
                  return true;
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
-            { "appendFileInOfd", command(frame(), &appendFile) },
+            { "appendFileInOfd", command(frame(), &appendFile).needs(KWRight::Edits) },
             { "insertHandWriting",
-                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting) },
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting)
+                    .needs(KWRight::Annotates) },
         };
     }
 };
@@ -95,34 +95,33 @@ public:
         const auto note = [this](int page, int type) {
             if (type != AnnotDisplayMask && type != AnnotKeywordMask)
                 return;
-            m_pages.insert(page);
+            m_masks.insert({ page, type == AnnotDisplayMask ? type : int(AnnotNone) }); // as lists name it
             maskAdded();
         };
         if (document()->annotManager())
             connect(document()->annotManager(), &IKWDocAnnotManager::addAnnotSuccess, this, note);
         connect(document(), &IKWDocument::pagesRenumbered, this, [this](const auto &newNumber) {
-            QSet<int> pages;
-            for (int page : qAsConst(m_pages))
-                pages.insert(newNumber(page));
-            m_pages = pages;
+            QSet<QPair<int, int>> masks;
+            for (const auto &mask : qAsConst(m_masks))
+                masks.insert({ newNumber(mask.first), mask.second });
+            m_masks = masks;
         });
     }
 
 protected:
     bool hasMasks() override
     {
-        const auto isMasked = [this](int page) {
-            const QList<stAnnotProp> annots = document()->annotManager()->listAnnots(page);
-            return std::any_of(annots.begin(), annots.end(), [](const stAnnotProp &annot) {
-                return annot.annotType == AnnotDisplayMask || annot.annotType == AnnotKeywordMask;
-            });
+        const auto isThere = [this](const QPair<int, int> &mask) {
+            const QList<stAnnotProp> annots = document()->annotManager()->listAnnots(mask.first);
+            return std::any_of(annots.begin(), annots.end(),
+                [&mask](const stAnnotProp &annot) { return annot.annotType == mask.second; });
         };
-        return std::any_of(m_pages.cbegin(), m_pages.cend(), isMasked);
+        return std::any_of(m_masks.cbegin(), m_masks.cend(), isThere);
     }
     QString whatMasksAre() const override
     {
-        return QStringLiteral("遮罩只遮住显示：文件中仍有被遮住的内容，移去遮罩就能看到，打印时也不会遮住。\n"
-                              "要交给他人，请另存带遮罩的副本，其中不再有被遮住的内容。");
+        return QStringLiteral("遮罩只遮住显示：文件中和打印后仍能看到被遮住的内容。\n"
+                              "要交给他人，请另存带遮罩的副本。");
     }
     bool writeMaskedCopy(const QString &path) override
     {
@@ -130,7 +129,7 @@ protected:
     }
 
 private:
-    QSet<int> m_pages; // that were masked in this window
+    QSet<QPair<int, int>> m_masks; // made in this window: page and type
 };
 
 } // namespace

@@ -1,6 +1,6 @@
-// Looks through everything that belongs to a drawing.
-#ifndef ENGINE_PDF_BELOW_H
-#define ENGINE_PDF_BELOW_H
+// Looks through everything that an object of a PDF document leads to.
+#ifndef ENGINE_FITZ_BELOW_H
+#define ENGINE_FITZ_BELOW_H
 
 #include "engine/fitz/mupdf.h"
 
@@ -12,10 +12,10 @@ struct kw_pdf_walk {
     std::set<int> seen; // object numbers
 };
 
-// Whether `is(object)` holds for anything that a drawing, or its resources, consist of. It may raise.
-template <class Is> bool kw_pdf_is_below(fz_context *ctx, pdf_obj *drawing, const Is &is)
+// Whether `is(object)` holds for the object or anything that it leads to, but for its parents. It may raise.
+template <class Is> bool kw_pdf_is_below(fz_context *ctx, pdf_obj *top, const Is &is)
 {
-    const auto walk = new kw_pdf_walk{ { drawing }, {} };
+    const auto walk = new kw_pdf_walk{ { top }, {} };
     bool found = false;
     fz_var(found);
     fz_try(ctx)
