@@ -98,9 +98,13 @@ int KWDocObjectManager::objectCount(int page)
     return qMax(0, kwEngine()->page_object_count(pageData(page)));
 }
 
-// A drawing may have many thousands.
+// A drawing may have many thousands. Only their first reading takes long, and comes before anything is
+// edited: an open editor must hear of nothing else meanwhile.
 QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
 {
+    if (m_readPages.contains(page))
+        return readObjects(page);
+    m_readPages.insert(page);
     QVector<stPageObject> objects;
     workBesideWindow([&] { objects = readObjects(page); });
     return objects;

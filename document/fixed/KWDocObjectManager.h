@@ -1,6 +1,8 @@
 #ifndef DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 #define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 
+#include <QSet>
+
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -55,6 +57,7 @@ private:
     bool changed(kwpw_result result);               // of an edit
 
     KWFixedDocument *m_document;
+    QSet<int> m_readPages;
 };
 
 #endif
