@@ -126,6 +126,14 @@ void KWTextEditCtrl::setText(const QString &text)
 
 QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
 bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
+int KWTextEditCtrl::caret() const { return m_text->textCursor().position(); }
+
+void KWTextEditCtrl::setCaret(int position)
+{
+    QTextCursor cursor = m_text->textCursor();
+    cursor.setPosition(position);
+    m_text->setTextCursor(cursor);
+}
 
 static void choose(QComboBox *box, const QString &text)
 {

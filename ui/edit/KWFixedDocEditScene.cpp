@@ -345,7 +345,21 @@ void KWFixedDocEditScene::leave()
     view()->viewport()->update();
 }
 
-void KWFixedDocEditScene::finish() { endEdit(); }
+std::function<void()> KWFixedDocEditScene::finish()
+{
+    if (!m_open || m_open->staysOpen()) {
+        endEdit();
+        return {};
+    }
+    const int type = m_open->objectType();
+    const QPoint caret = m_open->caret();
+    endEdit();
+    return [this, type, caret] {
+        const GraphicsEditRectItem *text = frameAt(caret);
+        if (text && text->objectType() == type)
+            beginEdit(text->page(), text->objectIndex(), caret, type);
+    };
+}
 
 void KWFixedDocEditScene::viewChanged()
 {

@@ -54,7 +54,7 @@ public:
     void paint(QPainter *painter) override;
     void activate(int mode) override;
     void leave() override;
-    void finish() override;
+    std::function<void()> finish() override;
     void pictureCame(int page) override { emit pageSeen(page); }
     void viewChanged() override;
     void documentEnds() override;
