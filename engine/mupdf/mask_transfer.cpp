@@ -18,6 +18,10 @@ void __wrap_fz_begin_mask(fz_context *ctx, fz_device *device, fz_rect area, int 
     fz_colorspace *colorspace, const float *background, fz_color_params params);
 void __real_fz_end_mask(fz_context *ctx, fz_device *device);
 void __wrap_fz_end_mask(fz_context *ctx, fz_device *device);
+void __real_fz_fill_path(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix ctm,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params);
+void __wrap_fz_fill_path(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix ctm,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params);
 }
 
 namespace {
@@ -61,6 +65,47 @@ void noteTransfer(fz_context *ctx, pdf_processor *, const char *, pdf_obj *state
     transfer = pdf_is_dict(ctx, function) ? readTransfer(ctx, function) : 0;
 }
 
+bool isInTransferred(const fz_device *device)
+{
+    for (int i = device->container_len; i-- > 0;)
+        if (device->container[i].type == fz_device_container_stack_is_mask)
+            return device->container[i].user & transferred;
+    return false;
+}
+
+bool isRectangle(fz_context *ctx, const fz_path *path)
+{
+    struct Parts {
+        int rectangles, others;
+    } parts = {};
+    const auto other = [](fz_context *, void *found, float, float) { ++static_cast<Parts *>(found)->others; };
+    fz_path_walker walker = {};
+    walker.moveto = walker.lineto = other;
+    walker.curveto = [](fz_context *, void *found, float, float, float, float, float, float) {
+        ++static_cast<Parts *>(found)->others;
+    };
+    walker.closepath = [](fz_context *, void *) {};
+    walker.rectto = [](fz_context *, void *found, float, float, float, float) {
+        ++static_cast<Parts *>(found)->rectangles;
+    };
+    fz_walk_path(ctx, path, &walker, &parts);
+    return parts.rectangles == 1 && !parts.others;
+}
+
+void fillEverywhere(fz_context *ctx, fz_device *device, fz_colorspace *colorspace, const float *color,
+    float alpha, fz_color_params params)
+{
+    const float far = 1e6f;
+    fz_path *all = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, all, -far, -far, far, far);
+        __real_fz_fill_path(ctx, device, all, 0, fz_identity, colorspace, color, alpha, params);
+    }
+    fz_always(ctx) fz_drop_path(ctx, all);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 } // namespace
 
 pdf_processor *__wrap_pdf_new_run_processor(fz_context *ctx, fz_device *device, fz_matrix ctm,
@@ -96,16 +141,22 @@ void __wrap_fz_end_mask(fz_context *ctx, fz_device *device)
     __real_fz_end_mask(ctx, device);
     if (!(kind & transferred))
         return;
-    const float far = 1e6f, everything = greyAt(kind, everythingAt);
-    fz_path *all = fz_new_path(ctx);
-    fz_try(ctx)
-    {
-        fz_rectto(ctx, all, -far, -far, far, far);
-        fz_fill_path(
-            ctx, device, all, 0, fz_identity, fz_device_gray(ctx), &everything, 1, fz_default_color_params);
-    }
-    fz_always(ctx) fz_drop_path(ctx, all);
-    fz_catch(ctx) fz_rethrow(ctx);
+    const float everything = greyAt(kind, everythingAt);
+    fillEverywhere(ctx, device, fz_device_gray(ctx), &everything, 1, fz_default_color_params);
     fz_pop_clip(ctx, device);
     __real_fz_end_mask(ctx, device);
+}
+
+// What lies below begins and ends with whole pixels when it is a gradient or a picture: so does a rectangle
+// that takes it away, or a line would be left round it.
+void __wrap_fz_fill_path(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix ctm,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    if (!isInTransferred(device) || !fz_is_rectilinear(ctm) || !isRectangle(ctx, path)) {
+        __real_fz_fill_path(ctx, device, path, even_odd, ctm, colorspace, color, alpha, params);
+        return;
+    }
+    fz_clip_path(ctx, device, path, even_odd, ctm, fz_infinite_rect);
+    fillEverywhere(ctx, device, colorspace, color, alpha, params);
+    fz_pop_clip(ctx, device);
 }
