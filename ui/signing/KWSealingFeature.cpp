@@ -8,6 +8,7 @@
 
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -411,8 +412,8 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     stSealData seal;
     const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
     if (!takeSeal(id.toUtf8(), &seal))
-        return frame()->tell(title,
-            QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
+        return frame()->tell(
+            title, QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
     if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
         return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
@@ -427,7 +428,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
-        kept.seal.loadFromData(seal.sealImage);
+        kept.seal = QPixmap::fromImage(pictureOf(seal.sealImage));
         if (annots->addPreSealAnnot(
                 rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height())))
             document()->changeDocStatus(false); // the next try needs no saving
