@@ -536,6 +536,19 @@ bool hidesOtherwise(fz_context *ctx, comparison *all, int page)
             || kw_pdf_is_covered_by(ctx, all->old, page, all->changed, all->now));
 }
 
+// Some programs write down what holds anyway.
+bool sameSheet(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    const auto shown = [ctx](pdf_obj *page) {
+        pdf_obj *box = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
+        return box ? box : pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox));
+    };
+    return sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN, { PDF_NAME(MediaBox) })
+        && same(ctx, all, shown(old), shown(now), DRAWN)
+        && pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, old, PDF_NAME(Rotate)))
+        == pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, now, PDF_NAME(Rotate)));
+}
+
 bool samePage(fz_context *ctx, comparison *all, int number)
 {
     pdf_obj *old = pdf_lookup_page_obj(ctx, all->old, number),
@@ -545,8 +558,7 @@ bool samePage(fz_context *ctx, comparison *all, int number)
     if (!sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN,
             { PDF_NAME(Contents), PDF_NAME(UserUnit), PDF_NAME(Group) })
         || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, RESOURCES, { PDF_NAME(Resources) })
-        || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN,
-            { PDF_NAME(MediaBox), PDF_NAME(CropBox), PDF_NAME(Rotate) })
+        || !sameSheet(ctx, all, old, now)
         || !sameAnnots(
             ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)))
         || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments))
@@ -677,7 +689,7 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
     for (int i = 0; i < count; ++i)
         if (!samePage(ctx, all, i))
             return false;
-    if (!sameRest(ctx, all, old, now) || (all->old->repair_attempted && !all->now->repair_attempted))
+    if (!sameRest(ctx, all, old, now) || all->old->repair_attempted != all->now->repair_attempted)
         all->found |= PDF_CHANGED_OTHERWISE;
     return !asksForNewNames(ctx, all);
 }
