@@ -73,3 +73,19 @@ TEST(FindDialog, AsksTheCurrentDocumentOnceAClickAndSaysWhatBecameOfIt)
     dialog.findChild<QPushButton *>("nextBtn")->click();
     EXPECT_EQ(message(), "") << "the answer was for the one before";
 }
+
+TEST(FindDialog, StandsBesideTheTextEveryTime)
+{
+    IKWMainWindow *made = nullptr;
+    KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
+    const std::unique_ptr<IKWMainWindow> window(made);
+    window->show();
+    auto *page = new Searched(window.get());
+    KWFindDialog dialog(window.get());
+    dialog.showBeside(page);
+    const QPoint first = dialog.pos();
+    EXPECT_GT(dialog.geometry().right(), page->mapToGlobal(page->rect().topRight()).x() - 50);
+    dialog.hide();
+    dialog.showBeside(page);
+    EXPECT_EQ(dialog.pos(), first);
+}

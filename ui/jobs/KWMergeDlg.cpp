@@ -1,5 +1,7 @@
 #include "ui/jobs/KWMergeDlg.h"
 
+#include <utility>
+
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -54,8 +56,13 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     };
     newTool("moveup", QStringLiteral("上移"), -1);
     newTool("movedown", QStringLiteral("下移"), 1);
-    for (int tool = 0; tool < tools()->count(); ++tool)
-        lockWhileWorking(tools()->itemAt(tool)->widget());
+    QWidget *before = table(); // Tab goes down the column
+    for (int tool = 0; tool < tools()->count(); ++tool) {
+        QWidget *button = tools()->itemAt(tool)->widget();
+        lockWhileWorking(button);
+        if (button)
+            setTabOrder(std::exchange(before, button), button);
+    }
     lockWhileWorking(m_name);
     m_name->setObjectName(QStringLiteral("filename"));
     connect(m_name, &QLineEdit::textEdited, this, &KWMergeDlg::forgetResults);
@@ -73,6 +80,7 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     row->addWidget(new QLabel(QStringLiteral(".ofd")));
     row->addStretch();
     column()->insertLayout(column()->indexOf(outputRow()), row);
+    setTabOrder(before, m_name);
     addOpenDocument(docKind);
 }
 
