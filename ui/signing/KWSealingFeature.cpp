@@ -411,8 +411,8 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     stSealData seal;
     const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
     if (!takeSeal(id.toUtf8(), &seal))
-        return frame()->tell(title,
-            QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
+        return frame()->tell(
+            title, QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
     if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
         return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
