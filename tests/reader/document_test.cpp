@@ -39,6 +39,9 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/KWTextFeature.h"
 #include "ui/view/PageTransform.h"
@@ -367,6 +370,26 @@ TEST_F(DocumentWindow, aNameDecidesTheFormatOfACopy)
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd")));
     EXPECT_EQ(frame->infoText(0), "b.ofd");
     EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
+}
+
+TEST_F(DocumentWindow, tabsOfDocumentsWithOneTitleSayWhichFileIsWhich)
+{
+    KWNavigationBar *tabs = window->titleBar()->navigationBar();
+    const QString source = write("a.pdf",
+        pdfOf({ "x" }).replace("/Type/Catalog", "/Type/Catalog/ViewerPreferences<</DisplayDocTitle true>>"));
+    IKWFixedChildFrame *first = nullptr;
+    for (const char *name : { "first.ofd", "second.ofd" }) {
+        const QString path = folder.filePath(name);
+        ASSERT_EQ(kwGlobal()->docManager()->documentConvert(source, path, "pdf", "ofd", 1, "*", 0), 0);
+        IKWFixedChildFrame *frame = open(path);
+        frame->getDoc()->setDocProperty("Title", "Contract");
+        emit frame->OnModifyChange();
+        first = first ? first : frame;
+    }
+    emit first->OnModifyChange();
+    EXPECT_EQ(tabs->findItem(first)->text(), "Contract");
+    EXPECT_EQ(tabs->currentItem()->text(), "second.ofd");
+    EXPECT_EQ(window->windowTitle(), "second.ofd");
 }
 
 TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)
