@@ -20,6 +20,7 @@
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/WindowBorder.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -161,6 +162,14 @@ void KWMainFrame::setTitle(const QString &text)
                                        QStringLiteral("Name"), QStringLiteral("岫云办公套件")));
 }
 
+// No focus proxy does this: Tab would stop at it, and never leave the document.
+static QWidget *pagesOf(IKWChildFrame *frame)
+{
+    auto *window = qobject_cast<IKWFixedChildFrame *>(frame);
+    QWidget *pages = window ? window->getView() : frame->centralWidget();
+    return pages ? pages : frame;
+}
+
 void KWMainFrame::onCurrentTab(int)
 {
     KWTitleBarTabItem *tab = tabs()->currentItem();
@@ -171,7 +180,7 @@ void KWMainFrame::onCurrentTab(int)
     // Who had the keys may be gone, such as a field that was open in this tab.
     const QWidget *keys = focusWidget();
     if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
-        frame->setFocus();
+        pagesOf(frame)->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
     setTitle(frame->infoText(TabCaption));
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);

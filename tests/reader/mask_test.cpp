@@ -104,6 +104,8 @@ TEST_F(Masks, areToldOfOnEveryRoadThatSaves)
             [](IKWFixedChildFrame *frame) {
                 frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click();
             } },
+        { "sealing", // which saves when the seal is placed
+            [this](IKWFixedChildFrame *frame) { click(frame, "ribb_btn_stamp_sign"); } },
         { "properties",
             [this](IKWFixedChildFrame *frame) {
                 KWDocPropDialog dialog(frame);

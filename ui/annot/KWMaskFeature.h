@@ -12,6 +12,7 @@ public:
 
     void changeControls(KWControlTable *all) override;
     bool maySave() override;
+    bool maySeal(); // asked before the user chooses a seal
 
 protected:
     struct Road {

@@ -13,6 +13,7 @@
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
 #include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWMaskFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/signing/KWDigitalSignDlg.h"
@@ -143,6 +144,14 @@ bool KWSealingFeature::mayFollowOthers()
     return true;
 }
 
+// Asked later, the user would give up a seal that already stands on the page.
+bool KWSealingFeature::mayShowMasked()
+{
+    auto *masks = frame()->feature<KWMaskFeature>();
+    const QPointer<Feature> alive(this);
+    return (!masks || masks->maySeal()) && alive && document();
+}
+
 // A signature covers what is saved.
 bool KWSealingFeature::isSaved()
 {
@@ -186,7 +195,7 @@ bool KWSealingFeature::mayBegin(bool byHand)
         return false;
     }
     const QPointer<Feature> alive(this);
-    if (!mayFollowOthers() || !alive || !document())
+    if (!mayFollowOthers() || !alive || !mayShowMasked() || !alive)
         return false;
     if (!isSaved() || !isSameOnPaper())
         return false;
@@ -326,7 +335,8 @@ void KWSealingFeature::onStartUseSign(
     if (!signatures)
         return;
     stSealData seal;
-    if (sealProviders()->loadProviders() != 0) {
+    if (!mayShowMasked()) { // he goes another way
+    } else if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
     } else if (picture.makeFromPicture) {
         if (sealProviders()->makeSealData(picture, &seal))
@@ -399,8 +409,10 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         return;
     sealProviders()->loadSealList(sealProviders()->currentProvider());
     stSealData seal;
-    if (!takeSeal(annots->getAnnotParam(placeholder, QStringLiteral("sealID")).toUtf8(), &seal))
-        return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
+    const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
+    if (!takeSeal(id.toUtf8(), &seal))
+        return frame()->tell(title,
+            QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
     if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
         return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature

@@ -45,6 +45,10 @@ KWAddSealDialog::KWAddSealDialog(QWidget *parent)
     form->setHorizontalSpacing(dpiScaled(10));
     form->addRow(QStringLiteral("名称："), m_name);
     form->addRow(QStringLiteral("ID："), m_id);
+    auto *whose = new QLabel(QStringLiteral("将来在这里盖章的那枚印章的编号，即持有人在“管理中心”的"
+                                            "“印章查看”里看到的“印章序列”。"));
+    whose->setWordWrap(true);
+    form->addRow(QString(), whose);
     const auto addLength = [&](const QString &name, QLineEdit *edit) {
         edit->setValidator(new QIntValidator(1, 999, edit));
         edit->setFixedWidth(dpiScaled(80));

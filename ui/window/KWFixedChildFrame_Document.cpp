@@ -67,7 +67,6 @@ void KWFixedChildFrame::createParts()
     loadRibbonBar();
 
     m_view = new KWDocViewScene(m_window, centralWidget());
-    setFocusProxy(m_view);
     addSharedLayers(m_view);
     m_centre->addWidget(m_view);
     if (m_ribbon)
