@@ -47,7 +47,7 @@ int readTransfer(fz_context *ctx, pdf_obj *object)
             const float in = place == everythingAt;
             float out = in;
             pdf_eval_function(ctx, function, &in, 1, &out, 1);
-            kind |= int(std::clamp(out, 0.0f, 1.0f) * 255 + 0.5f) << place;
+            kind |= int((out > 0 ? std::min(out, 1.0f) : 0) * 255 + 0.5f) << place;
         }
     }
     fz_always(ctx) pdf_drop_function(ctx, function);
