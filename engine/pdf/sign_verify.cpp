@@ -384,8 +384,8 @@ void fitValues(
 
 } // namespace
 
-kw_pdf_digesting *kw_pdf_begin_digesting(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    int id, kw_pdf_checked_values **checked)
+kw_pdf_digesting *kw_pdf_begin_digesting(
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
 {
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))

@@ -195,11 +195,9 @@ TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
         char place[24];
         snprintf(place, sizeof place, "%010zu 00000 n \n", text.size());
         places.insert(0, place);
-        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n"
-            + std::string(100, ' ');
+        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n" + std::string(100, ' ');
     }
-    const std::string table = std::to_string(text.size()),
-                      before = std::to_string(text.find("\nxref\n") + 1);
+    const std::string table = std::to_string(text.size()), before = std::to_string(text.find("\nxref\n") + 1);
     Signed document(writeFile("endless.pdf",
         text + "xref\n10 " + std::to_string(count) + "\n" + places + "trailer<</Root 1 0 R/Size 20010/Prev "
             + before + ">>\nstartxref\n" + table + "\n%%EOF\n"));
