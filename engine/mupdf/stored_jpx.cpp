@@ -1,13 +1,11 @@
 // Lets the JPEG 2000 pictures of a PDF document keep their bytes, so that other files take them over without
 // loss. Can go once MuPDF does, as with all other kinds of pictures.
+#include "engine/mupdf/redirect.h"
 #include "engine/mupdf/stored_jpx.h"
 
 #include "engine/fitz/mupdf.h"
 
-extern "C" {
-fz_image *__real_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict);
-fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict);
-}
+KW_REDIRECT(pdf_load_image);
 
 static thread_local bool keeping = false;
 

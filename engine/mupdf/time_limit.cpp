@@ -1,3 +1,4 @@
+#include "engine/mupdf/redirect.h"
 #include "engine/mupdf/time_limit.h"
 
 #include "engine/mupdf/lost_content.h"
@@ -5,12 +6,7 @@
 #include <cstdlib>
 #include <ctime>
 
-extern "C" {
-void __real_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie);
-void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie);
-}
+KW_REDIRECT(pdf_process_contents);
 
 namespace {
 
