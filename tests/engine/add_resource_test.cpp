@@ -39,6 +39,28 @@ TEST(NewParts, TakeNoNameThatIsThere)
     EXPECT_EQ(package->pages.size(), 3u);
 }
 
+// Else whoever puts his written signature onto one page could find it on another.
+TEST(NewParts, ShowNoPictureWhereAPlaceWasPrepared)
+{
+    PackageBuilder builder;
+    builder.page("").page("<ofd:ImageObject ID=\"7\" Boundary=\"0 0 9 9\" ResourceID=\"100003\"/>");
+    builder.page("<ofd:ImageObject ID=\"8\" Boundary=\"0 0 9 9\" ResourceID=\"10000&#52;\"/>");
+    builder.commonData = "<ofd:PublicRes>R.xml</ofd:PublicRes>";
+    std::string media;
+    for (const char *file : { "Res/100005.png", "100006.PNG" })
+        media += "<ofd:MultiMedia ID=\"9\" Type=\"Image\"><ofd:MediaFile>" + std::string(file)
+            + "</ofd:MediaFile></ofd:MultiMedia>";
+    builder.part("Doc_0/R.xml",
+        PackageBuilder::root("Res", " BaseLoc=\"Old\"") + "<ofd:MultiMedias>" + media
+            + "</ofd:MultiMedias></ofd:Res>");
+    const OpenPackage package(builder);
+    fz_buffer *picture = ofd_new_bytes(package.ctx, rgbPicture(1, 1, { 255, 0, 0 }));
+    const int id = ofd_add_image_resource(package.ctx, package, picture);
+    fz_drop_buffer(package.ctx, picture);
+    EXPECT_EQ(id, 100007);
+    EXPECT_FALSE(package.text("/Doc_0/Res/100007.png").empty());
+}
+
 TEST(AddResource, StoresFilesOnceAndGivesFontsTheirOwn)
 {
     PackageBuilder builder;
