@@ -364,6 +364,23 @@ TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
     }
 }
 
+// Programs give photos another height than they have.
+TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(64, 64, { 200, 30, 30 }));
+    const std::string jpeg = testFolder() + "/photo.jpg";
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), jpeg.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Image/Width 64/Height 256/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                   "/Filter/DCTDecode",
+                readFile(jpeg))));
+    const std::vector<int> expected = squares(pdfFile({ ".784 .118 .118 rg 0 0 200 100 re f" }), 1);
+    EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
