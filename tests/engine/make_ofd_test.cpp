@@ -435,6 +435,26 @@ TEST_F(MakeOfd, KeepsAnnotations)
     ops->drop_page(page);
 }
 
+TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
+{
+    std::string bytes = readFile(pdfFile({ "" },
+        "/Annots[<</Subtype/Square/Rect[16 16 184 84]/IC[1 1 0]/F 4>>"
+        "<</Subtype/Widget/FT/Tx/T(a)/Rect[64 32 128 64]/F 4/AP<</N 40 0 R>>>>]"));
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Form/BBox[0 0 64 32]/Resources<<>>", "0 0 1 rg 0 0 64 32 re f")));
+    const std::string pdf = writeFile("ground.pdf", bytes);
+    const std::vector<int> shown = squares(pdf, 1);
+    EXPECT_LT(difference(shown, squares(convert(pdf), 1)), 16);
+    EXPECT_GT(difference(shown,
+                  squares(pdfFile({ "" },
+                              "/Annots[<</Subtype/Square/Rect[16 16 184 84]"
+                              "/IC[1 1 0]/F 4>>]"),
+                      1)),
+        200)
+        << "the field is seen at all";
+}
+
 // There and back, also where stamps become content.
 TEST_F(MakeOfd, KeepsWhatNotesSay)
 {
