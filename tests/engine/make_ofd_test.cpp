@@ -364,6 +364,23 @@ TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
     }
 }
 
+// Programs give photos another height than they have.
+TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(64, 64, { 200, 30, 30 }));
+    const std::string jpeg = testFolder() + "/photo.jpg";
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), jpeg.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Image/Width 64/Height 256/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                   "/Filter/DCTDecode",
+                readFile(jpeg))));
+    const std::vector<int> expected = squares(pdfFile({ ".784 .118 .118 rg 0 0 200 100 re f" }), 1);
+    EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
@@ -416,6 +433,26 @@ TEST_F(MakeOfd, KeepsAnnotations)
     EXPECT_EQ(ops->annot_get_kind(annot), 8);
     EXPECT_EQ(ops->page_count_annots(page), 2);
     ops->drop_page(page);
+}
+
+TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
+{
+    std::string bytes = readFile(pdfFile({ "" },
+        "/Annots[<</Subtype/Square/Rect[16 16 184 84]/IC[1 1 0]/F 4>>"
+        "<</Subtype/Widget/FT/Tx/T(a)/Rect[64 32 128 64]/F 4/AP<</N 40 0 R>>>>]"));
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Form/BBox[0 0 64 32]/Resources<<>>", "0 0 1 rg 0 0 64 32 re f")));
+    const std::string pdf = writeFile("ground.pdf", bytes);
+    const std::vector<int> shown = squares(pdf, 1);
+    EXPECT_LT(difference(shown, squares(convert(pdf), 1)), 16);
+    EXPECT_GT(difference(shown,
+                  squares(pdfFile({ "" },
+                              "/Annots[<</Subtype/Square/Rect[16 16 184 84]"
+                              "/IC[1 1 0]/F 4>>]"),
+                      1)),
+        200)
+        << "the field is seen at all";
 }
 
 // There and back, also where stamps become content.
