@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/run/fonts.h"
 #include "tests/engine/open_package.h"
@@ -59,6 +60,38 @@ TEST(NewParts, ShowNoPictureWhereAPlaceWasPrepared)
     fz_drop_buffer(package.ctx, picture);
     EXPECT_EQ(id, 100007);
     EXPECT_FALSE(package.text("/Doc_0/Res/100007.png").empty());
+}
+
+TEST(NewParts, StayOnTheirPage)
+{
+    const std::string list = "Doc_0/Annotations.xml",
+                      more = "<ofd:Page PageID=\"200\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page>",
+                      end = "</ofd:Annotations>";
+    for (const bool sameId : { false, true }) {
+        PackageBuilder builder;
+        builder.page("").page("").annotations("<ofd:Annot ID=\"50\" Type=\"Path\"/>");
+        PackageParts parts = builder.parts();
+        for (auto &[name, bytes] : parts)
+            if (name == list && !sameId)
+                bytes.insert(bytes.find(end), more);
+            else if (name == "Doc_0/Document.xml" && sameId)
+                bytes.replace(bytes.find("\"200\""), 5, "\"100\"");
+        const OpenPackage package(zipOf(parts));
+        fz_context *ctx = package.ctx;
+        ofd_page *pages[] = { ofd_load_page(ctx, package, 0), ofd_load_page(ctx, package, 1) };
+        for (const size_t i : { 1, 0 }) {
+            ASSERT_NE(ofd_create_annot(ctx, pages[i], KWPW_ANNOT_RECTANGLE), nullptr);
+            EXPECT_EQ(pages[i]->annots.size(), 2u);
+            EXPECT_STREQ(fz_xml_att(pages[i]->annots.front()->element, "ID"), "50");
+        }
+        EXPECT_NE(pages[0]->annotation_path, pages[1]->annotation_path);
+        for (ofd_page *page : pages) {
+            const std::string text = package.text(page->annotation_path.c_str());
+            EXPECT_EQ(text.find("LastModDate"), text.rfind("LastModDate")) << "one that is new";
+            EXPECT_EQ(ofd_page_get_annot_path(ctx, package, page->fix), page->annotation_path);
+            fz_drop_page(ctx, &page->super);
+        }
+    }
 }
 
 TEST(AddResource, StoresFilesOnceAndGivesFontsTheirOwn)
