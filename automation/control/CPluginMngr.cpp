@@ -1,5 +1,6 @@
 #include "automation/control/CPluginMngr.h"
 
+#include <QGuiApplication>
 #include <QPointer>
 
 CPluginMngr::CPluginMngr(QWidget *control, const QString &classId)
@@ -62,6 +63,12 @@ void CPluginMngr::activate()
 {
     if (m_active || !m_object)
         return;
+    if (QGuiApplication::platformName().startsWith(QLatin1String("wayland"))) {
+        m_error = QStringLiteral(
+            "阅读器只能显示在 X11 窗口中。\n请设置环境变量 QT_QPA_PLATFORM=xcb，再启动本程序。");
+        qWarning("The reader has no place in a Wayland window: start this program with QT_QPA_PLATFORM=xcb.");
+        return emit activeChanged();
+    }
     const QPointer<CPluginMngr> alive(this);
     m_place = place();
     if (!m_object->showIn(m_control->winId(), m_place) || !alive)

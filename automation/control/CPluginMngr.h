@@ -20,7 +20,7 @@ public:
     void focus();
     bool isActive() const { return m_active; }
 
-    QString whyMissing() const { return m_error; } // the object; empty while it is there or comes
+    QString whyMissing() const { return m_error; } // what it should show; empty while that is there or comes
     KWComponentObject::Status invoke(const QString &member, const QVariantList &arguments, QVariant *result);
 
 signals:

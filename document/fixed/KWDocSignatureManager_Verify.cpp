@@ -37,7 +37,8 @@ static QString openParts(int parts)
         int part;
         const char *name;
     } names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" }, { KWPW_OPEN_ATTACHMENTS, "附件" },
-        { KWPW_OPEN_TAGS, "语义标签" }, { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" } };
+        { KWPW_OPEN_FORM, "表单中填写的内容" }, { KWPW_OPEN_TAGS, "语义标签" },
+        { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" } };
     QStringList open;
     for (const auto &row : names)
         if (parts & row.part)
@@ -59,6 +60,15 @@ static QByteArray fetch(
 QByteArray KWDocSignatureManager::signedValueOf(kwpw_sign *signature) const
 {
     return fetch(kwEngine()->sign_get_signed_value, handle(), signature);
+}
+
+void KWDocSignatureManager::digestAhead(kwpw_sign *signature)
+{
+    KWDocumentUse use(m_document->d);
+    kwpw_document *document = use ? handle() : nullptr;
+    use.unlock();
+    if (document)
+        kwEngine()->sign_digest_ahead(document, signature);
 }
 
 stSignVerifyInfo KWDocSignatureManager::check(kwpw_sign *signature, const stOESRef &provider, bool online)

@@ -10,7 +10,7 @@ namespace {
 struct PictureFile {
     fz_document super;
     fz_buffer *content;
-    int format;
+    int format, count;
 };
 
 struct PicturePage {
@@ -164,12 +164,7 @@ fz_page *loadPage(fz_context *ctx, fz_document *doc, int, int number)
     return &page->super;
 }
 
-int countPages(fz_context *ctx, fz_document *doc, int)
-{
-    const auto file = reinterpret_cast<PictureFile *>(doc);
-    const Format &format = formatOf(file);
-    return format.count ? format.count(ctx, file->content->data, file->content->len) : 1;
-}
+int countPages(fz_context *, fz_document *doc, int) { return reinterpret_cast<PictureFile *>(doc)->count; }
 
 void dropFile(fz_context *ctx, fz_document *doc)
 {
@@ -191,6 +186,8 @@ fz_document *kw_open_picture(fz_context *ctx, fz_stream *stream)
             file->format = fz_recognize_image_format(ctx, file->content->data);
         if (file->format == FZ_IMAGE_UNKNOWN)
             fz_throw(ctx, FZ_ERROR_GENERIC, "no such kind of picture is known");
+        const Format &format = formatOf(file);
+        file->count = format.count ? format.count(ctx, file->content->data, file->content->len) : 1;
     }
     fz_catch(ctx)
     {

@@ -28,6 +28,8 @@ void readLock(fz_context *ctx, pdf_obj *lock, kw_pdf_sign_rights *rights)
     rights->locks.push_back({ pdf_dict_get_name(ctx, lock, PDF_NAME(Action)), {} });
     for (int i = 0; i < pdf_array_len(ctx, fields); ++i)
         rights->locks.back().fields.emplace_back(pdf_array_get_text_string(ctx, fields, i));
+    if (pdf_obj *stated = pdf_dict_get(ctx, lock, PDF_NAME(P)))
+        readPermission(ctx, stated, rights);
 }
 
 // The value says it, and the field may have said it before it was signed.
@@ -49,11 +51,8 @@ void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
             readLock(ctx, parameters, wanted->rights);
     }
     pdf_obj *lock = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Lock));
-    if (!lock)
-        return;
-    readLock(ctx, lock, wanted->rights);
-    if (pdf_obj *stated = pdf_dict_get(ctx, lock, PDF_NAME(P)))
-        readPermission(ctx, stated, wanted->rights);
+    if (lock)
+        readLock(ctx, lock, wanted->rights);
 }
 
 } // namespace

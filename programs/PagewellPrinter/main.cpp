@@ -4,7 +4,6 @@
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 
-#include <QApplication>
 #include <QSocketNotifier>
 #include <QTimer>
 #include <QWidget>
@@ -14,6 +13,7 @@
 #include "programs/PagewellPrinter/PrinterServices.h"
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
+#include "ui/widgets/KWApplication.h"
 
 static int s_ending = -1;
 
@@ -41,7 +41,7 @@ int main(int argc, char **argv)
     if (!channel.isNamed())
         return 0;
     umask(077); // what is printed into a file is for this user alone
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false); // the print goes on behind the dialog
     prepareProgram();
     PrinterServices global;

@@ -1,13 +1,12 @@
 // yCertView: `yCertView -p FILE` and `yCertView -b BASE64` show a certificate; without one the user chooses
 // it.
-#include <QApplication>
-
 #include "programs/common/ProgramStart.h"
 #include "programs/yCertView/CertificateWindow.h"
+#include "ui/widgets/KWApplication.h"
 
 int main(int argc, char **argv)
 {
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     prepareProgram();
     const QStringList arguments = app.arguments().mid(1);
     const bool isFile = arguments.value(0) == QLatin1String("-p");

@@ -1,15 +1,15 @@
 // yHandwriting: the seal platform runs it for programs that sign with a signature written by hand. Alone it
 // serves to keep templates.
-#include <QApplication>
 #include <QTimer>
 
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
 #include "programs/yHandwriting/HandwritingWindow.h"
+#include "ui/widgets/KWApplication.h"
 
 int main(int argc, char **argv)
 {
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     prepareProgram();
     ChildChannel channel(argc, argv);
     channel.request(); // it says nothing that matters here

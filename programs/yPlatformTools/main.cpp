@@ -1,14 +1,13 @@
 // yPlatformTools [page]: seals, certificates, PINs and settings of the seal platform. One instance a display.
 #include <memory>
 
-#include <QApplication>
-
 #include "base/KWPaths.h"
 #include "base/KWSingleInstance.h"
 #include "base/PlatformBridge.h"
 #include "programs/common/ProgramStart.h"
 #include "programs/yPlatformTools/MainWindow.h"
 #include "programs/yPlatformTools/Pages.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWMessageBox.h"
 
 // The first word that begins with "/", without that, else the last one.
@@ -29,7 +28,7 @@ static int fail(const QString &text)
 
 int main(int argc, char **argv)
 {
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     prepareProgram();
     const QString identity = QStringLiteral("yPlatformTools   master application ") + displayName();
     auto instance = std::make_unique<KWSingleInstance>(identity);
@@ -46,12 +45,8 @@ int main(int argc, char **argv)
     int result = 0;
     {
         MainWindow window;
-        QObject::connect(instance.get(), &KWSingleInstance::messageReceived, &window, [&window] {
-            window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
-            window.show();
-            window.raise();
-            window.activateWindow();
-        });
+        QObject::connect(instance.get(), &KWSingleInstance::messageReceived, &window,
+            [&window] { bringToFront(&window); });
         window.show();
         result = QApplication::exec();
         instance.reset(); // who starts now gets a window of his own, not one that is on its way out

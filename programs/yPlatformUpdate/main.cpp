@@ -1,6 +1,5 @@
 // yPlatformUpdate: looks for a newer release of the platform and installs it when the user wants so, or,
 // started with "/silent", on its own.
-#include <QApplication>
 
 #include "base/KWPaths.h"
 #include "base/KWSingleInstance.h"
@@ -8,10 +7,11 @@
 #include "programs/yPlatformUpdate/MainWindow.h"
 #include "programs/yPlatformUpdate/UpdateManager.h"
 #include "programs/yPlatformUpdate/yLog.h"
+#include "ui/widgets/KWApplication.h"
 
 int main(int argc, char **argv)
 {
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     prepareProgram();
     if (UpdateManager::readConfig("Global", "Log") == QLatin1String("True"))
         yLog::instance().init(getUserDataPath() + QStringLiteral("/logs/yplatform_update.log"));

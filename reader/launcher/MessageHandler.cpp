@@ -13,6 +13,7 @@
 #include "base/KWLog.h"
 #include "base/LocalPort.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWMessageBox.h"
 
 // The platform's local service keeps the answer for whoever sent the command.
@@ -27,10 +28,7 @@ MessageHandler::MessageHandler(IKWMainWindow *window)
 
 void MessageHandler::handle(const QString &text)
 {
-    m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized);
-    m_window->show();
-    m_window->raise();
-    m_window->activateWindow();
+    bringToFront(m_window);
     if (text.startsWith(FileScheme))
         handleFileAddress(text);
     else if (!text.isEmpty() && !text.startsWith(QLatin1String("/print ")))

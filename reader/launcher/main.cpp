@@ -4,7 +4,6 @@
 #include <cstring>
 #include <memory>
 
-#include <QApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QTextCodec>
@@ -14,6 +13,7 @@
 #include "reader/launcher/MessageHandler.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -67,7 +67,7 @@ int main(int argc, char **argv)
         return 1;
     }
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
-    QApplication app(argc, argv);
+    KWApplication app(argc, argv);
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QStringList messages;
     for (const QString &argument : app.arguments().mid(1))

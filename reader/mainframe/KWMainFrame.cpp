@@ -20,6 +20,7 @@
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/WindowBorder.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -102,7 +103,7 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     if (!frame || tabOf(frame))
         return;
     m_pages->addWidget(frame);
-    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
+    KWTitleBarTabItem *tab = tabs()->addItem(frame, captionOf(frame), frame->infoText(TabTip));
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
@@ -161,6 +162,14 @@ void KWMainFrame::setTitle(const QString &text)
                                        QStringLiteral("Name"), QStringLiteral("岫云办公套件")));
 }
 
+// No focus proxy does this: Tab would stop at it, and never leave the document.
+static QWidget *pagesOf(IKWChildFrame *frame)
+{
+    auto *window = qobject_cast<IKWFixedChildFrame *>(frame);
+    QWidget *pages = window ? window->getView() : frame->centralWidget();
+    return pages ? pages : frame;
+}
+
 void KWMainFrame::onCurrentTab(int)
 {
     KWTitleBarTabItem *tab = tabs()->currentItem();
@@ -171,10 +180,21 @@ void KWMainFrame::onCurrentTab(int)
     // Who had the keys may be gone, such as a field that was open in this tab.
     const QWidget *keys = focusWidget();
     if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
-        frame->setFocus();
+        pagesOf(frame)->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
-    setTitle(frame->infoText(TabCaption));
+    setTitle(captionOf(frame));
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
+}
+
+// Of documents with the same title, such as a copy with masks and what it was made of, the later one goes by
+// the name of its file.
+QString KWMainFrame::captionOf(IKWChildFrame *frame) const
+{
+    const QString caption = frame->infoText(TabCaption);
+    for (int i = 0; i < tabs()->count(); ++i)
+        if (frameAt(i) != frame && tabs()->itemAt(i)->text() == caption)
+            return frame->infoText(BareFileName);
+    return caption;
 }
 
 void KWMainFrame::refreshTab(IKWChildFrame *frame)
@@ -182,11 +202,11 @@ void KWMainFrame::refreshTab(IKWChildFrame *frame)
     KWTitleBarTabItem *tab = tabOf(frame);
     if (!tab)
         return;
-    tab->setText(frame->infoText(TabCaption));
+    tab->setText(captionOf(frame));
     tab->setTips(frame->infoText(TabTip));
     tab->setModified(frame->invoke(QStringLiteral("DocumentModified"), {}).toBool());
     if (tab == tabs()->currentItem())
-        setTitle(frame->infoText(TabCaption));
+        setTitle(tab->text());
 }
 
 void KWMainFrame::updateCurrentFrame()

@@ -123,12 +123,15 @@ TEST(Annotations, AreFoundUnderThePoint)
         + "</ofd:Annot><ofd:Annot ID=\"2\" Type=\"Highlight\">"
         + appearance("10 10 20 10", box("12", "", "255 0 0"))
         + "</ofd:Annot><ofd:Annot ID=\"3\" Type=\"Highlight\" Visible=\"false\">"
-        + appearance("10 10 30 10", box("13", "", "255 0 0")) + "</ofd:Annot>"));
+        + appearance("10 10 30 10", box("13", "", "255 0 0"))
+        + "</ofd:Annot><ofd:Annot ID=\"4\" Type=\"Path\" Subtype=\"RectMask\">"
+        + appearance("10 25 20 10", box("14", "Fill=\"true\"", "0 0 0")) + "</ofd:Annot>"));
     const auto found = [&](float x, float y) {
         return open->annot_get_id(open->page_annot_at_point(open.page, x * px, y * px));
     };
     EXPECT_EQ(found(10.2f, 15), 1); // on its outline
     EXPECT_EQ(found(20, 15), 2);    // within it only the highlight counts, which is seen
+    EXPECT_EQ(found(20, 30), 4); // a mask shows no outline
     EXPECT_EQ(found(40, 40), -1);
 }
 

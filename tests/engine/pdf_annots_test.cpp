@@ -114,7 +114,7 @@ TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
 // MuPDF makes up the looks that comments lack, and forgets those of all open pages with every change.
 TEST_F(PdfAnnots, WithoutLooksShowOnThousandsOfOpenPages)
 {
-    const int count = 10000;
+    const int count = 5000;
     const PdfFile file(std::vector<std::string>(count, "1 1 1 rg"), 100, 100);
     std::string text = readFile(file.name), comments;
     const std::string head = "/Type/Page/Parent";

@@ -437,6 +437,10 @@ TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
         EXPECT_EQ(document.sign(provider), refusal ? KWPW_SIGN_FAILED : KWPW_OK);
         EXPECT_EQ(document.verify(provider), refusal ? "0" : "0 0");
     }
+    const std::string lock = "/Reference[<</TransformMethod/FieldMDP/TransformParams<</Action/All/P 1>>>>]";
+    const Signed locked(writeFile("locked.pdf",
+        signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached" + lock, time(nullptr))));
+    EXPECT_STREQ(kwpw_get_signing_refusal(locked), "文档已有封闭签章，不能再签章");
 }
 
 // Anybody can write any name into the field.
@@ -592,6 +596,16 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
                 words.substr(words.find('_') + 1))
                 << kind;
         }
+    }
+    // Nor does it speak against a seal that its provider checks none.
+    const auto verifyPlain = provider.table.OESV4_Verify;
+    for (const std::string kind : { "ofd", "pdf" }) {
+        provider.table.OES_Verify = verify;
+        Signed document(sign(kind));
+        provider.table.OES_Verify = nullptr;
+        provider.table.OESV4_Verify = nullptr;
+        EXPECT_EQ(document.verify(provider), std::to_string(SES_UNSUPPORTED)) << kind;
+        provider.table.OESV4_Verify = verifyPlain;
     }
     // Nobody vouches for a maker whose certificate had run out.
     provider.table.OES_Verify = verify;

@@ -275,6 +275,31 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
     EXPECT_EQ(kwGlobal()->docManager()->filePageCount(folder.filePath("a.ofd")), 3);
 }
 
+TEST_F(PagesOfAWindow, exportingBeginsWithThePagesThatAreChosenInTheGrid)
+{
+    IKWFixedChildFrame *frame = openPages(4);
+    PageEditScene *pages = grid(frame);
+    const auto offered = [&](const char *control) {
+        QString range;
+        onNext<KWExportDlg>([&](KWExportDlg *dialog) {
+            range = find<QRadioButton>(dialog, "allPage")->isChecked()
+                ? "all"
+                : find<QLineEdit>(dialog, "pageDesc")->text();
+            dialog->reject();
+        });
+        find<QAbstractButton>(frame->ribbonBar()->applicationMenu(), control)->click();
+        return range.toStdString();
+    };
+    for (const char *control : { "ribb_menu_export", "ribb_menu_exportImg" }) {
+        pages->selectPages({});
+        EXPECT_EQ(offered(control), "all") << control;
+        pages->selectPages({ 2, 4 });
+        EXPECT_EQ(offered(control), "2,4") << control;
+    }
+    frame->invoke("selectRibbinPage", { "tab_start" });
+    EXPECT_EQ(offered("ribb_menu_export"), "all") << "nobody sees what was chosen there";
+}
+
 TEST_F(PagesOfAWindow, picturesAreThoseOfThePagesAsTheyAreNow)
 {
     QStringList pictures;

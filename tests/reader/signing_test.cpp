@@ -452,5 +452,13 @@ TEST(Sealing, CrossPageSealsAreDividedForEachDocument)
         EXPECT_EQ(settings.divideFor(each.pages), *each.split != 0);
         EXPECT_EQ(settings.split, each.split);
     }
+    // In the seal's dialog he chooses between the two usual ways alone.
+    for (const int pages : { 4, 60 }) {
+        CrossPageSettings::choose(true, pages);
+        EXPECT_TRUE(CrossPageSettings::read().oneSide);
+        EXPECT_TRUE(CrossPageSettings::read().fits(pages)) << pages;
+    }
+    CrossPageSettings::choose(false, 4);
+    EXPECT_EQ(CrossPageSettings::read().split, "0-0.500000,1-0.500000,");
     CrossPageSettings().write();
 }

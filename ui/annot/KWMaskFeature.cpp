@@ -6,6 +6,7 @@
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/UnsealedCopy.h"
 #include "ui/widgets/KWMessageBox.h"
 
 QVector<KWMaskFeature::Road> KWMaskFeature::roads() const
@@ -23,23 +24,31 @@ void KWMaskFeature::changeControls(KWControlTable *all)
     }
 }
 
-bool KWMaskFeature::maySave() { return mayLeaveMasks(QStringLiteral("保存")); }
+static const QString saves = QStringLiteral("保存"), seals = QStringLiteral("盖章");
+
+bool KWMaskFeature::maySave() { return mayLeaveMasks(saves); }
+
+bool KWMaskFeature::maySeal() { return mayLeaveMasks(seals); }
 
 bool KWMaskFeature::mayLeaveMasks(const QString &verb)
 {
     if (!document() || m_accepted.contains(verb) || !hasMasks())
         return true;
     const QPointer<KWMaskFeature> alive(this);
+    const int goesOn = verb.isEmpty() ? 0 : KWMessageBox::No;
     KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre(),
-        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+        KWMessageBox::Yes | goesOn | KWMessageBox::Cancel, KWMessageBox::Warning);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存带遮罩的副本"));
-    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
+    if (goesOn)
+        question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
     const int answer = question.exec();
     if (alive && document() && answer == KWMessageBox::Yes)
         saveMasked();
     if (!alive || !document() || answer != KWMessageBox::No)
         return false;
     m_accepted.append(verb);
+    if (verb == seals)
+        m_accepted.append(saves); // what is sealed is stored at once
     return true;
 }
 
@@ -50,7 +59,9 @@ void KWMaskFeature::saveMasked()
     const QPointer<IKWMainWindow> reader(window());
     const QString path = askForCopy(
         frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("遮罩"));
-    if (path.isEmpty() || !alive || !document())
+    if (path.isEmpty() || !alive || !document()
+        || !acceptsUnsealedCopy(frame(), document(), path, QStringLiteral("带遮罩的副本")) || !alive
+        || !document())
         return;
     const bool saved = writeMaskedCopy(path);
     if (saved && reader)

@@ -69,10 +69,8 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     m_tools->setAttribute(Qt::WA_NoMousePropagation);
     m_tools->setFocusPolicy(Qt::ClickFocus); // else a click on a button gives it to the page
     m_tools->setFocusProxy(m_text);
-    m_tools->setStyleSheet(
-        QStringLiteral("#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
-                       "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
-                       "QToolButton:checked{background:#D5E5FC;}"));
+    loadStyleSheet(m_tools, QStringLiteral("annotplugin/style.qss"));
+    addStyleSheet(m_tools, QStringLiteral("qss/fields.qss"));
     auto *row = new QHBoxLayout(m_tools);
     row->setContentsMargins(dpiScaled(5), dpiScaled(3), dpiScaled(5), dpiScaled(3));
     row->setSpacing(dpiScaled(3));

@@ -14,12 +14,12 @@ bool changesFormat(IKWDocument *document, const QString &path)
         && ending != QLatin1String(document->format().suffix);
 }
 
-bool acceptsUnsealedCopy(QWidget *parent, IKWDocument *document, const QString &path, bool partly)
+bool acceptsUnsealedCopy(QWidget *parent, IKWDocument *document, const QString &path, const QString &without)
 {
     const bool changes = changesFormat(document, path);
-    const int seals = changes || partly ? document->signatureCount() : 0;
+    const int seals = changes || !without.isEmpty() ? document->signatureCount() : 0;
     const QString copy = changes ? QStringLiteral("转换为 %1 的副本").arg(QFileInfo(path).suffix().toUpper())
-                                 : QStringLiteral("提取出的页面");
+                                 : without;
     return seals == 0
         || KWMessageBox::ask(parent,
             QStringLiteral("文档有 %1 个签章。%2不再有签章：只留下图样，不受保护，也无法验证。\n是否继续？")

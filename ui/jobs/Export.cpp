@@ -27,8 +27,8 @@ KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
 {
     setWindowTitle(title);
     m_folder->setObjectName(QStringLiteral("savePath"));
-    if (kwGlobal())
-        m_folder->setText(QDir::toNativeSeparators(kwGlobal()->lastSaveFilePath()));
+    const QString kept = kwGlobal() ? kwGlobal()->lastSaveFilePath() : QString();
+    m_folder->setText(QDir::toNativeSeparators(kept.isEmpty() ? QDir::homePath() : kept));
     auto *choose = new QPushButton(QStringLiteral("浏览"));
     choose->setObjectName(QStringLiteral("selectSavePath"));
     choose->setAutoDefault(false);
@@ -184,7 +184,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     IKWDocument *document = frame()->getDoc();
     const bool partly = !type.isPicture && target.endsWith(document->format().suffix)
         && document->parsePageDesc(pages).size() < document->pageCount();
-    if (!acceptsUnsealedCopy(this, document, target, partly))
+    if (!acceptsUnsealedCopy(this, document, target, partly ? QStringLiteral("提取出的页面") : QString()))
         return nullptr;
     return [=] { exports->exportFile(target, 0, pages); };
 }

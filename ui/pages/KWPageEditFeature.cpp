@@ -57,7 +57,8 @@ PageEditScene *KWPageEditFeature::scene()
     return m_scene;
 }
 
-// While the grid shows, its pictures become larger and smaller, by the keys of the pages, too.
+// While the grid shows, its pictures become larger and smaller, by the keys of the pages, too, and what is
+// exported are the pages chosen there.
 void KWPageEditFeature::changeControls(KWControlTable *all)
 {
     for (const char *id : { "ribb_btn_zoomout", "ribb_btn_zoomin", zoomControls[0], zoomControls[1] }) {
@@ -70,6 +71,16 @@ void KWPageEditFeature::changeControls(KWControlTable *all)
             return true;
         };
     }
+    const auto exportChosen = [=](const char *id, auto extract) {
+        const auto row = all->find(QLatin1String(id));
+        if (row != all->end())
+            row->run = [this, extract, run = row->run](const QString &text) {
+                const bool chosen = m_scene && m_scene->isVisible() && !m_scene->selectedPages().isEmpty();
+                return chosen ? extract(m_scene) : run(text);
+            };
+    };
+    exportChosen("ribb_menu_export", [](PageEditScene *pages) { return pages->extractPages(); });
+    exportChosen("ribb_menu_exportImg", [](PageEditScene *pages) { return pages->extractPictures(); });
 }
 
 void KWPageEditFeature::showZoom()

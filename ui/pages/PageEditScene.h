@@ -46,6 +46,7 @@ public:
     void rotatePages(int angle);
     void deletePages(QList<int> pages = {});
     bool extractPages(QList<int> pages = {});
+    bool extractPictures(); // that stand on them
     bool clipPages(QList<int> pages = {});
     void insertEmptyPages(int position = -1);
     void insertFile(int position = -1);

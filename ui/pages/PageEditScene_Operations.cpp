@@ -67,15 +67,23 @@ void PageEditScene::deletePages(QList<int> pages)
     }
 }
 
+template <class Dialog> static bool extract(IKWFixedChildFrame *frame, const QList<int> &pages)
+{
+    Dialog dialog(frame);
+    dialog.setPageRange(pages.isEmpty() ? QStringLiteral("1") : pageList(pages));
+    return dialog.exec() == QDialog::Accepted;
+}
+
 bool PageEditScene::extractPages(QList<int> pages)
 {
     IKWFixedChildFrame *frame = shownFrame(m_window);
-    pages = pagesMeant(pages);
-    if (!frame || !m_document)
-        return false;
-    Export dialog(frame);
-    dialog.setPageRange(pages.isEmpty() ? QStringLiteral("1") : pageList(pages));
-    return dialog.exec() == QDialog::Accepted;
+    return frame && m_document && extract<Export>(frame, pagesMeant(pages));
+}
+
+bool PageEditScene::extractPictures()
+{
+    IKWFixedChildFrame *frame = shownFrame(m_window);
+    return frame && m_document && extract<ExportImg>(frame, m_selected);
 }
 
 bool PageEditScene::clipPages(QList<int> pages)

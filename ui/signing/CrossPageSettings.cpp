@@ -57,10 +57,27 @@ QString CrossPageSettings::pagesText(int oddOrEven)
     return QString::fromUtf8(pages[qBound(0, oddOrEven, 2)]);
 }
 
-QString CrossPageSettings::describe() const
+QString CrossPageSettings::wayText(bool oneSeal)
 {
-    return QStringLiteral("%1，%2").arg(pagesText(oddOrEven),
-        oneSide != 0 ? QStringLiteral("一个印章分到各页") : QStringLiteral("相邻两页合成一个印章"));
+    return oneSeal ? QStringLiteral("一个印章分到各页") : QStringLiteral("相邻两页合成一个印章");
+}
+
+void CrossPageSettings::choose(bool oneSeal, int pageCount)
+{
+    CrossPageSettings settings = read();
+    settings.oneSide = oneSeal;
+    settings.write();
+    KWXmlConfig file = platformSettings();
+    const auto divideBy = [&](SealWay way) {
+        file.setValue(crossPageSection, "OneSideStrategy", std::to_string(way - FirstThenEven));
+        return settings.divideFor(pageCount);
+    };
+    if (!settings.divideFor(pageCount) && oneSeal && !divideBy(Even)) {
+        file.setValue(
+            crossPageSection, "OneSideStrategy4", "10"); // pages for each seal: parts that can be seen
+        divideBy(EvenCycles);
+    }
+    settings.write();
 }
 
 void CrossPageSettings::fill(stSealData *record) const

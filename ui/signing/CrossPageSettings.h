@@ -21,8 +21,11 @@ struct KW_EXPORT CrossPageSettings {
     bool fits(int pageCount) const;
     // Divides the seal among so many pages, as the user once said it should be; false: that is not possible.
     bool divideFor(int pageCount);
+    // One seal over all pages, or one for each two neighbours: keeps that, divided in a way that goes with so
+    // many pages.
+    static void choose(bool oneSeal, int pageCount);
     static QString pagesText(int oddOrEven);
-    QString describe() const;
+    static QString wayText(bool oneSeal);
     void fill(stSealData *record) const;
 };
 

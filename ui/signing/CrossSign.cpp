@@ -2,19 +2,38 @@
 
 #include <QFormLayout>
 #include <QLabel>
+#include <QRadioButton>
 
 #include "ui/signing/CrossPageSettings.h"
+#include "ui/widgets/KWTools.h"
 
 CrossSign::CrossSign(bool chooseProvider, QWidget *parent)
     : SealPanel(chooseProvider, parent)
+    , m_oneSeal(new QRadioButton(CrossPageSettings::wayText(true)))
+    , m_pairs(new QRadioButton(CrossPageSettings::wayText(false)))
     , m_settings(new QLabel)
 {
+    m_oneSeal->setObjectName(QStringLiteral("oneSeal"));
+    m_pairs->setObjectName(QStringLiteral("pairs"));
+    m_oneSeal->setToolTip(QStringLiteral("把各页错开叠放，边缘上的部分拼成一个完整的印章"));
+    m_pairs->setToolTip(QStringLiteral("每一页的右边和下一页的左边各有半个印章"));
+    for (QRadioButton *way : { m_oneSeal, m_pairs })
+        connect(way, &QRadioButton::clicked, this, [this, way] {
+            CrossPageSettings::choose(way == m_oneSeal, this->pageCount());
+            showSettings();
+        });
     m_settings->setObjectName(QStringLiteral("MoreSetting"));
     connect(m_settings, &QLabel::linkActivated, this, [this] {
         changeCrossPageSettings(this, pageCount());
         showSettings();
     });
-    ownRows()->addRow(QStringLiteral("骑缝方式:"), m_settings);
+    auto *ways = new QHBoxLayout;
+    ways->setSpacing(dpiScaled(18));
+    ways->addWidget(m_oneSeal);
+    ways->addWidget(m_pairs);
+    ways->addStretch(1);
+    ownRows()->addRow(QStringLiteral("骑缝方式:"), ways);
+    ownRows()->addRow(QString(), m_settings);
     ready();
 }
 
@@ -26,8 +45,10 @@ void CrossSign::setPageCount(int count)
 
 void CrossSign::showSettings()
 {
+    const CrossPageSettings settings = CrossPageSettings::read();
+    (settings.oneSide != 0 ? m_oneSeal : m_pairs)->setChecked(true);
     m_settings->setText(QStringLiteral("%1　<a href=\"#\" style=\"color:#3B86F5\">更多设置  &gt;</a>")
-                            .arg(CrossPageSettings::read().describe()));
+                            .arg(CrossPageSettings::pagesText(settings.oddOrEven)));
 }
 
 QString CrossSign::objection()

@@ -3,6 +3,8 @@
 
 #include "ui/signing/SealPanel.h"
 
+class QRadioButton;
+
 // A cross-page seal: parts of it stand on the edges of several pages.
 class CrossSign : public SealPanel {
     Q_OBJECT
@@ -18,6 +20,7 @@ protected:
 private:
     void showSettings();
 
+    QRadioButton *m_oneSeal, *m_pairs;
     QLabel *m_settings;
 };
 

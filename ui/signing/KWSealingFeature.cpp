@@ -8,11 +8,13 @@
 
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
 #include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWMaskFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/signing/KWDigitalSignDlg.h"
@@ -143,6 +145,14 @@ bool KWSealingFeature::mayFollowOthers()
     return true;
 }
 
+// Asked later, the user would give up a seal that already stands on the page.
+bool KWSealingFeature::mayShowMasked()
+{
+    auto *masks = frame()->feature<KWMaskFeature>();
+    const QPointer<Feature> alive(this);
+    return (!masks || masks->maySeal()) && alive && document();
+}
+
 // A signature covers what is saved.
 bool KWSealingFeature::isSaved()
 {
@@ -186,7 +196,7 @@ bool KWSealingFeature::mayBegin(bool byHand)
         return false;
     }
     const QPointer<Feature> alive(this);
-    if (!mayFollowOthers() || !alive || !document())
+    if (!mayFollowOthers() || !alive || !mayShowMasked() || !alive)
         return false;
     if (!isSaved() || !isSameOnPaper())
         return false;
@@ -206,7 +216,7 @@ void KWSealingFeature::tellNoSeal(const QString &missing)
     QString text = QStringLiteral("没有找到可用的%1。\n如果您的%1在 UKey 中，请插入后再试。").arg(missing);
     if (!maker.isEmpty())
         text += QStringLiteral(
-            "\n\n只想先试一试？在终端中运行下面的程序并设置一个密码，就会得到一枚测试印章。"
+            "\n\n只想先试一试？在终端中运行下面的程序并设置钥匙密码，就会得到一枚测试印章。"
             "它仅供试用，没有法律效力。\n%1")
                     .arg(maker);
     frame()->tell(title, text);
@@ -326,7 +336,8 @@ void KWSealingFeature::onStartUseSign(
     if (!signatures)
         return;
     stSealData seal;
-    if (sealProviders()->loadProviders() != 0) {
+    if (!mayShowMasked()) { // he goes another way
+    } else if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
     } else if (picture.makeFromPicture) {
         if (sealProviders()->makeSealData(picture, &seal))
@@ -399,8 +410,10 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         return;
     sealProviders()->loadSealList(sealProviders()->currentProvider());
     stSealData seal;
-    if (!takeSeal(annots->getAnnotParam(placeholder, QStringLiteral("sealID")).toUtf8(), &seal))
-        return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
+    const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
+    if (!takeSeal(id.toUtf8(), &seal))
+        return frame()->tell(
+            title, QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
     if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
         return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
@@ -415,7 +428,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
-        kept.seal.loadFromData(seal.sealImage);
+        kept.seal = QPixmap::fromImage(pictureOf(seal.sealImage));
         if (annots->addPreSealAnnot(
                 rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height())))
             document()->changeDocStatus(false); // the next try needs no saving

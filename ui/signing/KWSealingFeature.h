@@ -36,6 +36,7 @@ public:
 
 private:
     bool mayBegin(bool byHand = false);
+    bool mayShowMasked();
     bool mayFollowOthers();
     void sealByDialog(bool crossPage);
     void sealByPlatform(bool byKey);

@@ -45,6 +45,10 @@ KWAddSealDialog::KWAddSealDialog(QWidget *parent)
     form->setHorizontalSpacing(dpiScaled(10));
     form->addRow(QStringLiteral("名称："), m_name);
     form->addRow(QStringLiteral("ID："), m_id);
+    auto *whose = new QLabel(QStringLiteral("将来在这里盖章的那枚印章的编号，即持有人在“管理中心”的"
+                                            "“印章查看”里看到的“印章序列”。"));
+    whose->setWordWrap(true);
+    form->addRow(QString(), whose);
     const auto addLength = [&](const QString &name, QLineEdit *edit) {
         edit->setValidator(new QIntValidator(1, 999, edit));
         edit->setFixedWidth(dpiScaled(80));
@@ -65,7 +69,7 @@ KWAddSealDialog::KWAddSealDialog(QWidget *parent)
     column->addLayout(sources);
     column->addWidget(new QLabel(QStringLiteral("预览：")));
     column->addLayout(row, 1);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     findChild<QPushButton *>(QStringLiteral("dlgOK"))->setText(QStringLiteral("添加"));
     setFixedSize(dpiScaled(570), dpiScaled(430));

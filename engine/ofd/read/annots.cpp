@@ -49,7 +49,7 @@ const Kind kinds[] = {
     { KWPW_ANNOT_ARROW, "Path", "Arrow", true, true },
     { KWPW_ANNOT_NOTE_BOX, "Stamp", "NoteBox", true, false },
     { KWPW_ANNOT_TABLET, "Stamp", "Tablet", true, false },
-    { KWPW_ANNOT_SCREEN_MASK, "Path", "RectMask", true, true },
+    { KWPW_ANNOT_SCREEN_MASK, "Path", "RectMask", true, false },
     { KWPW_ANNOT_CLOUD, "Path", "Cloud", true, true },
     { KWPW_ANNOT_INCREASE_SPACE, "Path", "IncreaseSpace", true, false },
     { KWPW_ANNOT_REDUCE_SPACE, "Path", "ReduceSpace", true, false },
@@ -65,7 +65,7 @@ const Kind kinds[] = {
     { KWPW_ANNOT_PRE_SEAL, "PreSeal", "None", true, false },
     { KWPW_ANNOT_PRE_SEAL, "PreSeal", nullptr, false, false },
     { KWPW_ANNOT_AFFIX, "Stamp", "affix", true, false },
-    { KWPW_ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
+    { KWPW_ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, false },
     { KWPW_ANNOT_PICTURE_DS, "Watermark", "PictureDS", true, false },
     // As PDF documents name what no package has.
     { KWPW_ANNOT_FILE, "FileAttachment", nullptr, false, false },

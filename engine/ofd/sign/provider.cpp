@@ -217,8 +217,10 @@ int ofd_provider::raw_sign(const std::string &certificate_id, const std::string 
 int ofd_provider::verify(const std::string &seal, const std::string &property, const std::string &digest,
     const std::string &method, const std::string &time, const std::string &signed_value, int online)
 {
-    if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify))
-        return missing();
+    if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify)) {
+        missing();
+        return SES_UNSUPPORTED; // that speaks against no seal
+    }
     const int code = table->OES_Verify
         ? table->OES_Verify(
             IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
@@ -228,8 +230,10 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
 {
-    if (!ENTRY(OESV4_Verify))
-        return missing();
+    if (!ENTRY(OESV4_Verify)) {
+        missing();
+        return SES_UNSUPPORTED;
+    }
     const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
     return code ? refused(code) : 0;
 }

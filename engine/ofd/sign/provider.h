@@ -43,7 +43,8 @@ struct ofd_provider {
         const std::string &method, const std::string &time, std::string *signed_value);
     int raw_sign(const std::string &certificate_id, const std::string &property, const std::string &digest,
         std::string *signed_value);
-    // These also SIGN_UNKNOWN_SIGNER, when nothing speaks against the value, but nobody here knows its maker.
+    // These also SIGN_UNKNOWN_SIGNER, when nothing speaks against the value, but nobody here knows its maker,
+    // and SES_UNSUPPORTED, when the provider cannot check it.
     int verify(const std::string &seal, const std::string &property, const std::string &digest,
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);

@@ -26,7 +26,6 @@ ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
 {
     setContextMenuPolicy(Qt::PreventContextMenu);
     setCentralWidget(m_view);
-    setFocusProxy(m_view);
     if (KWRibbonBar *bar = m_ribbon->load(QStringLiteral("img")))
         addToolBar(bar);
     m_ribbon->setView(m_view);
