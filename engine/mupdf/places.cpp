@@ -1,6 +1,7 @@
 #include "engine/mupdf/places.h"
 
 #include "engine/fitz/below.h"
+#include "engine/fitz/twin_keys.h"
 #include "engine/mupdf/document_state.h"
 
 #include <algorithm>
@@ -31,6 +32,10 @@ int64_t findMark(fz_context *ctx, reading *all, int64_t from)
     unsigned char bytes[1 << 12];
     int64_t at = from, end = 0;
     for (size_t size = 32; !end; size = sizeof bytes) { // mostly it stands there
+        if (known != all->marks.end() && at >= known->second) {
+            end = known->first;
+            break;
+        }
         fz_seek(ctx, all->pdf->file, at, SEEK_SET);
         const size_t count = fz_read(ctx, all->pdf->file, bytes, size);
         const auto found = std::search(bytes, bytes + count, mark, mark + markLength);
@@ -42,6 +47,15 @@ int64_t findMark(fz_context *ctx, reading *all, int64_t from)
     }
     all->marks[end] = from;
     return end;
+}
+
+void findTwins(fz_context *ctx, reading *all, int64_t at)
+{
+    if (all->places->ambiguous)
+        return;
+    fz_seek(ctx, all->pdf->file, at, SEEK_SET);
+    fz_try(ctx) all->places->ambiguous = kw_pdf_has_twin_keys(ctx, all->pdf->file, true);
+    fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
 }
 
 // False when no object stands there, or another one.
@@ -73,6 +87,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     }
     if (lost)
         return false;
+    findTwins(ctx, all, at);
     all->places->stretches.push_back({ at, end });
     all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
     all->places->ambiguous = all->places->ambiguous || (number && foundGeneration != generation);
@@ -86,6 +101,8 @@ void addTable(fz_context *ctx, reading *all, int64_t at)
     fz_seek(ctx, all->pdf->file, at, SEEK_SET);
     if (fz_peek_byte(ctx, all->pdf->file) != 'x') // those of old are no objects
         addObject(ctx, all, at, 0, 0);
+    else
+        findTwins(ctx, all, at);
 }
 
 bool isChanged(const pdf_document *pdf, int number) // and in memory
@@ -128,6 +145,7 @@ void readPacked(fz_context *ctx, reading *all, int packing)
             if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
                 all->places->ambiguous = true;
         }
+        all->places->ambiguous = all->places->ambiguous || kw_pdf_has_twin_keys(ctx, stream, false);
     }
     fz_always(ctx)
     {

@@ -191,8 +191,6 @@ void ofd_parse_element(
     const char *name = fz_xml_tag(element);
     if (!name || (run->cookie && __atomic_load_n(&run->cookie->abort, __ATOMIC_RELAXED))) // set elsewhere
         return;
-    if (doc->run_flags & RUN_TEXT_ONLY && strcmp(name, "PageBlock") && strcmp(name, "TextObject"))
-        return;
     if (!ofd_may_draw(run) || isConcealed(doc, page, element))
         return;
 
