@@ -1,6 +1,7 @@
 #include "engine/mupdf/places.h"
 
 #include "engine/fitz/below.h"
+#include "engine/fitz/twin_keys.h"
 #include "engine/mupdf/document_state.h"
 
 #include <algorithm>
@@ -47,6 +48,15 @@ int64_t findMark(fz_context *ctx, reading *all, int64_t from)
     }
     all->marks[end] = from;
     return end;
+}
+
+void findTwins(fz_context *ctx, reading *all, int64_t at)
+{
+    if (all->places->ambiguous)
+        return;
+    fz_seek(ctx, all->pdf->file, at, SEEK_SET);
+    fz_try(ctx) all->places->ambiguous = kw_pdf_has_twin_keys(ctx, all->pdf->file, true);
+    fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
 }
 
 // For some programs a reference of another generation leads nowhere.
@@ -103,6 +113,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     }
     if (lost)
         return false;
+    findTwins(ctx, all, at);
     all->places->stretches.push_back({ at, end });
     all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
     all->places->ambiguous = all->places->ambiguous || (number && foundGeneration != generation);
@@ -116,6 +127,8 @@ void addTable(fz_context *ctx, reading *all, int64_t at)
     fz_seek(ctx, all->pdf->file, at, SEEK_SET);
     if (fz_peek_byte(ctx, all->pdf->file) != 'x') // those of old are no objects
         addObject(ctx, all, at, 0, 0);
+    else
+        findTwins(ctx, all, at);
 }
 
 bool isChanged(const pdf_document *pdf, int number) // and in memory
@@ -148,15 +161,18 @@ void readPackedObject(fz_context *ctx, reading *all, fz_stream *stream, int64_t 
 void readPacked(fz_context *ctx, reading *all, int packing)
 {
     pdf_document *pdf = all->pdf;
+    fz_buffer *bytes = nullptr;
     fz_stream *stream = nullptr;
     pdf_lexbuf word;
     int number = 0, place = 0;
     const auto known = new std::set<int>, places = new std::set<int>;
+    fz_var(bytes);
     fz_var(stream);
     pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
     fz_try(ctx)
     {
-        stream = pdf_open_stream_number(ctx, pdf, packing);
+        bytes = pdf_load_stream_number(ctx, pdf, packing);
+        stream = fz_open_buffer(ctx, bytes);
         pdf_obj *object = pdf_get_xref_entry_no_null(ctx, pdf, packing)->obj;
         for (int left = pdf_dict_get_int(ctx, object, PDF_NAME(N)); left > 0; --left) {
             if (!readNumber(ctx, stream, &word, &number) || !readNumber(ctx, stream, &word, &place))
@@ -169,14 +185,16 @@ void readPacked(fz_context *ctx, reading *all, int packing)
             all->places->ambiguous = all->places->ambiguous || !known->insert(number).second;
             places->insert(place);
         }
+        all->places->ambiguous = all->places->ambiguous || kw_pdf_has_twin_keys(ctx, stream, false);
         const int first = pdf_dict_get_int(ctx, object, PDF_NAME(First));
-        for (const int each : *places) // forward
+        for (const int each : *places)
             readPackedObject(ctx, all, stream, int64_t(first) + each, &word);
     }
     fz_always(ctx)
     {
         pdf_lexbuf_fin(ctx, &word);
         fz_drop_stream(ctx, stream);
+        fz_drop_buffer(ctx, bytes);
         delete known;
         delete places;
     }

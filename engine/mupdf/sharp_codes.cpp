@@ -38,7 +38,7 @@ bool hasTwoColors(const fz_pixmap *picture)
 
 using Load = fz_pixmap *(fz_context *ctx, const unsigned char *data, size_t size);
 
-fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, PictureInfo *tell, Load *load)
+fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, PictureInfo *tell, Load *read)
 {
     // Pixels; a plan of A0 at 600 dpi has half of them. Those of GIF files take several bytes each.
     const int64_t most = tell == fz_load_gif_info ? 1 << 28 : 1 << 30;
@@ -49,7 +49,7 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, Picture
     if (int64_t(width) * height > most)
         fz_throw(ctx, FZ_ERROR_GENERIC, "the picture is too large: %d x %d", width, height);
 
-    fz_pixmap *const picture = load(ctx, data, size);
+    fz_pixmap *const picture = read(ctx, data, size);
     const int largestCode = 200; // pixels a side
     if (picture->w <= largestCode && picture->h <= largestCode && hasTwoColors(picture))
         picture->flags &= ~FZ_PIXMAP_FLAG_INTERPOLATE;

@@ -20,8 +20,9 @@ namespace {
 
 enum role {
     SAID, // what leads back to pages, fields and the whole document is left out: they are compared themselves
-    DRAWN, // every key can be the name of something that is painted
-    FONTS, // by their names in a drawing, to which others may add some
+    DRAWN,     // every key can be the name of something that is painted
+    RESOURCES, // of a drawing, by kind
+    NAMES,     // the resources of one kind, to which others may add what no drawing asks for
 };
 
 struct object_pair {
@@ -43,7 +44,7 @@ struct comparison {
     std::set<compared> seen;           // were found the same, or are being compared
     std::vector<compared> fresh;       // since the last result
     std::vector<object_pair> open;     // still to be compared
-    std::set<std::string> new_fonts;   // names
+    std::set<std::string> new_names;   // of resources
     kw_pdf_sign_rights rights;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
@@ -77,9 +78,11 @@ bool leadsBack(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
 
 role roleOf(fz_context *ctx, role owner, pdf_obj *key, pdf_obj *value)
 {
+    if (isOneOf(ctx, key, { "DR", "Resources" }) && owner <= DRAWN)
+        return RESOURCES;
     if (owner == SAID)
-        return isOneOf(ctx, key, { "AP", "OC", "MK", "DR", "Resources" }) ? DRAWN : SAID;
-    return owner == DRAWN && pdf_name_eq(ctx, key, PDF_NAME(Font)) && pdf_is_dict(ctx, value) ? FONTS : DRAWN;
+        return isOneOf(ctx, key, { "AP", "OC", "MK" }) ? DRAWN : SAID;
+    return owner == RESOURCES && pdf_is_dict(ctx, value) ? NAMES : DRAWN;
 }
 
 // A repair corrects the length that a stream states: its bytes are compared.
@@ -135,19 +138,33 @@ bool isOtherLayer(fz_context *ctx, pdf_obj *old, pdf_obj *now)
         && (pdf_to_num(ctx, old) != pdf_to_num(ctx, now) || pdf_to_gen(ctx, old) != pdf_to_gen(ctx, now));
 }
 
+// Later signers put what their pictures need into resources that they find. Some colour spaces work without
+// being asked for.
+bool addsNames(fz_context *ctx, comparison *all, const object_pair &pair)
+{
+    if (pair.as != RESOURCES && pair.as != NAMES)
+        return false;
+    for (int i = 0; i < pdf_dict_len(ctx, pair.now); ++i) {
+        pdf_obj *key = pdf_dict_get_key(ctx, pair.now, i), *added = pdf_dict_get_val(ctx, pair.now, i);
+        if (pdf_dict_get(ctx, pair.old, key))
+            continue;
+        if (pair.as == NAMES)
+            all->new_names.insert(pdf_to_name(ctx, key));
+        for (int k = 0; pair.as == RESOURCES && k < pdf_dict_len(ctx, added); ++k)
+            all->new_names.insert(pdf_to_name(ctx, pdf_dict_get_key(ctx, added, k)));
+    }
+    return !all->new_names.count("DefaultGray") && !all->new_names.count("DefaultRGB")
+        && !all->new_names.count("DefaultCMYK");
+}
+
 bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
 {
     pdf_obj *old = pair.old, *now = pair.now;
     if (pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
         || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, old, now)))
         return false;
-    if (countKeys(ctx, old, pair.as) != countKeys(ctx, now, pair.as)) {
-        if (pair.as != FONTS)
-            return false;
-        for (int i = 0; i < pdf_dict_len(ctx, now); ++i)
-            if (!pdf_dict_get(ctx, old, pdf_dict_get_key(ctx, now, i)))
-                all->new_fonts.insert(pdf_to_name(ctx, pdf_dict_get_key(ctx, now, i)));
-    }
+    if (countKeys(ctx, old, pair.as) != countKeys(ctx, now, pair.as) && !addsNames(ctx, all, pair))
+        return false;
     for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
         pdf_obj *key = pdf_dict_get_key(ctx, old, i), *value = pdf_dict_get(ctx, now, key);
         if (!isCompared(ctx, old, key, pair.as))
@@ -416,11 +433,13 @@ bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
     pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now),
             *own = pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA)),
             *general = pdf_dict_get(ctx, old, PDF_NAME(DA));
+    const bool hasLooks = !drawsValues(ctx, all->now) && pdf_dict_getp(ctx, field, "AP/N");
     if (pdf_to_int(ctx, pdf_dict_get(ctx, old, PDF_NAME(Q)))
             != pdf_to_int(ctx, pdf_dict_get(ctx, now, PDF_NAME(Q)))
-        || (!own && !same(ctx, all, general, pdf_dict_get(ctx, now, PDF_NAME(DA)), SAID)))
+        || (!own && (general || !hasLooks)
+            && !same(ctx, all, general, pdf_dict_get(ctx, now, PDF_NAME(DA)), SAID)))
         return false;
-    return (!drawsValues(ctx, all->now) && pdf_dict_getp(ctx, field, "AP/N"))
+    return hasLooks
         || keepsResources(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DR)),
             pdf_dict_get(ctx, now, PDF_NAME(DR)), pdf_to_text_string(ctx, own ? own : general));
 }
@@ -517,6 +536,19 @@ bool hidesOtherwise(fz_context *ctx, comparison *all, int page)
             || kw_pdf_is_covered_by(ctx, all->old, page, all->changed, all->now));
 }
 
+// Some programs write down what holds anyway.
+bool sameSheet(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    const auto shown = [ctx](pdf_obj *page) {
+        pdf_obj *box = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
+        return box ? box : pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox));
+    };
+    return sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN, { PDF_NAME(MediaBox) })
+        && same(ctx, all, shown(old), shown(now), DRAWN)
+        && pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, old, PDF_NAME(Rotate)))
+        == pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, now, PDF_NAME(Rotate)));
+}
+
 bool samePage(fz_context *ctx, comparison *all, int number)
 {
     pdf_obj *old = pdf_lookup_page_obj(ctx, all->old, number),
@@ -525,8 +557,8 @@ bool samePage(fz_context *ctx, comparison *all, int number)
         return false;
     if (!sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN,
             { PDF_NAME(Contents), PDF_NAME(UserUnit), PDF_NAME(Group) })
-        || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, DRAWN,
-            { PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox), PDF_NAME(Rotate) })
+        || !sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, RESOURCES, { PDF_NAME(Resources) })
+        || !sameSheet(ctx, all, old, now)
         || !sameAnnots(
             ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)))
         || (!all->comments.empty() && kw_pdf_is_covered_by(ctx, all->now, number, all->comments))
@@ -571,10 +603,10 @@ bool usesName(fz_buffer *drawing, const std::set<std::string> &names)
     return false;
 }
 
-// A drawing may have asked for a font that was not there.
-bool drawsWithNewFonts(fz_context *ctx, comparison *all)
+// A drawing may have asked for a font or a picture that was not there.
+bool asksForNewNames(fz_context *ctx, comparison *all)
 {
-    if (all->new_fonts.empty())
+    if (all->new_names.empty())
         return false;
     for (const compared &both : all->seen) {
         const int number = std::get<0>(both);
@@ -586,7 +618,7 @@ bool drawsWithNewFonts(fz_context *ctx, comparison *all)
         if (picture)
             continue;
         fz_buffer *drawing = pdf_load_stream_number(ctx, all->old, number);
-        const bool uses = usesName(drawing, all->new_fonts);
+        const bool uses = usesName(drawing, all->new_names);
         fz_drop_buffer(ctx, drawing);
         if (uses)
             return true;
@@ -657,9 +689,9 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
     for (int i = 0; i < count; ++i)
         if (!samePage(ctx, all, i))
             return false;
-    if (!sameRest(ctx, all, old, now) || (all->old->repair_attempted && !all->now->repair_attempted))
+    if (!sameRest(ctx, all, old, now) || all->old->repair_attempted != all->now->repair_attempted)
         all->found |= PDF_CHANGED_OTHERWISE;
-    return !drawsWithNewFonts(ctx, all);
+    return !asksForNewNames(ctx, all);
 }
 
 } // namespace

@@ -2,14 +2,18 @@
 
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
+#include "engine/fitz/progress.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/beginning.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/two_faces.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <unistd.h>
 #include <unordered_map>
 #include <utility>
 
@@ -18,6 +22,13 @@ struct kw_pdf_checked_value {
     kw_pdf_value_info info;
     int code;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
+};
+
+struct kw_pdf_digesting {
+    int id;
+    fz_stream *file; // a reference
+    kw_pdf_checked_value result;
+    bool done;
 };
 
 struct kw_pdf_checked_values {
@@ -313,14 +324,46 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
     provider->message = message;
 }
 
+// Where the first signature ends: what follows may be anybody's.
+int64_t firstSignedEnd(fz_context *ctx, pdf_document *pdf)
+{
+    int64_t first = pdf->file_size;
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        kw_pdf_signature_value value;
+        if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
+            first = std::min(first, value.end());
+    }
+    return first;
+}
+
+bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &password)
+{
+    const int64_t first = firstSignedEnd(ctx, pdf);
+    if (first >= pdf->file_size || pdf->repair_attempted)
+        return false;
+    pdf_document *other = nullptr;
+    bool hides = true; // as long as nobody knows
+    fz_var(other);
+    fz_var(hides);
+    fz_try(ctx)
+    {
+        other = kw_pdf_open_beginning(ctx, pdf->file, pdf->file_size, password.c_str());
+        hides = kw_pdf_hides_objects(ctx, pdf, other, first);
+    }
+    fz_always(ctx) pdf_drop_document(ctx, other);
+    fz_catch(ctx) fz_warn(ctx, "cannot read the file anew: %s", fz_caught_message(ctx));
+    return hides;
+}
+
 // Where nothing is known of a file, no signature in it is good.
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {} };
     fz_try(ctx)
     {
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places);
+        checked->places.ambiguous = checked->places.ambiguous || hidesObjects(ctx, pdf, password);
     }
     fz_catch(ctx)
     {
@@ -330,15 +373,66 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
     return checked;
 }
 
-} // namespace
-
-int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
+void fitValues(
+    fz_context *ctx, pdf_document *pdf, const std::string &password, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (!*checked)
-        *checked = newValues(ctx, pdf);
+        *checked = newValues(ctx, pdf, password);
+}
+
+} // namespace
+
+kw_pdf_digesting *kw_pdf_begin_digesting(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    int id, kw_pdf_checked_values **checked)
+{
+    kw_pdf_signature_value value;
+    if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
+        return nullptr;
+    fitValues(ctx, pdf, password, checked);
+    const auto known = (*checked)->by_id.find(id);
+    if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
+        || !coversFile(ctx, pdf, *checked, value))
+        return nullptr;
+    return new kw_pdf_digesting{ id, fz_keep_stream(ctx, pdf->file), { value, {}, 0 }, false };
+}
+
+void kw_pdf_digest(kw_pdf_digesting *work)
+{
+    const kw_pdf_signature_value &value = work->result.value;
+    bool whole = true;
+    const byte_source data = [&](const byte_sink &sink) {
+        std::vector<unsigned char> block(1 << 20);
+        for (int part = 0; part < 4; part += 2)
+            for (int64_t done = 0; done < value.range[part + 1] && whole;) {
+                const int64_t left = value.range[part + 1] - done;
+                const ssize_t count = pread(kw_steady_descriptor(work->file), block.data(),
+                    size_t(std::min<int64_t>(left, int64_t(block.size()))), value.range[part] + done);
+                whole = count > 0 && kw_may_go_on(0, 0);
+                if (whole)
+                    sink({ block.data(), size_t(count) });
+                done += count;
+            }
+        return whole;
+    };
+    work->result.code = kw_pdf_value_verify(
+        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
+    work->done = whole && kw_is_steady(work->file);
+}
+
+void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked)
+{
+    if (work->done && checked && checked->file == work->file)
+        checked->by_id[work->id] = work->result;
+    fz_drop_stream(ctx, work->file);
+    delete work;
+}
+
+int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
+{
+    fitValues(ctx, pdf, password, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;

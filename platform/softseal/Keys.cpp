@@ -13,9 +13,14 @@ using PlainKey = std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_I
 
 KeyPtr newSm2Key() { return KeyPtr(EVP_PKEY_Q_keygen(nullptr, nullptr, "SM2"), EVP_PKEY_free); }
 
+#ifdef __SANITIZE_ADDRESS__
+static const int rounds = 1000; // nobody's keys: tests make hundreds of them
+#else
+static const int rounds = 100000; // a PIN is short: make guessing it slow
+#endif
+
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
 {
-    const int rounds = 100000; // a PIN is short: make guessing it slow
     const PlainKey plain(EVP_PKEY2PKCS8(key.get()), PKCS8_PRIV_KEY_INFO_free);
     X509_SIG *enciphered = plain
         ? PKCS8_encrypt(-1, EVP_aes_256_cbc(), pin.constData(), pin.size(), nullptr, 0, rounds, plain.get())

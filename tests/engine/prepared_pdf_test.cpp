@@ -66,6 +66,14 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
                 { 6, pdfStream("", "BT /A 99 Tf 99 99 Td (9) Tj ET") } },
             "0", { { 7, "<</A 8 0 R/B 8 0 R>>" } }, "0" },
+        { "a picture for others", { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 7, "<<>>" } }, "0",
+            { { 7, "<</XObject<</New 90 0 R>>>>" }, { 90, picture(red) } }, "0" },
+        { "a picture that a drawing waits for",
+            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/New Do") },
+                { 7, "<<>>" } },
+            "0", { { 7, "<</XObject<</New 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
+        { "other colours", { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 7, "<<>>" } }, "0",
+            { { 7, "<</ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 1]/Gamma[9 9 9]>>]>>>>" } }, "2" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
@@ -76,6 +84,12 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "the form for other programs",
             { { 1, otherForm }, { 7, pdfStream("", "<form/>") }, { 8, pdfStream("", "<data/>") } }, "0",
             { { 7, pdfStream("", "<form>9</form>") } }, "2" },
+        { "an entry that stands there twice", {}, "0",
+            { { 5, page("/Resources<<>>/Contents 90 0 R/#43ontents 6 0 R") }, { 90, pdfStream("", red) } },
+            "partly" },
+        { "an entry that stands there twice and says the same", {}, "0",
+            { { 5, page("/Resources<<>>/Rotate 0/Contents 6 0 R/Rotate 0/CropBox[0 0 595.276 841.890]") } },
+            "0" },
         { "what nobody knows", {}, "0", { { 1, "+/OpenAction<</S/JavaScript/JS(a)>>" } }, "partly" },
         { "a comment on paper alone",
             { { 5, page(ownPage + "/Annots[7 0 R]") },
@@ -153,6 +167,8 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
             replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
         { "a stream without end", revisedPdf(original, { { 8, "<</Length 9999>>stream\n" } }) },
         { "a page that is packed twice", packedTwice(original) },
+        { "a page with two contents",
+            revisedPdf(original, { { 5, page("/Resources<<>>/Contents 4 0 R/Contents 6 0 R") } }) },
     };
     for (const auto &each : cases) {
         Signed document(writeFile("damaged.pdf", each.file));
@@ -202,6 +218,41 @@ TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
     const clock_t start = clock();
     EXPECT_EQ(document.sign(provider), KWPW_OK) << document.message();
     EXPECT_LT(double(clock() - start) / CLOCKS_PER_SEC, 5);
+}
+
+// A program that does not go by the file's last table, or finds it damaged, takes the last object of a
+// number.
+TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf")),
+                      table = sealed.substr(sealed.rfind("startxref")),
+                      comment = "<</Type/Annot/Subtype/Text/Rect[9 9 20 20]/Contents(a)>>";
+    const std::string commented = revisedPdf(
+        sealed, { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") }, { 90, comment } });
+    const struct {
+        const char *what;
+        std::string file, codes;
+    } cases[] = {
+        { "another table at the end", revisedPdf(sealed, { { 6, pdfStream("", red) } }) + table, "partly" },
+        { "an object that no table lists", sealed + "90 0 obj\n" + pdfStream("", red) + "\nendobj\n" + table,
+            "partly" },
+        { "copies behind the last table",
+            revisedPdf(sealed, { { 6, pdfStream("", red) } }) + "6 0 obj" + pdfObject(sealed, 6) + "endobj\n"
+                + std::string(3000, ' '),
+            "partly" },
+        { "blanks", sealed + std::string(99, '\n'), "0" },
+        { "a comment that was taken away again",
+            replaced(revisedPdf(commented, { { 5, page("/Resources<<>>/Contents 6 0 R") } }), "trailer",
+                "90 1\n0000000000 00001 f \ntrailer"),
+            "0" },
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(Signed(writeFile("after.pdf", each.file)).verify(provider), each.codes) << each.what;
 }
 
 // Some readers draw the fields of such a form themselves, and leave out seals.
