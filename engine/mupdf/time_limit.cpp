@@ -1,7 +1,7 @@
-#include "engine/mupdf/redirect.h"
 #include "engine/mupdf/time_limit.h"
 
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
 #include <ctime>
