@@ -191,8 +191,6 @@ void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
     }
 }
 
-ofd_xml *appearanceOf(const ofd_annot *annot) { return fz_xml_find_down(annot->element, "Appearance"); }
-
 // The object that the annotation is about.
 ofd_xml *mainObject(const ofd_annot *annot)
 {
@@ -343,7 +341,7 @@ int ofd_annot_changed(fz_context *ctx, ofd_annot *annot)
 
 int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name, int *id)
 {
-    ofd_xml *appearance = appearanceOf(annot), *last = nullptr;
+    ofd_xml *appearance = ofd_annot_appearance(annot), *last = nullptr;
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!strcmp(name, "PathObject"))
@@ -418,7 +416,7 @@ static void placeAnnot(fz_context *ctx, ofd_annot *annot, ofd_xml *appearance, f
 
 int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
 {
-    ofd_xml *appearance = appearanceOf(annot), *object = objectOf(annot, id);
+    ofd_xml *appearance = ofd_annot_appearance(annot), *object = objectOf(annot, id);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!id) {
@@ -453,7 +451,7 @@ int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
 
 int ofd_annot_clear_text(fz_context *ctx, ofd_annot *annot, fz_rect room)
 {
-    ofd_xml *appearance = appearanceOf(annot);
+    ofd_xml *appearance = ofd_annot_appearance(annot);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     const fz_rect area = ofd_annot_drawn_area(annot);
@@ -489,7 +487,7 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
     ofd_xml *object = ofd_annot_find_object(annot, id, "PathObject");
     if (!object)
         return OFD_ERROR_NO_NODE;
-    const fz_rect outer = ofd_boundary_of(appearanceOf(annot)), inner = ofd_boundary_of(object);
+    const fz_rect outer = ofd_boundary_of(ofd_annot_appearance(annot)), inner = ofd_boundary_of(object);
     fz_matrix matrix = fz_concat(toPage, fz_translate(-outer.x0 - inner.x0, -outer.y0 - inner.y0));
     matrix = fz_concat(matrix, fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
     char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
@@ -503,10 +501,10 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
 int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, float width, float height)
 {
     ofd_xml *object = ofd_annot_find_object(annot, 0, "ImageObject");
-    if (!appearanceOf(annot))
+    if (!ofd_annot_appearance(annot))
         return OFD_ERROR_NO_NODE;
     if (!object) // the kind shows a composite unit at first
-        object = newObject(ctx, annot->page->doc, appearanceOf(annot), "ImageObject");
+        object = newObject(ctx, annot->page->doc, ofd_annot_appearance(annot), "ImageObject");
     if (ofd_xml *unused = ofd_annot_find_object(annot, 0, "CompositeObject"))
         kw_xml_remove(ctx, unused);
     const int id = ofd_add_image_resource(ctx, annot->page->doc, picture);
@@ -522,7 +520,7 @@ int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, f
 
 int ofd_annot_set_rotation(fz_context *ctx, ofd_annot *annot, int id, float degrees)
 {
-    ofd_xml *object = objectOf(annot, id), *appearance = appearanceOf(annot);
+    ofd_xml *object = objectOf(annot, id), *appearance = ofd_annot_appearance(annot);
     if (!object)
         return OFD_ERROR_NO_NODE;
     const fz_matrix old = ofd_parse_ctm(fz_xml_att(object, "CTM"));
@@ -588,7 +586,7 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
     if (!object)
         return OFD_ERROR_ARGUMENT;
     ofd_xml *code = ofd_ensure_element(ctx, object, "TextCode");
-    const fz_rect outer = ofd_boundary_of(appearanceOf(annot)), inner = ofd_boundary_of(object);
+    const fz_rect outer = ofd_boundary_of(ofd_annot_appearance(annot)), inner = ofd_boundary_of(object);
     const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM"));
     place = { place.x - outer.x0 - inner.x0, place.y - outer.y0 - inner.y0 };
     place = fz_transform_point(place, fz_invert_matrix(matrix));
