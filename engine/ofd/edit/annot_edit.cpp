@@ -4,7 +4,6 @@
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
-#include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -17,6 +16,7 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/annot_list.h"
+#include "engine/ofd/write/page_ids.h"
 #include "engine/records/action.h"
 
 #include <cmath>

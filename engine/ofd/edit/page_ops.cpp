@@ -9,7 +9,6 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/version_files.h"
@@ -208,27 +207,6 @@ int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml 
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots));
     ofd_update_version_files(ctx, doc);
     return ofd_list_annot_file(ctx, doc, fix->id, path) ? 0 : int(OFD_ERROR_NO_NODE);
-}
-
-void ofd_part_page_ids(fz_context *ctx, ofd_document *doc)
-{
-    const PageList list(ctx, doc);
-    const std::string annotations = ofd_get_annotations_path(ctx, doc);
-    if (listFault(list) || ofd_is_sealed(ctx, doc, { doc->active->doc_root, annotations }))
-        return;
-    ofd_check_unit_ids(ctx, doc);
-    const std::vector<ofd_xml *> elements = list.elements();
-    for (fixpage *fix : doc->pages) {
-        if (ofd_page_number_from_id(doc, fix->id) == fix->number)
-            continue;
-        const std::string annots = ofd_page_get_annot_path(ctx, doc, fix);
-        fix->id = ofd_take_unit_id(ctx, doc);
-        kw_xml_set_attribute(ctx, elements[size_t(fix->number) - 1], "ID", std::to_string(fix->id).c_str());
-        if (!annots.empty())
-            ofd_list_annot_file(ctx, doc, fix->id, annots);
-    }
-    ofd_set_entry_state(list.entry, ENTRY_CHANGED);
-    ofd_update_max_unit_id(ctx, doc);
 }
 
 int ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &physical_box)

@@ -11,10 +11,6 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number);
 int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int position);
 int ofd_move_page_to(fz_context *ctx, ofd_document *doc, int from, int to);
 
-// Where several pages share an ID, all but the first get their own, unless a seal covers the list of pages:
-// else what is put onto one of them shows on the others, too.
-void ofd_part_page_ids(fz_context *ctx, ofd_document *doc);
-
 // Adds a page whose Content.xml and annotation file (or null) the caller has built; takes both trees over. A
 // position past the end appends.
 int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *annots, int id, int position);

@@ -1,10 +1,10 @@
 #include "engine/ofd/sign/place.h"
 
-#include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <algorithm>
 #include <cmath>
