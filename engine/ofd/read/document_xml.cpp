@@ -62,6 +62,16 @@ static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, 
     }
 }
 
+std::vector<ofd_xml *> ofd_page_elements(ofd_xml *pages)
+{
+    std::vector<ofd_xml *> found;
+    for (ofd_xml *page = fz_xml_find_down(pages, "Page"); page; page = fz_xml_find_next(page, "Page")) {
+        if (fz_xml_att(page, "ID") && fz_xml_att(page, "BaseLoc"))
+            found.push_back(page);
+    }
+    return found;
+}
+
 static void readPages(fz_context *ctx, ofd_document *doc, ofd_xml *pages, const pagewell *body)
 {
     for (ofd_xml *node = fz_xml_find_down(pages, "Page"); node; node = fz_xml_find_next(node, "Page")) {
