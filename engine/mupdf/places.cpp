@@ -45,6 +45,16 @@ int64_t findMark(fz_context *ctx, reading *all, int64_t from)
     return end;
 }
 
+bool isLineEnd(fz_context *ctx, pdf_document *pdf, int64_t begin, int64_t end) // or nothing
+{
+    unsigned char bytes[2];
+    if (end - begin > 2)
+        return false;
+    fz_seek(ctx, pdf->file, begin, SEEK_SET);
+    const size_t count = fz_read(ctx, pdf->file, bytes, size_t(std::max<int64_t>(end - begin, 0)));
+    return std::all_of(bytes, bytes + count, [](int byte) { return byte == '\r' || byte == '\n'; });
+}
+
 void findTwins(fz_context *ctx, reading *all, int64_t at)
 {
     if (all->places->ambiguous)
@@ -71,7 +81,11 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
         all->parsed += end - at;
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
-            end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
+            const int64_t stated = stream + std::clamp<int64_t>(length, 0, pdf->file_size);
+            end = findMark(ctx, all, stated);
+            // Who misses the mark where it should stand looks for it in his own way.
+            all->places->ambiguous = all->places->ambiguous
+                || !isLineEnd(ctx, all->pdf, stated, end - int64_t(markLength));
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
@@ -171,6 +185,7 @@ void readAll(fz_context *ctx, reading *all)
     }
     for (const int packing : all->packing)
         readPacked(ctx, all, packing);
+    all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf);
 }
 
 } // namespace

@@ -165,6 +165,11 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
             replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
         { "a stream without end", revisedPdf(original, { { 8, "<</Length 9999>>stream\n" } }) },
         { "a page that is packed twice", packedTwice(original) },
+        { "a stream that ends earlier for some",
+            revisedPdf(original,
+                { { 6,
+                    "<</Length " + std::to_string(green.size()) + ">>stream\n" + green + " % endstream\n"
+                        + red + "\nendstream" } }) },
         { "a page with two contents",
             revisedPdf(original, { { 5, page("/Resources<<>>/Contents 4 0 R/Contents 6 0 R") } }) },
     };
@@ -191,7 +196,9 @@ TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
 {
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
-    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    // For the web, says its first object: once it is that long, some programs take the table behind that.
+    const size_t length = 90000;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297, "/Linearized 1/L " + std::to_string(length));
     Signed document(file.name);
     ASSERT_EQ(document.sign(provider), KWPW_OK);
     const std::string sealed = readFile(document.save("sealed.pdf")),
@@ -210,6 +217,8 @@ TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
             revisedPdf(sealed, { { 6, pdfStream("", red) } }) + "6 0 obj" + pdfObject(sealed, 6) + "endobj\n"
                 + std::string(3000, ' '),
             "partly" },
+        { "as many blanks as somebody waits for",
+            sealed + std::string(length - sealed.size() - table.size(), ' ') + table, "partly" },
         { "blanks", sealed + std::string(99, '\n'), "0" },
         { "a comment that was taken away again",
             replaced(revisedPdf(commented, { { 5, page("/Resources<<>>/Contents 6 0 R") } }), "trailer",
