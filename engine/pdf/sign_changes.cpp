@@ -327,11 +327,25 @@ comparison *findLater(fz_context *ctx, comparison *all, int id)
     return own;
 }
 
+// Some programs draw a picture at its own size where the place for it has none, and the ground of a field
+// that has no picture.
+bool showsNothing(fz_context *ctx, pdf_obj *annot)
+{
+    pdf_obj *ground = pdf_dict_get(ctx, annot, PDF_NAME(MK));
+    for (int i = 0; i < pdf_dict_len(ctx, ground); ++i)
+        if (!pdf_name_eq(ctx, pdf_dict_get_key(ctx, ground, i), PDF_NAME(R)))
+            return false;
+    return !kw_pdf_is_below(ctx, pdf_dict_get(ctx, annot, PDF_NAME(AP)), [ctx](pdf_obj *object) {
+        return pdf_is_stream(ctx, object) && pdf_dict_get_int(ctx, object, PDF_NAME(Length))
+            && !fz_is_empty_rect(pdf_dict_get_rect(ctx, object, PDF_NAME(BBox)));
+    });
+}
+
 // A later signature may paint on the page, for its signer answers for what it shows: it must be good, and
 // look as it did when it was made. One that shows nothing may be whatever it is.
 bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
-    if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+    if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))) && showsNothing(ctx, annot))
         return true;
     comparison *own = findLater(ctx, all, kw_pdf_signature_field_id(ctx, annot));
     const int number = pdf_to_num(ctx, annot);
@@ -385,7 +399,8 @@ bool isComment(fz_context *ctx, pdf_obj *annot)
 
 bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
-    if (all->rights.closes && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+    if (all->rights.closes
+        && !(fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))) && showsNothing(ctx, annot)))
         return false;
     if (all->rights.takes_comments && isComment(ctx, annot)) {
         all->comments.push_back(pdf_to_num(ctx, annot));
@@ -393,6 +408,8 @@ bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
     }
     if (isSigned(ctx, annot))
         return isLaterSignature(ctx, all, annot);
+    if (!showsNothing(ctx, annot)) // but only its ground, perhaps
+        all->found |= PDF_CHANGED_OTHERWISE;
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
 }
 
@@ -584,20 +601,30 @@ void listPages(fz_context *ctx, pdf_document *pdf, int count, page_places *place
             places->emplace(number, i);
 }
 
-// A name behind a slash, as drawings write it: "#46" stands for "F".
+// A name behind a slash, as drawings write it: "#46" stands for "F", but "#4" and "#00" for themselves.
+std::string readName(const std::string &text, size_t at, size_t end)
+{
+    std::string name;
+    for (; at < end; ++at) {
+        const bool coded = text[at] == '#' && end - at > 2 && isxdigit((unsigned char)text[at + 1])
+            && isxdigit((unsigned char)text[at + 2]);
+        const char code = coded ? char(std::stoi(text.substr(at + 1, 2), nullptr, 16)) : '\0';
+        name += code ? code : text[at];
+        at += code ? 2 : 0;
+    }
+    return name;
+}
+
+// The last name may go on in the next part of a page's drawing.
 bool usesName(fz_buffer *drawing, const std::set<std::string> &names)
 {
     const std::string text(reinterpret_cast<const char *>(drawing->data), drawing->len);
     for (size_t at = text.find('/'); at != std::string::npos; at = text.find('/', at)) {
-        std::string name;
         const size_t end = text.find_first_of(std::string("\0\t\n\f\r ()<>[]{}/%", 16), ++at);
-        for (; at < std::min(end, text.size()); ++at) {
-            unsigned code = 0;
-            if (text[at] == '#' && sscanf(text.c_str() + at + 1, "%2x", &code) == 1)
-                at += 2;
-            name += code ? char(code) : text[at];
-        }
-        if (names.count(name))
+        const std::string name = readName(text, at, std::min(end, text.size()));
+        const auto found = names.lower_bound(name);
+        if (found != names.end()
+            && (*found == name || (end == std::string::npos && found->compare(0, name.size(), name) == 0)))
             return true;
     }
     return false;
