@@ -469,13 +469,21 @@ bool isLocked(fz_context *ctx, comparison *all, pdf_obj *field)
     return locked;
 }
 
+// Nobody fills these in, but some programs calculate them.
+bool isForReading(fz_context *ctx, pdf_obj *field)
+{
+    const int readOnly = 1;
+    pdf_obj *actions = pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA));
+    return (pdf_field_flags(ctx, field) & readOnly) && !pdf_dict_get(ctx, actions, PDF_NAME(C));
+}
+
 bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (all->rights.closes || !pdf_to_num(ctx, now) || isLocked(ctx, all, old)
         || hasLayers(ctx, pdf_dict_get(ctx, now, PDF_NAME(AP))))
         return false;
     all->changed.push_back(pdf_to_num(ctx, now));
-    all->found |= PDF_FILLED_IN;
+    all->found |= PDF_FILLED_IN | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
     return true;
 }
 
