@@ -153,8 +153,10 @@ bool addsNames(fz_context *ctx, comparison *all, const object_pair &pair)
         for (int k = 0; pair.as == RESOURCES && k < pdf_dict_len(ctx, added); ++k)
             all->new_names.insert(pdf_to_name(ctx, pdf_dict_get_key(ctx, added, k)));
     }
-    return !all->new_names.count("DefaultGray") && !all->new_names.count("DefaultRGB")
-        && !all->new_names.count("DefaultCMYK");
+    const std::initializer_list<const char *> general = { "DefaultGray", "DefaultRGB", "DefaultCMYK",
+        "DeviceGray", "DeviceRGB", "DeviceCMYK" };
+    return std::none_of(
+        general.begin(), general.end(), [all](const char *name) { return all->new_names.count(name); });
 }
 
 bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
@@ -648,8 +650,11 @@ bool asksForNewNames(fz_context *ctx, comparison *all)
         if (std::get<2>(both) != DRAWN || !pdf_obj_num_is_stream(ctx, all->old, number))
             continue;
         pdf_obj *object = pdf_load_object(ctx, all->old, number);
-        const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
+        const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image)),
+                   asks = all->new_names.count(pdf_dict_get_name(ctx, object, PDF_NAME(ColorSpace)));
         pdf_drop_obj(ctx, object);
+        if (picture && asks)
+            return true;
         if (picture)
             continue;
         fz_buffer *drawing = pdf_load_stream_number(ctx, all->old, number);
