@@ -529,7 +529,10 @@ bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         return sameField(ctx, all, old, now);
     return same(ctx, all, old, now, SAID)
         && sameEntries(
-            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) })
+        // Text on the page that has no picture is drawn like that of fields.
+        && (!pdf_dict_get(ctx, old, PDF_NAME(DA)) || pdf_dict_getp(ctx, old, "AP/N")
+            || sameForm(ctx, all, old));
 }
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change
