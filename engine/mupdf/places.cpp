@@ -22,25 +22,30 @@ struct reading {
     std::set<int> packing;            // objects, by number
 };
 
-// MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
-// the answer.
+// Where the next such word ends; behind the file's end when there is none.
+int64_t findWord(fz_context *ctx, pdf_document *pdf, const char *word, int64_t from)
+{
+    const size_t length = strlen(word);
+    unsigned char bytes[1 << 12];
+    for (size_t size = 32;; size = sizeof bytes) { // mostly it stands there
+        fz_seek(ctx, pdf->file, from, SEEK_SET);
+        const size_t count = fz_read(ctx, pdf->file, bytes, size);
+        const auto found = std::search(bytes, bytes + count, word, word + length);
+        if (found != bytes + count)
+            return from + (found - bytes) + int64_t(length);
+        if (count < size)
+            return pdf->file_size + int64_t(length);
+        from += int64_t(count - std::min(count, length - 1));
+    }
+}
+
+// MuPDF reads a stream on to the next such mark, whatever length it states.
 int64_t findMark(fz_context *ctx, reading *all, int64_t from)
 {
     const auto known = all->marks.lower_bound(from + int64_t(markLength));
     if (known != all->marks.end() && known->second <= from)
         return known->first;
-    unsigned char bytes[1 << 12];
-    int64_t at = from, end = 0;
-    for (size_t size = 32; !end; size = sizeof bytes) { // mostly it stands there
-        fz_seek(ctx, all->pdf->file, at, SEEK_SET);
-        const size_t count = fz_read(ctx, all->pdf->file, bytes, size);
-        const auto found = std::search(bytes, bytes + count, mark, mark + markLength);
-        if (found != bytes + count)
-            end = at + (found - bytes) + int64_t(markLength);
-        else if (count < size)
-            end = all->pdf->file_size + int64_t(markLength);
-        at += int64_t(count - std::min(count, markLength - 1));
-    }
+    const int64_t end = findWord(ctx, all->pdf, mark, from);
     all->marks[end] = from;
     return end;
 }
@@ -53,6 +58,17 @@ bool isLineEnd(fz_context *ctx, pdf_document *pdf, int64_t begin, int64_t end) /
     fz_seek(ctx, pdf->file, begin, SEEK_SET);
     const size_t count = fz_read(ctx, pdf->file, bytes, size_t(std::max<int64_t>(end - begin, 0)));
     return std::all_of(bytes, bytes + count, [](int byte) { return byte == '\r' || byte == '\n'; });
+}
+
+// Who misses the mark where it should stand looks for it from the stream's beginning, or for the last one
+// before the next object.
+bool hasOtherEnd(fz_context *ctx, reading *all, int64_t stream, int64_t stated, int64_t end)
+{
+    if (isLineEnd(ctx, all->pdf, stated, end - int64_t(markLength)))
+        return false;
+    const int64_t next = findMark(ctx, all, end);
+    return findMark(ctx, all, stream) != end
+        || (next <= all->pdf->file_size && findWord(ctx, all->pdf, " obj", end) > next);
 }
 
 void findTwins(fz_context *ctx, reading *all, int64_t at)
@@ -83,9 +99,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             const int64_t stated = stream + std::clamp<int64_t>(length, 0, pdf->file_size);
             end = findMark(ctx, all, stated);
-            // Who misses the mark where it should stand looks for it in his own way.
-            all->places->ambiguous = all->places->ambiguous
-                || !isLineEnd(ctx, all->pdf, stated, end - int64_t(markLength));
+            all->places->ambiguous = all->places->ambiguous || hasOtherEnd(ctx, all, stream, stated, end);
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
