@@ -28,7 +28,8 @@ void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
 // Whether some programs begin with another table than the last one. It may raise.
 bool kw_pdf_begins_twice(fz_context *ctx, pdf_document *pdf);
 // Whether programs that read the file anew from its first byte to its last find objects behind that place
-// which its tables pass over. `other` is the same file, opened once more for this. It may raise.
+// which its tables pass over, or some there have entries that MuPDF takes for one. `other` is the same file,
+// opened once more for this. It may raise.
 bool kw_pdf_hides_objects(fz_context *ctx, pdf_document *pdf, pdf_document *other, int64_t from);
 
 // Whether the file can be read in one way only, whatever is appended to it. It may raise.

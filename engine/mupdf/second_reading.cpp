@@ -1,5 +1,7 @@
 #include "engine/mupdf/places.h"
 
+#include "engine/fitz/twin_keys.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -47,12 +49,30 @@ bool wasListed(const pdf_document *pdf, int number, int64_t begin, int64_t end)
     return false;
 }
 
-bool isTable(fz_context *ctx, pdf_document *pdf, int number) // which lists itself or not
+bool hasType(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *type)
 {
     pdf_obj *object = pdf_load_object(ctx, pdf, number);
-    const bool is = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Type)), PDF_NAME(XRef));
+    const bool has = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Type)), type);
     pdf_drop_obj(ctx, object);
-    return is;
+    return has;
+}
+
+// No program adds lists of styles to what is signed.
+bool hasTwins(fz_context *ctx, pdf_document *pdf, int number, int64_t place)
+{
+    const bool packs = hasType(ctx, pdf, number, PDF_NAME(ObjStm));
+    fz_stream *stream = packs ? pdf_open_stream_number(ctx, pdf, number) : fz_keep_stream(ctx, pdf->file);
+    bool has = false;
+    fz_var(has);
+    fz_try(ctx)
+    {
+        if (!packs)
+            fz_seek(ctx, stream, place, SEEK_SET);
+        has = kw_pdf_has_twin_keys(ctx, stream, !packs, true);
+    }
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return has;
 }
 
 // ---- where programs begin to read ----
@@ -142,12 +162,17 @@ bool kw_pdf_hides_objects(fz_context *ctx, pdf_document *pdf, pdf_document *othe
     for (int number = 1; number < pdf_xref_len(ctx, other); ++number) {
         const int64_t begin = placeOf(ctx, other, number),
                       place = number < pdf_xref_len(ctx, pdf) ? placeOf(ctx, pdf, number) : 0;
-        if (!begin || place >= begin)
+        if (!begin)
             continue;
         const int64_t end = endOfNumber(ctx, other, begin);
+        if (end <= from)
+            continue;
         const bool packed = pdf_get_xref_entry(ctx, other, number)->type == 'o';
-        if (end > from && (place || !(packed || wasListed(pdf, number, begin, end)))
-            && !isTable(ctx, other, number))
+        if (!packed && hasTwins(ctx, other, number, begin))
+            return true;
+        // Tables list themselves or not.
+        if (place < begin && (place || !(packed || wasListed(pdf, number, begin, end)))
+            && !hasType(ctx, other, number, PDF_NAME(XRef)))
             return true;
     }
     return false;

@@ -16,7 +16,7 @@ std::string picture(const std::string &operators, const std::string &entries = "
 const std::string green = "0 1 0 rg 0 0 600 900 re f", red = "1 0 0 rg 0 0 600 900 re f",
                   black = "0 g 100 100 200 200 re f", white = "1 g 0 0 600 900 re f",
                   font = "<</Type/Font/Subtype/Type1/BaseFont/Symbol>>",
-                  ownPage = "/Resources<<>>/Contents 6 0 R";
+                  ownPage = "/Resources<<>>/Contents 6 0 R", longName = "/" + std::string(127, 'a');
 
 } // namespace
 
@@ -83,6 +83,13 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "a place for a signature that has a ground", {}, "0",
             { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
                 { 90, "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 595 842]/MK<</BG[1]>>>>" } },
+            "partly" },
+        { "a picture whose long name ends otherwise",
+            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", longName + "b Do") },
+                { 7, "<</XObject<<" + longName + "a 8 0 R>>>>" }, { 8, picture(green) } },
+            "0",
+            { { 7, "<</XObject<<" + longName + "b 90 0 R" + longName + "a 8 0 R>>>>" },
+                { 90, picture(red) } },
             "partly" },
         { "other colours", { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 7, "<<>>" } }, "0",
             { { 7, "<</ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 1]/Gamma[9 9 9]>>]>>>>" } }, "2" },
