@@ -334,7 +334,11 @@ bool ses_is_weak(const ses_signature &signature)
         || (ses_read_seal(signature.seal, &seal) && digest_is_weak(der_oid_text(seal.method)));
 }
 
-bool ses_is_future(int64_t seconds) { return seconds > time(nullptr) + ses_clocks_differ; }
+bool ses_is_future(int64_t seconds)
+{
+    const int farthestZone = 14 * 3600; // some programs write the time on their wall and call it UTC
+    return seconds > time(nullptr) + farthestZone + ses_clocks_differ;
+}
 
 int ses_verify(const ses_signature &signature, der_bytes digest)
 {

@@ -135,6 +135,11 @@ public:
     virtual int grantedCopies() = 0; // below 0 any number
     virtual KWValidPeriod validPeriod() = 0;
     virtual void setValidPeriod(const KWValidPeriod &period) = 0;
+    // Today, or for whoever has given the permission password: its owner must not lose it.
+    bool isInPeriod()
+    {
+        return validPeriod().holds() || getDocProperty(QStringLiteral("docPremsDecrypt")).toBool();
+    }
     // effective false: what the document itself says
     virtual QVariant getDocProperty(const QString &key, int body = -1, bool effective = true) = 0;
     virtual void setDocProperty(const QString &key, const QVariant &value, int body = -1) = 0;

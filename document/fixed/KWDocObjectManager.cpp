@@ -3,9 +3,11 @@
 #include <cmath>
 
 #include <QFile>
+#include <QHash>
 #include <QImageReader>
 
 #include "base/PictureFile.h"
+#include "document/BesideWindow.h"
 #include "document/fixed/KWFixedDocument.h"
 
 namespace {
@@ -96,39 +98,49 @@ int KWDocObjectManager::objectCount(int page)
     return qMax(0, kwEngine()->page_object_count(pageData(page)));
 }
 
+// A drawing may have many thousands. Only their first reading takes long, and comes before anything is
+// edited: an open editor must hear of nothing else meanwhile.
 QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
+{
+    if (m_readPages.contains(page))
+        return readObjects(page);
+    m_readPages.insert(page);
+    QVector<stPageObject> objects;
+    workBesideWindow([&] { objects = readObjects(page); });
+    return objects;
+}
+
+QVector<stPageObject> KWDocObjectManager::readObjects(int page)
 {
     const kwpw_ops *engine = kwEngine();
     QVector<stPageObject> objects;
-    QVector<kwpw_object *> handles;
+    QHash<kwpw_object *, int> places;
+    KWDocumentUse use(m_document->d);
+    kwpw_page *const data = use ? pageData(page) : nullptr;
+    use.unlock();
     int index = 0;
-    for (kwpw_block *block = this->block(page, 0); block; block = engine->object_next(block), ++index) {
+    for (kwpw_block *block = engine->page_first_object(data); block;
+         block = engine->object_next(block), ++index) {
         kwpw_object *first = engine->object_first_child(block);
         float edges[4] = {};
-        if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK) {
-            const double beside = std::remainder(double(engine->object_get_rotation(first)), 90);
-            objects.append(
-                { index, objectProperty(first, Type).toInt(), rectOf(edges), {}, std::abs(beside) > 0.1 });
-            handles.append(first);
-        }
+        if (engine->object_on_template(first) || engine->object_bounds(block, edges) != KWPW_OK)
+            continue;
+        const double beside = std::remainder(double(engine->object_get_rotation(first)), 90);
+        places[first] = objects.size();
+        objects.append(
+            { index, objectProperty(first, Type).toInt(), rectOf(edges), {}, std::abs(beside) > 0.1 });
     }
-    const int picture = 1, shape = 2;
-    QVector<int> covers, others; // thousands of lines may make a drawing
-    for (int i = 0; i < objects.size(); ++i) {
-        if (objects.at(i).type == picture || objects.at(i).type == shape)
-            covers.append(i);
-        if (objects.at(i).type <= picture)
-            others.append(i);
-    }
-    for (int below : qAsConst(others)) {
-        stPageObject &object = objects[below];
-        for (int above : qAsConst(covers)) {
-            float edges[4] = {};
-            if (above != below && object.rect.intersects(objects.at(above).rect)
-                && engine->object_hides(handles[above], handles[below], edges) == KWPW_OK)
-                object.hidden.append(rectOf(edges));
-        }
-    }
+    const auto found = [&](kwpw_object *object, const float *edges) {
+        const auto place = places.constFind(object);
+        if (place != places.cend())
+            objects[*place].hidden.append(rectOf(edges));
+    };
+    engine->page_find_hidden(
+        data,
+        [](void *user, kwpw_object *object, const float edges[4]) {
+            (*static_cast<decltype(found) *>(user))(object, edges);
+        },
+        const_cast<void *>(static_cast<const void *>(&found)));
     return objects;
 }
 

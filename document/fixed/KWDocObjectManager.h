@@ -1,6 +1,8 @@
 #ifndef DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 #define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 
+#include <QSet>
+
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -42,6 +44,7 @@ public:
 
 private:
     kwpw_page *pageData(int page);
+    QVector<stPageObject> readObjects(int page);
     kwpw_block *block(int page, int index);
     kwpw_object *objectById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);
@@ -54,6 +57,7 @@ private:
     bool changed(kwpw_result result);               // of an edit
 
     KWFixedDocument *m_document;
+    QSet<int> m_readPages;
 };
 
 #endif

@@ -65,6 +65,8 @@ public:
 
     // For the batch thread, too.
     QVector<kwpw_sign *> signatures();
+    // Before check(), on a thread: while a large file is digested, the document serves others.
+    void digestAhead(kwpw_sign *signature);
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRefs &providers, const QString &otherwise);
 
 protected:

@@ -62,6 +62,15 @@ QByteArray KWDocSignatureManager::signedValueOf(kwpw_sign *signature) const
     return fetch(kwEngine()->sign_get_signed_value, handle(), signature);
 }
 
+void KWDocSignatureManager::digestAhead(kwpw_sign *signature)
+{
+    KWDocumentUse use(m_document->d);
+    kwpw_document *document = use ? handle() : nullptr;
+    use.unlock();
+    if (document)
+        kwEngine()->sign_digest_ahead(document, signature);
+}
+
 stSignVerifyInfo KWDocSignatureManager::check(kwpw_sign *signature, const stOESRef &provider, bool online)
 {
     stSignVerifyInfo report;

@@ -134,7 +134,7 @@ bool KWDocManager::mayExport(const QString &path)
 {
     const QString file = realDocName(plainDocName(path));
     IKWDocument *open = QThread::currentThread() == thread() ? documentIn(path, nullptr) : nullptr;
-    const bool granted = open && open->grants(KWRight::Exports) && open->validPeriod().holds()
+    const bool granted = open && open->grants(KWRight::Exports) && open->isInPeriod()
         && open->hiddenPages().isEmpty();
     {
         const std::lock_guard<std::mutex> lock(m_grantedLock);

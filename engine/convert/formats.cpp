@@ -22,7 +22,7 @@ struct kw_format {
     const char *suffix;
     fz_buffer *(*make)(fz_context *ctx, const kw_conversion &work, const char *format);
     const char *format;  // for `make`
-    kw_write_fn *stream; // writes page by page, in place of make
+    kw_write_fn *stream; // writes as it goes, in place of make: the result may be large
 };
 
 namespace {
@@ -46,11 +46,10 @@ fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *f
     return drawPicture(ctx, work, work.pages[0], format);
 }
 
-fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
+void writePdf(fz_context *ctx, fz_output *out, void *user)
 {
+    const kw_conversion &work = *static_cast<const kw_conversion *>(user);
     kw_pdf_maker *maker = new kw_pdf_maker;
-    fz_buffer *result = nullptr;
-    fz_var(result);
     fz_try(ctx)
     {
         maker->making = work.making;
@@ -59,7 +58,7 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
         kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_subset_fonts(ctx, maker);
-        result = kw_written_bytes(ctx, kw_pdf_write_made, maker->pdf);
+        kw_pdf_write_made(ctx, out, maker->pdf);
     }
     fz_always(ctx)
     {
@@ -67,7 +66,6 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
         delete maker;
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return result;
 }
 
 // Forms are small: their package is made in memory.
@@ -144,7 +142,7 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
 
 const kw_format formats[] = {
     { "ofd", nullptr, "", writeOfd },
-    { "pdf", makePdf, "", nullptr },
+    { "pdf", nullptr, "", writePdf },
     { "png", makePicture, "png", nullptr },
     { "jpg", makePicture, "jpeg", nullptr },
     { "jpeg", makePicture, "jpeg", nullptr },

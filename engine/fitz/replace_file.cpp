@@ -18,6 +18,7 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -274,4 +275,28 @@ fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user)
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return bytes;
+}
+
+fz_stream *kw_written_file(fz_context *ctx, kw_write_fn *write, void *user, int64_t size)
+{
+    new_file *file = fz_malloc_struct(ctx, new_file);
+    fz_stream *stream = nullptr;
+    fz_var(stream);
+    fz_try(ctx)
+    {
+        snprintf(file->target, sizeof file->target, "a file of its own");
+        file->file = kw_new_private_file(size);
+        if (file->file < 0 || ftruncate(file->file, 0) != 0)
+            raiseSystemError(ctx, "cannot make", file->target);
+        snprintf(file->temporary, sizeof file->temporary, "/proc/self/fd/%d", file->file);
+        writeContent(ctx, file, write, user);
+        stream = kw_open_private_file(ctx, std::exchange(file->file, -1));
+    }
+    fz_always(ctx)
+    {
+        discard(file);
+        fz_free(ctx, file);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return stream;
 }

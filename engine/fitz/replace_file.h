@@ -14,5 +14,7 @@ void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content)
 void kw_write_from_file(fz_context *ctx, fz_output *out, int file, int64_t offset, size_t length);
 // The same content as new bytes.
 fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user);
+// In a file without a name, for what may be large. `size`: about how much it will be.
+fz_stream *kw_written_file(fz_context *ctx, kw_write_fn *write, void *user, int64_t size);
 
 #endif

@@ -56,26 +56,10 @@ bool isUnchanged(const steady_file *file)
         && now.stx_mtime.tv_nsec == file->opened.st_mtim.tv_nsec;
 }
 
-// A file without a name, which vanishes with its last descriptor.
-int newPrivateFile(off_t size)
-{
-    const char *folder = getenv("TMPDIR");
-    int file = -1;
-    for (const char *place : { folder, "/var/tmp" }) {
-        if (file < 0 && size > copiedInMemory && place && *place)
-            file = open(place, O_RDWR | O_TMPFILE | O_CLOEXEC, 0600);
-        if (file >= 0 && posix_fallocate(file, 0, size) != 0) {
-            close(file);
-            file = -1;
-        }
-    }
-    return file >= 0 ? file : memfd_create("document", MFD_CLOEXEC);
-}
-
 void copyAll(steady_file *file)
 {
     const off_t size = file->opened.st_size;
-    const int copy = newPrivateFile(size);
+    const int copy = kw_new_private_file(size);
     off_t done = 0;
     while (copy >= 0 && done < size && !file->closing) {
         const ssize_t length = sendfile(copy, file->file, &done, std::min(size_t(size - done), pieceSize));
@@ -159,7 +143,7 @@ void closeFile(steady_file *file)
         pthread_join(file->watcher, nullptr);
     }
     if (file->copy >= 0)
-        close(file->copy);
+        kw_close_unnamed(file->copy);
     if (file->file >= 0)
         kw_close_unnamed(file->file);
     delete file;
@@ -233,6 +217,33 @@ steady_file *fileOf(const fz_stream *stream)
 }
 
 } // namespace
+
+int kw_new_private_file(int64_t size)
+{
+    const char *folder = getenv("TMPDIR");
+    int file = -1;
+    for (const char *place : { folder, "/var/tmp" }) {
+        if (file < 0 && size > copiedInMemory && place && *place)
+            file = open(place, O_RDWR | O_TMPFILE | O_CLOEXEC, 0600);
+        if (file >= 0 && posix_fallocate(file, 0, size) != 0) {
+            close(file);
+            file = -1;
+        }
+    }
+    return file >= 0 ? file : memfd_create("document", MFD_CLOEXEC);
+}
+
+fz_stream *kw_open_private_file(fz_context *ctx, int file)
+{
+    const auto steady = new (std::nothrow) steady_file;
+    if (!steady || fstat(file, &steady->opened) != 0) {
+        close(file);
+        delete steady;
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory to read a file");
+    }
+    steady->copy = file;
+    return openReader(ctx, steady, true);
+}
 
 void kw_close_unnamed(int file)
 {

@@ -10,6 +10,11 @@
 
 fz_stream *kw_open_steady_file(fz_context *ctx, const char *path);
 
+// A file without a name: on the disk where it is large, else in memory. -1 when there is no room.
+int kw_new_private_file(int64_t size);
+// Opens and takes over such a file, which vanishes with the stream.
+fz_stream *kw_open_private_file(fz_context *ctx, int file);
+
 // The same bytes with a place of its own, for another thread; only while the first stream is open. Null for
 // other streams.
 fz_stream *kw_open_second_reader(fz_context *ctx, const fz_stream *stream);

@@ -83,10 +83,12 @@ void readWord(reading *all, pdf_token token)
 
 void readAll(fz_context *ctx, fz_stream *stream, reading *all, bool in_first)
 {
+    int heads = 0;
     while (!all->twins) {
         const pdf_token token = pdf_lex(ctx, stream, &all->word);
+        heads += token == PDF_TOK_OBJ;
         const bool ends = token == PDF_TOK_EOF || token == PDF_TOK_ERROR || token == PDF_TOK_ENDOBJ
-            || token == PDF_TOK_STREAM || token == PDF_TOK_STARTXREF;
+            || token == PDF_TOK_STREAM || token == PDF_TOK_STARTXREF || heads > 1;
         if (ends)
             return;
         readWord(all, token);

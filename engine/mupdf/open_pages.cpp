@@ -1,7 +1,6 @@
 // With every page that is loaded MuPDF looks at all comments and fields of all open pages, twice, for those
 // that lack their looks: thousands of open pages take a time that grows with the square of their number. Here
-// it looks at the one page alone, unless it has thrown away what it had made up for the others. Can go once
-// MuPDF knows which pages lack something.
+// it looks at the one page alone. Can go once MuPDF does.
 #include "engine/mupdf/open_pages.h"
 
 extern "C" {
@@ -11,8 +10,6 @@ void *__real_fz_process_opened_pages(
     fz_context *ctx, fz_document *doc, fz_process_opened_page_fn *process, void *state);
 void *__wrap_fz_process_opened_pages(
     fz_context *ctx, fz_document *doc, fz_process_opened_page_fn *process, void *state);
-void __real_pdf_drop_local_xref_and_resources(fz_context *ctx, pdf_document *pdf);
-void __wrap_pdf_drop_local_xref_and_resources(fz_context *ctx, pdf_document *pdf);
 }
 
 static thread_local pdf_page *lookedAt = nullptr;
@@ -20,7 +17,7 @@ static thread_local pdf_page *lookedAt = nullptr;
 template <class Steps> static void lookAtOne(fz_context *ctx, pdf_page *page, const Steps &steps)
 {
     pdf_page *const before = lookedAt;
-    lookedAt = page->doc->resynth_required ? nullptr : page;
+    lookedAt = page;
     fz_try(ctx) steps();
     fz_always(ctx) lookedAt = before;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -28,10 +25,12 @@ template <class Steps> static void lookAtOne(fz_context *ctx, pdf_page *page, co
 
 void kw_pdf_renew_looks(fz_context *ctx, pdf_page *page)
 {
-    pdf_annot *const field = pdf_first_widget(ctx, page);
+    pdf_annot *const field = pdf_first_widget(ctx, page), *any = field ? field : pdf_first_annot(ctx, page);
+    if (!any)
+        return;
     lookAtOne(ctx, page, [&] {
         page->doc->resynth_required = 1;
-        pdf_update_annot(ctx, field ? field : pdf_first_annot(ctx, page)); // and all others
+        pdf_update_annot(ctx, any); // and all others
     });
 }
 
@@ -47,11 +46,4 @@ void *__wrap_fz_process_opened_pages(
         return __real_fz_process_opened_pages(ctx, doc, process, state);
     const bool isLoaded = lookedAt->super.prev; // else MuPDF looks at it besides
     return isLoaded ? process(ctx, &lookedAt->super, state) : nullptr;
-}
-
-// The others need theirs again: MuPDF goes through the pages once more.
-void __wrap_pdf_drop_local_xref_and_resources(fz_context *ctx, pdf_document *pdf)
-{
-    lookedAt = nullptr;
-    __real_pdf_drop_local_xref_and_resources(ctx, pdf);
 }

@@ -3,8 +3,8 @@
 
 #include "engine/fitz/mupdf.h"
 
-// Draws those comments and fields of the page that have no looks, of which it must have one. After a change
-// of the document also those of the other open pages, for MuPDF has forgotten theirs.
+// Has MuPDF draw the comments and fields of the page that have no looks. It forgets these drawings with every
+// change of the document.
 void kw_pdf_renew_looks(fz_context *ctx, pdf_page *page);
 
 #endif

@@ -22,12 +22,14 @@ struct reading {
     std::set<int> packing;            // objects, by number
 };
 
-// Where the next such word ends; behind the file's end when there is none.
-int64_t findWord(fz_context *ctx, pdf_document *pdf, const char *word, int64_t from)
+// Where the next such word ends; behind the file's end when there is none, 0 when none begins before
+// `enough`.
+int64_t findWord(
+    fz_context *ctx, pdf_document *pdf, const char *word, int64_t from, int64_t enough = INT64_MAX)
 {
     const size_t length = strlen(word);
     unsigned char bytes[1 << 12];
-    for (size_t size = 32;; size = sizeof bytes) { // mostly it stands there
+    for (size_t size = 32; from < enough; size = sizeof bytes) { // mostly it stands there
         fz_seek(ctx, pdf->file, from, SEEK_SET);
         const size_t count = fz_read(ctx, pdf->file, bytes, size);
         const auto found = std::search(bytes, bytes + count, word, word + length);
@@ -37,6 +39,7 @@ int64_t findWord(fz_context *ctx, pdf_document *pdf, const char *word, int64_t f
             return pdf->file_size + int64_t(length);
         from += int64_t(count - std::min(count, length - 1));
     }
+    return 0;
 }
 
 // MuPDF reads a stream on to the next such mark, whatever length it states.
@@ -45,7 +48,9 @@ int64_t findMark(fz_context *ctx, reading *all, int64_t from)
     const auto known = all->marks.lower_bound(from + int64_t(markLength));
     if (known != all->marks.end() && known->second <= from)
         return known->first;
-    const int64_t end = findWord(ctx, all->pdf, mark, from);
+    const int64_t found = findWord(
+                      ctx, all->pdf, mark, from, known == all->marks.end() ? INT64_MAX : known->second),
+                  end = found ? found : known->first;
     all->marks[end] = from;
     return end;
 }
@@ -64,7 +69,7 @@ bool isLineEnd(fz_context *ctx, pdf_document *pdf, int64_t begin, int64_t end) /
 // before the next object.
 bool hasOtherEnd(fz_context *ctx, reading *all, int64_t stream, int64_t stated, int64_t end)
 {
-    if (isLineEnd(ctx, all->pdf, stated, end - int64_t(markLength)))
+    if (end > all->pdf->file_size || isLineEnd(ctx, all->pdf, stated, end - int64_t(markLength)))
         return false;
     const int64_t next = findMark(ctx, all, end);
     return findMark(ctx, all, stream) != end
@@ -78,6 +83,7 @@ void findTwins(fz_context *ctx, reading *all, int64_t at)
     fz_seek(ctx, all->pdf->file, at, SEEK_SET);
     fz_try(ctx) all->places->ambiguous = kw_pdf_has_twin_keys(ctx, all->pdf->file, true);
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
+    all->parsed += fz_tell(ctx, all->pdf->file) - at;
 }
 
 // False when no object stands there, or another one.
@@ -183,7 +189,7 @@ void readPacked(fz_context *ctx, reading *all, int packing)
 void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
-    const int64_t most = 8 * pdf->file_size; // many objects can say that they stand at one place
+    const int64_t most = 16 * pdf->file_size; // many objects can say that they stand at one place
     addTable(ctx, all, pdf->startxref);
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
         for (pdf_obj *key : { PDF_NAME(Prev), PDF_NAME(XRefStm) })

@@ -1,17 +1,48 @@
 // MuPDF takes some TIFF pictures for noise: palettes whose values are no multiples of 257, differences
 // between values of 16 bits or within tiles, tiles of single bits; and it refuses colours that are stored
-// apart. libtiff reads these. Can go once MuPDF reads all pictures that libtiff's tools write.
+// apart. libtiff reads these. Can go once MuPDF reads all pictures that libtiff's tools write, and looks at a
+// file's size before it makes room for what a list is said to hold.
 #include "engine/fitz/mupdf.h"
 #include "engine/fitz/tiff_file.h"
+
+#include <algorithm>
+#include <iterator>
 
 extern "C" {
 fz_pixmap *__real_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
 fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
 fz_pixmap *__real_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page);
 fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page);
+void __real_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,
+    int *height, int *xres, int *yres, fz_colorspace **colorspace);
+void __wrap_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,
+    int *height, int *xres, int *yres, fz_colorspace **colorspace);
 }
 
 namespace {
+
+// A few bytes could else take gigabytes.
+void checkLists(fz_context *ctx, const unsigned char *data, size_t size)
+{
+    static const size_t lists[] = { TIFFTAG_STRIPOFFSETS, TIFFTAG_STRIPBYTECOUNTS, TIFFTAG_COLORMAP,
+        TIFFTAG_TILEOFFSETS, TIFFTAG_TILEBYTECOUNTS, TIFFTAG_JPEGTABLES, TIFFTAG_ICCPROFILE };
+    const auto number = [&](size_t at, size_t bytes) { // 0 behind the end
+        size_t value = 0;
+        for (size_t i = 0; i < bytes && at + bytes <= size; ++i)
+            value = value << 8 | data[*data == 'M' ? at + i : at + bytes - 1 - i];
+        return value;
+    };
+    size_t left = size; // pictures may name each other in a circle
+    for (size_t at = number(4, 4); at && left; at = number(at, 4)) {
+        const size_t count = number(at, 2);
+        left -= std::min(left, count + 1);
+        at += 2;
+        for (size_t i = 0; i < count; ++i, at += 12)
+            if (number(at + 4, 4) > size
+                && std::count(std::begin(lists), std::end(lists), number(at, 2)) != 0)
+                fz_throw(ctx, FZ_ERROR_GENERIC, "a list of the TIFF picture is longer than its file");
+    }
+}
 
 bool isMisread(TIFF *file)
 {
@@ -72,6 +103,7 @@ fz_pixmap *readPicture(fz_context *ctx, TIFF *file)
 template <class Load>
 fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int page, const Load &loadOther)
 {
+    checkLists(ctx, data, size);
     TIFF *const file = kw_open_tiff(data, size, page);
     fz_pixmap *pixels = nullptr;
     fz_var(pixels);
@@ -95,4 +127,11 @@ fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_
 fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page)
 {
     return load(ctx, data, size, page, [&] { return __real_fz_load_tiff_subimage(ctx, data, size, page); });
+}
+
+void __wrap_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,
+    int *height, int *xres, int *yres, fz_colorspace **colorspace)
+{
+    checkLists(ctx, data, size);
+    __real_fz_load_tiff_info(ctx, data, size, width, height, xres, yres, colorspace);
 }

@@ -125,14 +125,10 @@ struct ofd_page {
 // ---- the document ----
 
 enum ofd_run_flags {
-    RUN_SUBSET = 1,
-    RUN_TEXT_ONLY = 2,
-    RUN_CONVERT = 4,
-    RUN_GRAY = 8,
-    RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
-    RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
-    RUN_MILLIMETRES = 64,  // the device's unit, which is no pixel, for it writes a page anew
-    RUN_HIDDEN = 128,      // also the templates and page bodies that the user hides
+    RUN_PLAIN_DEVICE = 1, // it draws no shadings and no masks, as MuPDF's PDF device
+    RUN_OUTLINES = 2,     // there, texts as shapes: no font is needed to show them
+    RUN_MILLIMETRES = 4,  // the device's unit, which is no pixel, for it writes a page anew
+    RUN_HIDDEN = 8,       // also the templates and page bodies that the user hides
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.

@@ -230,9 +230,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
 {
     pdf_annot *const first = pdf_first_widget(ctx, page);
     if (!first) {
-        // With every change MuPDF forgets the looks that it made up, those of comments, too.
-        if (page->doc->resynth_required && pdf_first_annot(ctx, page))
-            kw_pdf_renew_looks(ctx, page);
+        kw_pdf_renew_looks(ctx, page);
         return false;
     }
     bool fontsMissing = false;

@@ -175,14 +175,12 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *made)
     if (unused <= harmless)
         return writeAnew(ctx, pdf, out, false);
     // In memory one object may stand in several places, and would get a new number in each.
-    fz_buffer *bytes = kw_written_bytes(ctx, write, pdf);
-    fz_stream *file = nullptr;
+    const int64_t large = 100 << 20; // nobody knows before
+    fz_stream *file = kw_written_file(ctx, write, pdf, large);
     pdf_document *copy = nullptr;
-    fz_var(file);
     fz_var(copy);
     fz_try(ctx)
     {
-        file = fz_open_buffer(ctx, bytes);
         copy = pdf_open_document_with_stream(ctx, file);
         writeAnew(ctx, copy, out, true);
     }
@@ -190,7 +188,6 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *made)
     {
         pdf_drop_document(ctx, copy);
         fz_drop_stream(ctx, file);
-        fz_drop_buffer(ctx, bytes);
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -200,7 +197,12 @@ fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
     return kw_written_bytes(ctx, write, pdf);
 }
 
-fz_buffer *kw_pdf_write_anew_to_buffer(fz_context *ctx, pdf_document *pdf)
+fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf)
 {
-    return kw_written_bytes(ctx, writeWhole, pdf);
+    return kw_written_file(ctx, write, pdf, pdf->file_size);
+}
+
+fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_written_file(ctx, writeWhole, pdf, pdf->file_size);
 }

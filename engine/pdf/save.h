@@ -15,8 +15,9 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
 // only what is still used is copied (leftover.h).
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
 fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
+fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf); // for files of any size
 // Object by object, also where nothing was changed: a damaged file becomes a sound one. Signatures break.
-fz_buffer *kw_pdf_write_anew_to_buffer(fz_context *ctx, pdf_document *pdf);
+fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf);
 
 // A kw_write_fn for a document that was made to be written. Drawing takes numbers for objects that nothing
 // needs in the end: where they are many, the others close up in the file.

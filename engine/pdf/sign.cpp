@@ -5,6 +5,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
@@ -19,6 +20,9 @@
 #include <cstring>
 #include <ctime>
 #include <openssl/rand.h>
+#include <string_view>
+#include <sys/mman.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -64,28 +68,28 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
 // What is signed can be read in one way only, today and later: a damaged file is written anew for that.
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    fz_buffer *bytes = kw_pdf_write_to_buffer(ctx, pdf);
+    fz_stream *file = kw_pdf_write_to_stream(ctx, pdf);
     pdf_document *copy = nullptr;
-    fz_var(bytes);
+    fz_var(file);
     fz_var(copy);
     fz_try(ctx)
     {
-        copy = kw_pdf_open_bytes(ctx, bytes, job->password);
+        copy = kw_pdf_open_stream(ctx, file, job->password);
         const bool sound = kw_pdf_can_append(ctx, copy) && kw_pdf_is_steady(ctx, copy);
         if (!sound && kw_pdf_is_signed(ctx, copy))
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
         if (!sound) {
-            fz_drop_buffer(ctx, bytes);
-            bytes = nullptr;
-            bytes = kw_pdf_write_anew_to_buffer(ctx, copy);
+            fz_drop_stream(ctx, file);
+            file = nullptr;
+            file = kw_pdf_write_anew_to_stream(ctx, copy);
             pdf_drop_document(ctx, copy);
             copy = nullptr;
-            copy = kw_pdf_open_bytes(ctx, bytes, job->password);
+            copy = kw_pdf_open_stream(ctx, file, job->password);
         }
         if (!kw_pdf_can_append(ctx, copy))
             refuse(ctx, job, "文件已损坏，无法签章");
     }
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_always(ctx) fz_drop_stream(ctx, file);
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
@@ -185,13 +189,13 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
 }
 
 // The file with the new signature's marks.
-fz_buffer *draft(fz_context *ctx, pdf_document *pdf, signing *job)
+fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     if (const char *refusal = kw_pdf_why_not_sign(ctx, pdf))
         refuse(ctx, job, refusal);
     pdf_document *copy = openCopy(ctx, pdf, job);
     pdf_obj *value = nullptr, *picture = nullptr;
-    fz_buffer *file = nullptr;
+    fz_stream *file = nullptr;
     fz_var(value);
     fz_var(picture);
     fz_try(ctx)
@@ -204,7 +208,7 @@ fz_buffer *draft(fz_context *ctx, pdf_document *pdf, signing *job)
         value = addValue(ctx, copy, job);
         for (size_t i = 0; i < job->stamp_count; ++i)
             addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
-        file = kw_pdf_write_to_buffer(ctx, copy);
+        file = kw_pdf_write_to_stream(ctx, copy);
     }
     fz_always(ctx)
     {
@@ -230,7 +234,7 @@ struct value_place {
     size_t contents = 0, contents_length = 0, range = 0, range_length = 0;
 };
 
-bool findMarks(const std::string &file, const value_marks &marks, value_place *place)
+bool findMarks(std::string_view file, const value_marks &marks, value_place *place)
 {
     const std::string upper = hexadecimal({ marks.contents, sizeof marks.contents });
     std::string lower = upper, numbers = "0";
@@ -239,11 +243,11 @@ bool findMarks(const std::string &file, const value_marks &marks, value_place *p
     for (const int64_t mark : marks.ranges)
         numbers += " " + std::to_string(mark);
     size_t digits = file.rfind(upper);
-    if (digits == std::string::npos)
+    if (digits == std::string_view::npos)
         digits = file.rfind(lower);
     place->range = file.rfind(numbers);
     place->range_length = numbers.size();
-    if (digits == std::string::npos || digits == 0 || place->range == std::string::npos)
+    if (digits == std::string_view::npos || digits == 0 || place->range == std::string_view::npos)
         return false;
     place->contents = digits - 1;
     place->contents_length = 2 * marks.room + 2;
@@ -282,11 +286,74 @@ int refused(ofd_provider *provider, const char *reason)
     return OFD_ERROR_GENERIC;
 }
 
+// Its bytes, to be read and written where they stand.
+class MappedFile {
+public:
+    explicit MappedFile(const fz_stream *file)
+    {
+        struct stat info = {};
+        const int descriptor = kw_steady_descriptor(file);
+        if (fstat(descriptor, &info) != 0 || info.st_size == 0)
+            return;
+        void *start = mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+        if (start != MAP_FAILED)
+            bytes = { static_cast<char *>(start), size_t(info.st_size) };
+    }
+    ~MappedFile()
+    {
+        if (!bytes.empty())
+            munmap(const_cast<char *>(bytes.data()), bytes.size());
+    }
+    MappedFile(const MappedFile &) = delete;
+    MappedFile &operator=(const MappedFile &) = delete;
+
+    der_bytes part(size_t begin, size_t end) const
+    {
+        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
+    }
+    void put(size_t place, const std::string &text) const
+    {
+        text.copy(const_cast<char *>(bytes.data()) + place, text.size());
+    }
+
+    std::string_view bytes; // none when it cannot be read
+};
+
+// Puts the signature where the marks are.
+int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
+    const ofd_sign_request &request, bool sm2)
+{
+    value_place place;
+    if (!findMarks(file.bytes, job.marks, &place))
+        return refused(provider, "签名失败！");
+    const size_t size = file.bytes.size(), end = place.contents + place.contents_length;
+    std::string range = "0 " + std::to_string(place.contents) + " " + std::to_string(end) + " "
+        + std::to_string(size - end);
+    range.resize(place.range_length, ' ');
+    file.put(place.range, range);
+    const byte_source data = [&](const byte_sink &sink) {
+        sink(file.part(0, place.contents));
+        sink(file.part(end, size));
+        return true;
+    };
+
+    std::string value;
+    if (const int code = digestAndSign(provider, request, data, sm2, &value))
+        return code;
+    if (value.size() > job.marks.room)
+        return refused(provider, "签章数据过长，签名失败！");
+    kw_pdf_value_info info;
+    if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
+        return refused(provider, (std::string("签章组件返回的签名值无效：") + ofd_verify_text(code)).c_str());
+    value.resize(job.marks.room, '\0');
+    file.put(place.contents + 1, hexadecimal(der_from(value)));
+    return 0;
+}
+
 } // namespace
 
-pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password)
+pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char *password)
 {
-    fz_stream *stream = fz_open_buffer(ctx, bytes);
     pdf_document *pdf = nullptr;
     fz_var(pdf);
     fz_try(ctx)
@@ -296,7 +363,6 @@ pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *p
             ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
         kw_pdf_mend_opened(ctx, pdf);
     }
-    fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, pdf);
@@ -306,7 +372,7 @@ pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *p
 }
 
 int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
-    const ofd_sign_request &request, fz_buffer **signed_file)
+    const ofd_sign_request &request, fz_stream **signed_file)
 {
     *signed_file = nullptr;
     if (request.stamps.empty())
@@ -328,43 +394,21 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
         subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size, newMarks(room),
         password.c_str(), nullptr };
 
-    fz_buffer *buffer = nullptr;
-    fz_var(buffer);
-    fz_try(ctx) buffer = draft(ctx, pdf, &job);
+    fz_stream *file = nullptr;
+    fz_var(file);
+    fz_try(ctx) file = draft(ctx, pdf, &job);
     fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
-    std::string file = ofd_take_content(ctx, buffer);
-    value_place place;
-    if (file.empty() || !findMarks(file, job.marks, &place))
-        return refused(provider, job.refusal ? job.refusal : "签名失败！");
-
-    const size_t end = place.contents + place.contents_length;
-    std::string range = "0 " + std::to_string(place.contents) + " " + std::to_string(end) + " "
-        + std::to_string(file.size() - end);
-    range.resize(place.range_length, ' ');
-    file.replace(place.range, range.size(), range);
-    const auto bytes = reinterpret_cast<const unsigned char *>(file.data());
-    const byte_source data = [&](const byte_sink &sink) {
-        sink({ bytes, place.contents });
-        sink({ bytes + end, file.size() - end });
-        return true;
-    };
-
-    std::string value;
-    if (const int code = digestAndSign(provider, request, data, sm2, &value))
-        return code;
-    if (value.size() > job.marks.room)
-        return refused(provider, "签章数据过长，签名失败！");
-    kw_pdf_value_info info;
-    if (const int code = kw_pdf_value_verify(subFilter, der_from(value), data, {}, &info))
-        return refused(provider, (std::string("签章组件返回的签名值无效：") + ofd_verify_text(code)).c_str());
-    value.resize(job.marks.room, '\0');
-    file.replace(place.contents + 1, 2 * job.marks.room, hexadecimal(der_from(value)));
-    *signed_file = ofd_new_bytes(ctx, file);
-    return *signed_file ? 0 : int(OFD_ERROR_RESOURCE);
+    const int code = file ? signFile(MappedFile(file), job, provider, request, sm2)
+                          : refused(provider, job.refusal ? job.refusal : "签名失败！");
+    if (code)
+        fz_drop_stream(ctx, file);
+    else
+        *signed_file = file;
+    return code;
 }
 
 int kw_pdf_withdraw_signature(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_buffer **file)
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_stream **file)
 {
     *file = nullptr;
     signing job = {};
@@ -375,7 +419,7 @@ int kw_pdf_withdraw_signature(
     {
         copy = openCopy(ctx, pdf, &job);
         kw_pdf_remove_signature(ctx, copy, id);
-        *file = kw_pdf_write_to_buffer(ctx, copy);
+        *file = kw_pdf_write_to_stream(ctx, copy);
     }
     fz_always(ctx) pdf_drop_document(ctx, copy);
     fz_catch(ctx) fz_warn(ctx, "cannot withdraw the signature: %s", fz_caught_message(ctx));

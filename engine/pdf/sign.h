@@ -9,12 +9,12 @@
 // were appended unless it was new or rewritten; or an error code, and provider->message says why.
 // The password is that with which the document was opened, if any.
 int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
-    const ofd_sign_request &request, fz_buffer **signed_file);
+    const ofd_sign_request &request, fz_stream **signed_file);
 // The bytes of the file without that signature. 0 or an error code.
 int kw_pdf_withdraw_signature(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_buffer **file);
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_stream **file);
 
-// Opens the bytes of a PDF file. May raise.
-pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password);
+// The same document from what was written of it. May raise.
+pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char *password);
 
 #endif

@@ -165,6 +165,56 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
     return alike || showsWithMargins(ctx, widget, picture);
 }
 
+// What decides how a field looks. One that is sealed on every page looks alike there, and is compared once.
+struct Look {
+    bool known = false;
+    unsigned char digest[32] = {};
+};
+
+bool isSame(const Look &a, const Look &b)
+{
+    return a.known && b.known && std::equal(std::begin(a.digest), std::end(a.digest), b.digest);
+}
+
+Look lookOf(fz_context *ctx, pdf_annot *widget)
+{
+    Look look;
+    pdf_page *const page = pdf_annot_page(ctx, widget);
+    pdf_obj *const field = pdf_annot_obj(ctx, widget), *const content = pdf_dict_getp(ctx, field, "AP/N");
+    if (!pdf_is_stream(ctx, content))
+        return look;
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    const float size[2] = { box.x1 - box.x0, box.y1 - box.y0 };
+    const int numbers[3] = { pdf_dict_get_int(ctx, field, PDF_NAME(F)),
+        pdf_to_num(ctx, pdf_dict_get(ctx, field, PDF_NAME(OC))),
+        pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page->obj, PDF_NAME(Rotate))) };
+    size_t length = 0;
+    char *head = nullptr;
+    fz_buffer *bytes = nullptr;
+    fz_var(head);
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        head = pdf_sprint_obj(ctx, nullptr, 0, &length, pdf_resolve_indirect_chain(ctx, content), 1, 0);
+        bytes = pdf_load_stream(ctx, content);
+        fz_sha256 digest;
+        fz_sha256_init(&digest);
+        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(size), sizeof size);
+        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(numbers), sizeof numbers);
+        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(head), length);
+        fz_sha256_update(&digest, bytes->data, bytes->len);
+        fz_sha256_final(&digest, look.digest);
+        look.known = true;
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_free(ctx, head);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return look;
+}
+
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
 
 // Other fields may lie over the seal, with another picture.
@@ -351,6 +401,7 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 
 bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal)
 {
+    Look compared;
     ses_seal read;
     if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
         return true;
@@ -366,7 +417,13 @@ bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signat
                                                                   : float(picture->w) / float(picture->h);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
             shows = false; // so it stays if this cannot be drawn: other programs may show something
-            return shows = showsPicture(ctx, widget, picture, ratio) && !isCovered(ctx, widget);
+            const Look look = lookOf(ctx, widget);
+            if (!look.known || !isSame(look, compared)) {
+                compared = look;
+                if (!showsPicture(ctx, widget, picture, ratio))
+                    return false;
+            }
+            return shows = !isCovered(ctx, widget);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);

@@ -2,6 +2,8 @@
 
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
+#include "engine/fitz/progress.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
@@ -11,6 +13,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <unistd.h>
 #include <unordered_map>
 #include <utility>
 
@@ -19,6 +22,13 @@ struct kw_pdf_checked_value {
     kw_pdf_value_info info;
     int code;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
+};
+
+struct kw_pdf_digesting {
+    int id;
+    fz_stream *file; // a reference
+    kw_pdf_checked_value result;
+    bool done;
 };
 
 struct kw_pdf_checked_values {
@@ -363,15 +373,66 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     return checked;
 }
 
-} // namespace
-
-int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
+void fitValues(
+    fz_context *ctx, pdf_document *pdf, const std::string &password, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (!*checked)
         *checked = newValues(ctx, pdf, password);
+}
+
+} // namespace
+
+kw_pdf_digesting *kw_pdf_begin_digesting(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    int id, kw_pdf_checked_values **checked)
+{
+    kw_pdf_signature_value value;
+    if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
+        return nullptr;
+    fitValues(ctx, pdf, password, checked);
+    const auto known = (*checked)->by_id.find(id);
+    if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
+        || !coversFile(ctx, pdf, *checked, value))
+        return nullptr;
+    return new kw_pdf_digesting{ id, fz_keep_stream(ctx, pdf->file), { value, {}, 0 }, false };
+}
+
+void kw_pdf_digest(kw_pdf_digesting *work)
+{
+    const kw_pdf_signature_value &value = work->result.value;
+    bool whole = true;
+    const byte_source data = [&](const byte_sink &sink) {
+        std::vector<unsigned char> block(1 << 20);
+        for (int part = 0; part < 4; part += 2)
+            for (int64_t done = 0; done < value.range[part + 1] && whole;) {
+                const int64_t left = value.range[part + 1] - done;
+                const ssize_t count = pread(kw_steady_descriptor(work->file), block.data(),
+                    size_t(std::min<int64_t>(left, int64_t(block.size()))), value.range[part] + done);
+                whole = count > 0 && kw_may_go_on(0, 0);
+                if (whole)
+                    sink({ block.data(), size_t(count) });
+                done += count;
+            }
+        return whole;
+    };
+    work->result.code = kw_pdf_value_verify(
+        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
+    work->done = whole && kw_is_steady(work->file);
+}
+
+void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked)
+{
+    if (work->done && checked && checked->file == work->file)
+        checked->by_id[work->id] = work->result;
+    fz_drop_stream(ctx, work->file);
+    delete work;
+}
+
+int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
+{
+    fitValues(ctx, pdf, password, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;

@@ -2,6 +2,7 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/cut_picture.h"
+#include "engine/ofd/edit/hidden_parts.h"
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/retype.h"
@@ -41,11 +42,14 @@ ofd_page_objects *objectsOf(kwpw_page *page, const char *operation)
     return objects;
 }
 
-// The next or previous one of a list, null beyond its ends.
-template <class T> T *beside(const std::vector<T *> &list, const T *item, int step)
+// The next or previous one of a list, null beyond its ends. Who goes through all of them begins where the
+// last answer lies.
+template <class T> T *beside(const std::vector<T *> &list, size_t *last, const T *item, int step)
 {
-    const auto place = std::find(list.begin(), list.end(), item) - list.begin() + step;
-    return place >= 0 && size_t(place) < list.size() ? list[size_t(place)] : nullptr;
+    if (*last >= list.size() || list[*last] != item)
+        *last = size_t(std::find(list.begin(), list.end(), item) - list.begin());
+    *last += size_t(step);
+    return *last < list.size() ? list[*last] : nullptr;
 }
 
 // Runs an edit of the object as `steps(ctx)`.
@@ -150,12 +154,12 @@ kwpw_block *kwpw_page_first_object(kwpw_page *page)
 
 kwpw_block *kwpw_object_next(kwpw_block *block)
 {
-    return block ? beside(block->page->objects->blocks, block, 1) : nullptr;
+    return block ? beside(block->page->objects->blocks, &block->page->objects->last, block, 1) : nullptr;
 }
 
 kwpw_block *kwpw_object_prev(kwpw_block *block)
 {
-    return block ? beside(block->page->objects->blocks, block, -1) : nullptr;
+    return block ? beside(block->page->objects->blocks, &block->page->objects->last, block, -1) : nullptr;
 }
 
 int kwpw_page_object_count(kwpw_page *page)
@@ -215,7 +219,8 @@ kwpw_object *kwpw_object_first_child(kwpw_block *block) { return block ? block->
 
 kwpw_object *kwpw_object_next_child(kwpw_object *object)
 {
-    return object && object->block ? beside(object->block->objects, object, 1) : nullptr;
+    return object && object->block ? beside(object->block->objects, &object->block->last, object, 1)
+                                   : nullptr;
 }
 
 kwpw_object *kwpw_object_find_child(kwpw_block *block, int object_id)
@@ -418,17 +423,20 @@ kwpw_result kwpw_object_layer_down(kwpw_object *object)
         object, __func__, [&](fz_context *ctx) { return ofd_object_change_layer(ctx, object, false); });
 }
 
-kwpw_result kwpw_object_hides(kwpw_object *object, kwpw_object *below, float rect[4])
+kwpw_result kwpw_page_find_hidden(
+    kwpw_page *page, void (*found)(void *user, kwpw_object *object, const float rect[4]), void *user)
 {
-    if (!below || !rect)
+    if (!page || !page->ofd || !found)
         return KWPW_BAD_ARGUMENT;
-    fz_rect place = fz_empty_rect;
-    const kwpw_result result = edit(
-        object, __func__, [&](fz_context *ctx) { place = ofd_object_hides(ctx, object, below); });
-    if (result != KWPW_OK || fz_is_empty_rect(place))
-        return KWPW_FAILED;
-    putPixels(object->page, place, rect);
-    return KWPW_OK;
+    ofd_hidden_parts parts;
+    const kwpw_result result = kwpw_guard(
+        page->doc, __func__, [&](fz_context *ctx) { ofd_find_hidden_parts(ctx, page->ofd, &parts); });
+    for (const ofd_hidden_part &part : parts.found) {
+        float rect[4];
+        putPixels(page->ofd, part.place, rect);
+        found(user, part.object, rect);
+    }
+    return result;
 }
 
 // ---- look ----

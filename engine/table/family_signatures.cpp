@@ -274,6 +274,16 @@ kwpw_result kwpw_verify_signature(
                                  : KWPW_BAD_ARGUMENT;
 }
 
+// Before verify_signature, for a large file: others may use the document while it is digested.
+kwpw_result kwpw_sign_digest_ahead(kwpw_document *doc, kwpw_sign *sign)
+{
+    if (!kwpw_has(doc, &kwpw_kind::digest_ahead))
+        return KWPW_NOT_PROVIDED;
+    kwpw_lock lock(doc);
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? doc->kind->digest_ahead(doc, signature->id, &lock) : KWPW_BAD_ARGUMENT;
+}
+
 static std::atomic<void (*)(kwpw_document *, kwpw_sign *)> sealJudge{ nullptr };
 
 // It has each seal checked by the provider that knows whom to trust: with verify_signature.

@@ -84,6 +84,13 @@ public:
             mutex->unlock();
     }
     explicit operator bool() const { return taken; } // false: others have it
+    // Others may have it while the steps run, unless this thread had it before.
+    template <class Steps> void lend(const Steps &steps)
+    {
+        mutex->unlock();
+        steps();
+        mutex->lock();
+    }
     kwpw_lock(const kwpw_lock &) = delete;
     kwpw_lock &operator=(const kwpw_lock &) = delete;
 

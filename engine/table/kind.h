@@ -139,6 +139,7 @@ struct kwpw_kind {
     // The first page that says something else on paper than on the screen; 0 when there is none. It may
     // raise.
     int (*find_two_faced_page)(fz_context *ctx, kwpw_document *doc);
+    kwpw_result (*digest_ahead)(kwpw_document *doc, int signature, kwpw_lock *lock); // lends it
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 
     // ---- signing, as in ofd/sign/place.h and sign.h: all or none, too; none raises ----

@@ -298,8 +298,10 @@ ofd_page *annotPage(kwpw_page *page)
     kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         if (page->sheet)
             kw_pdf_fit_annot_sheet(ctx, pdfOf(ctx, page), page->sheet);
-        else
+        else {
+            kw_pdf_fill_fields(ctx, page->page);
             page->sheet = kw_pdf_new_annot_sheet(ctx, pdfOf(ctx, page), page->doc);
+        }
     });
     return page->sheet;
 }
@@ -415,6 +417,19 @@ int verify(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_sign
     return code;
 }
 
+kwpw_result digestAhead(kwpw_document *doc, int signature, kwpw_lock *lock)
+{
+    kw_pdf_digesting *work = nullptr;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        work = kw_pdf_begin_digesting(ctx, doc->pdf, doc->password, signature, &doc->checked_values);
+    });
+    if (work) {
+        lock->lend([work] { kw_pdf_digest(work); });
+        kw_pdf_end_digesting(doc->ctx, work, doc->checked_values);
+    }
+    return result;
+}
+
 int sign(fz_context *, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
     return kwpw_sign_pdf(doc, provider, request);
@@ -489,6 +504,7 @@ constexpr kwpw_kind record()
     kind.has_signed_value = hasSignedValue;
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
+    kind.digest_ahead = digestAhead;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
     kind.find_two_faced_page = own<kw_pdf_find_two_faced_page>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;

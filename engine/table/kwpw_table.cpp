@@ -9,14 +9,16 @@ namespace {
 
 thread_local std::vector<const kwpw_document *> stayingOut; // once for each time that it was told to
 
-// Operations that must not wait: the first two end a lock, the next ones reach a drawing that runs. The text
-// of a page never changes once it is loaded, and a window asks it wherever the pointer moves.
+// Operations that must not wait: the first two end a lock, the next ones reach a drawing that runs, and
+// sign_digest_ahead takes the lock itself where it needs it. The text of a page never changes once it is
+// loaded, and a window asks it wherever the pointer moves.
 constexpr bool needsNoLock(const char *name)
 {
     const std::string_view operation(name);
-    for (const char *free : { "close_document", "sheets_end", "stay_out", "page_set_cookie",
-             "page_get_cookie", "page_drop_text", "text_count_glyphs", "text_get_glyph", "text_next_glyph",
-             "text_glyph_geometry", "text_point_on_text", "text_select", "search_drop_hits" })
+    for (const char *free :
+        { "close_document", "sheets_end", "stay_out", "sign_digest_ahead", "page_set_cookie",
+            "page_get_cookie", "page_drop_text", "text_count_glyphs", "text_get_glyph", "text_next_glyph",
+            "text_glyph_geometry", "text_point_on_text", "text_select", "search_drop_hits" })
         if (operation == free)
             return true;
     return false;

@@ -32,17 +32,17 @@ void loadPages(fz_context *ctx, const kwpw_document *doc, fz_document *next, std
 }
 
 // Puts the next state of the same document under the handle; nothing changes when it cannot be read.
-int replace(kwpw_document *doc, fz_buffer *bytes)
+int replace(kwpw_document *doc, fz_stream *file)
 {
     std::vector<fz_page *> pages;
     std::vector<fz_page *> *list = &pages;
     fz_document *next = nullptr;
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        next = &kw_pdf_open_bytes(ctx, bytes, doc->password.c_str())->super;
+        next = &kw_pdf_open_stream(ctx, file, doc->password.c_str())->super;
         loadPages(ctx, doc, next, list);
         pointOutline(ctx, reinterpret_cast<pdf_document *>(next), doc->outline);
     });
-    fz_drop_buffer(doc->ctx, bytes);
+    fz_drop_stream(doc->ctx, file);
     if (result != KWPW_OK) {
         for (fz_page *page : pages)
             fz_drop_page(doc->ctx, page);
@@ -78,7 +78,7 @@ std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
 
 int kwpw_sign_pdf(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
-    fz_buffer *file = nullptr;
+    fz_stream *file = nullptr;
     const int code = kw_pdf_sign(doc->ctx, doc->pdf, doc->password, provider, request, &file);
     return code ? code : replace(doc, file);
 }
@@ -87,7 +87,7 @@ int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_si
 {
     if (const int code = provider->cancel(cancelled(doc, signature)))
         return code;
-    fz_buffer *file = nullptr;
+    fz_stream *file = nullptr;
     const int code = kw_pdf_withdraw_signature(doc->ctx, doc->pdf, doc->password, signature->id, &file);
     return code ? code : replace(doc, file);
 }

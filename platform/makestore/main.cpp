@@ -81,12 +81,12 @@ int main(int argc, char **argv)
         return fail(QStringLiteral("%1 已有印章库，未作改动").arg(request.store));
 
     if (isatty(STDIN_FILENO)) {
-        request.pin = askHidden("PIN 码：");
-        QByteArray again = askHidden("再次输入 PIN 码：");
+        request.pin = askHidden("钥匙密码：");
+        QByteArray again = askHidden("再次输入钥匙密码：");
         const bool same = again == request.pin;
         wipeSecret(&again);
         if (!same)
-            return fail(QStringLiteral("两次输入的 PIN 码不一致"));
+            return fail(QStringLiteral("两次输入的钥匙密码不一致"));
     } else
         request.pin = readLine();
     QStringList lines;

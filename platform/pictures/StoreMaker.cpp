@@ -216,7 +216,7 @@ bool makeStore(const StoreRequest &request, QStringList *lines, QString *error)
         return false;
     }
     if (!isUsablePin(request.pin)) {
-        *error = QStringLiteral("PIN 码应为 6 至 63 个字节");
+        *error = QStringLiteral("钥匙密码应为 6 至 63 个字节");
         return false;
     }
     try {

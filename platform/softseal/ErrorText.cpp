@@ -1,11 +1,13 @@
 #include "platform/softseal/ErrorText.h"
 
+#include "platform/softseal/SoftStore.h"
 #include "seal/format/eSeal.h"
 
 // Callers take a text that begins with "12050_", "12051_" or "12053_" for "unknown, not bad".
 static const struct {
     unsigned int code;
     const char *text;
+    const char *trusted = nullptr; // the store's folder for the certificate that is missing
 } texts[] = {
     { SoftBufferTooSmall, "缓冲区太小" },
     { SoftBadArgument, "参数错误" },
@@ -22,12 +24,12 @@ static const struct {
     { SoftOtherData, "签章无效，原文已被修改" },
     { SoftOutsidePeriod, "签章时间不在印章有效期内" },
     { SoftCancelled, "使用者主动取消" },
-    { SoftUntrusted, "12051_无法确认签章者的身份：颁发其证书的机构不在本机信任的名单中。" },
+    { SoftUntrusted, "12051_无法确认签章者的身份：颁发其证书的机构不在本机信任的名单中。", "/trust" },
     { SoftUnknownAuthority, "12051_无法确认证书的状态" },
     { SoftCertificateExpired, "12052_证书不在有效期内" },
     { SoftMayNotSign, "12052_证书不能用于签署文档" },
     { eSeal::MakerUnreadable, "制章者证书无效" },
-    { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。" },
+    { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。", "/trust/makers" },
     { eSeal::Forged, "印章已被篡改" },
     { eSeal::NotValidNow, "印章不在有效期内" },
     { SoftNotOwner, "只能撤销自己的签章" },
@@ -37,7 +39,10 @@ QByteArray softErrorText(unsigned int code)
 {
     for (const auto &each : texts) {
         if (each.code == code)
-            return each.text;
+            return each.text
+                + (each.trusted ? "如果您信任它，请把它的证书文件放进文件夹 "
+                            + SoftStore::defaultPath().toUtf8() + each.trusted + "，然后重新验证。"
+                                : QByteArray());
     }
     return "操作失败（错误码 " + QByteArray::number(code) + "）";
 }

@@ -9,14 +9,19 @@
 #include "platform/softseal/Identity.h"
 
 using BioPtr = std::unique_ptr<BIO, decltype(&BIO_free_all)>;
+using PlainKey = std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)>;
 
 KeyPtr newSm2Key() { return KeyPtr(EVP_PKEY_Q_keygen(nullptr, nullptr, "SM2"), EVP_PKEY_free); }
 
+#ifdef __SANITIZE_ADDRESS__
+static const int rounds = 1000; // nobody's keys: tests make hundreds of them
+#else
+static const int rounds = 100000; // a PIN is short: make guessing it slow
+#endif
+
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
 {
-    const int rounds = 100000; // a PIN is short: make guessing it slow
-    const std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)> plain(
-        EVP_PKEY2PKCS8(key.get()), PKCS8_PRIV_KEY_INFO_free);
+    const PlainKey plain(EVP_PKEY2PKCS8(key.get()), PKCS8_PRIV_KEY_INFO_free);
     X509_SIG *enciphered = plain
         ? PKCS8_encrypt(-1, EVP_aes_256_cbc(), pin.constData(), pin.size(), nullptr, 0, rounds, plain.get())
         : nullptr;
@@ -30,33 +35,31 @@ QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
     return QByteArray(text, int(length));
 }
 
-std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin)
+template <class Take> static void eachKey(const QByteArray &pem, const Take &take)
 {
     const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
-    const auto givePin = [](char *out, int capacity, int, void *data) {
-        const auto *text = static_cast<const QByteArray *>(data);
-        if (text->isEmpty() || text->size() > capacity)
-            return -1;
-        memcpy(out, text->constData(), size_t(text->size()));
-        return text->size();
-    };
+    while (X509_SIG *enciphered = PEM_read_bio_PKCS8(in.get(), nullptr, nullptr, nullptr)) {
+        take(enciphered);
+        X509_SIG_free(enciphered);
+    }
+    ERR_clear_error(); // the end leaves some behind, and so does a wrong PIN
+}
+
+std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin)
+{
     std::vector<KeyPtr> keys;
-    while (
-        EVP_PKEY *key = PEM_read_bio_PrivateKey(in.get(), nullptr, givePin, const_cast<QByteArray *>(&pin)))
-        keys.emplace_back(key, EVP_PKEY_free);
-    ERR_clear_error(); // a wrong PIN leaves some behind, and so does the end
+    eachKey(pem, [&](const X509_SIG *enciphered) {
+        const PlainKey plain(pin.isEmpty() ? nullptr : PKCS8_decrypt(enciphered, pin.constData(), pin.size()),
+            PKCS8_PRIV_KEY_INFO_free);
+        keys.emplace_back(plain ? EVP_PKCS82PKEY(plain.get()) : nullptr, EVP_PKEY_free);
+    });
     return keys;
 }
 
 int countKeys(const QByteArray &pem)
 {
-    const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
     int count = 0;
-    while (X509_SIG *enciphered = PEM_read_bio_PKCS8(in.get(), nullptr, nullptr, nullptr)) {
-        X509_SIG_free(enciphered);
-        ++count;
-    }
-    ERR_clear_error();
+    eachKey(pem, [&](const X509_SIG *) { ++count; });
     return count;
 }
 

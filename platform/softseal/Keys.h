@@ -17,9 +17,9 @@ using KeyPtr = std::shared_ptr<EVP_PKEY>; // wipes the key when the last one goe
 KW_EXPORT KeyPtr newSm2Key();
 // The key as PKCS#8 in PEM, enciphered with the PIN.
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin);
-// Those that stand one after another, up to the first with another PIN.
+// Those that stand one after another; null for each that the PIN does not open.
 std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin);
-int countKeys(const QByteArray &pem); // that are whole, whatever their PIN
+int countKeys(const QByteArray &pem); // whatever their PIN
 // Over the SM3 digest of the signer's identity and the data; DER of r and s.
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data);
 

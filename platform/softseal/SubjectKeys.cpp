@@ -15,15 +15,16 @@
 static KeyPtr SubjectKeys::*const order[] = { &SubjectKeys::sign, &SubjectKeys::encrypt,
     &SubjectKeys::maker };
 
-static bool read(
-    const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)
+// How many of them the PIN opens: all, or none when it is wrong.
+static int read(const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)
 {
     const std::vector<KeyPtr> found = decipherKeys(store.keys(subjectId), pin);
-    if (found.size() != std::size(order))
-        return false;
-    for (size_t i = 0; i < found.size(); ++i)
+    int opened = 0;
+    for (size_t i = 0; i < std::min(found.size(), std::size(order)); ++i) {
         keys->*order[i] = found[i];
-    return true;
+        opened += found[i] ? 1 : 0;
+    }
+    return opened;
 }
 
 namespace {
@@ -99,8 +100,13 @@ static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const Q
         }
         if (store->triesLeft(id) == 0)
             continue;
+        const int opens = read(*store, id, pin, &keys);
+        if (opens > 0 && opens < int(std::size(order))) { // the PIN is right
+            ++damaged;
+            continue;
+        }
         tried.append(id);
-        if (read(*store, id, pin, &keys))
+        if (opens)
             opened->insert(id, keys);
     }
     for (const QByteArray &id : qAsConst(tried)) {

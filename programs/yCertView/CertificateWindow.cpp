@@ -80,7 +80,7 @@ QWidget *CertificateWindow::newStartPage()
     open->setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
     open->setAutoRaise(true);
     open->setCursor(Qt::PointingHandCursor);
-    open->setStyleSheet(QStringLiteral("color: #3B86F5; border: none;"));
+    open->setStyleSheet(QStringLiteral("color: #1F5FC4; border: none;"));
     connect(open, &QToolButton::clicked, this, &CertificateWindow::chooseFile);
     auto *page = new QWidget;
     (new QVBoxLayout(page))->addWidget(open, 0, Qt::AlignCenter);

@@ -19,7 +19,7 @@ TemplateList::TemplateList(QWidget *parent)
     column->addWidget(m_rows);
     column->addWidget(m_none);
     m_none->setAlignment(Qt::AlignCenter);
-    m_none->setStyleSheet(QStringLiteral("color: #8D8D92;"));
+    m_none->setStyleSheet(QStringLiteral("color: #666666;"));
     m_rows->setFrameShape(QFrame::NoFrame);
     m_rows->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
     m_rows->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

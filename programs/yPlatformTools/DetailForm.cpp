@@ -16,7 +16,7 @@ DetailForm::DetailForm()
 void DetailForm::addWidget(const QString &caption, QWidget *widget)
 {
     auto *label = new QLabel(caption);
-    label->setStyleSheet(QStringLiteral("color: #93969C;"));
+    label->setStyleSheet(QStringLiteral("color: #666666;"));
     addRow(label, widget);
 }
 

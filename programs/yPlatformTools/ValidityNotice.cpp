@@ -7,6 +7,12 @@ static QString renewal(const QString &address)
     return address.isEmpty() ? QString() : link.arg(address.toHtmlEscaped());
 }
 
+bool isValidForLong(
+    const QDateTime &from, const QDateTime &to, const QDateTime &now, const ValidityRules &rules)
+{
+    return now >= from && now <= to && now.daysTo(to) > rules.warnedDays;
+}
+
 QString validityNotice(
     const QDateTime &from, const QDateTime &to, const QDateTime &now, const ValidityRules &rules)
 {
@@ -14,8 +20,10 @@ QString validityNotice(
         return QStringLiteral("您的证书已过期。") + renewal(rules.renewalAddress);
     if (now < from)
         return QStringLiteral("您的证书尚未生效。");
-    const qint64 days = now.daysTo(to);
-    const QString text = QStringLiteral("您的证书到期时间剩余 <span style=\"color:red\">%1</span> 天。")
-                             .arg(qMax(days, qint64(1)));
-    return days <= rules.warnedDays ? text + renewal(rules.renewalAddress) : text;
+    const QString text = QStringLiteral("您的证书到期时间剩余 %1 天。");
+    const qint64 days = qMax(now.daysTo(to), qint64(1));
+    if (isValidForLong(from, to, now, rules))
+        return text.arg(days);
+    return text.arg(QStringLiteral("<span style=\"color:red\">%1</span>").arg(days))
+        + renewal(rules.renewalAddress);
 }

@@ -9,6 +9,10 @@ struct ValidityRules {
     QString renewalAddress; // where; he isn't asked without one
 };
 
+// Such a certificate needs no warning.
+bool isValidForLong(
+    const QDateTime &from, const QDateTime &to, const QDateTime &now, const ValidityRules &rules);
+
 // Rich text; the address is its link.
 QString validityNotice(
     const QDateTime &from, const QDateTime &to, const QDateTime &now, const ValidityRules &rules);

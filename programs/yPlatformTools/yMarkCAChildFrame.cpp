@@ -72,8 +72,6 @@ QWidget *yMarkCAChildFrame::newBanner()
 {
     m_banner->setWordWrap(true);
     connect(m_banner, &QLabel::linkActivated, this, openWebAddress);
-    m_bannerPicture->setPixmap(
-        svgPixmap(themeFile(QStringLiteral("waring.svg")), dpiScaled(18), dpiScaled(18)));
     auto *widget = new QFrame;
     widget->setObjectName(QStringLiteral("TipsWidget"));
     widget->setStyleSheet(QStringLiteral("#TipsWidget { background: #FCF6F4; }"));
@@ -146,8 +144,12 @@ void yMarkCAChildFrame::showCertificate(int key)
     const PlatformRecord values = m_certificates.value(id).values;
     const QDateTime from = timeFromText(values["notBefore"]), to = timeFromText(values["notAfter"]);
     const bool isReadable = from.isValid() && to.isValid();
-    m_banner->setText(isReadable ? validityNotice(from, to, QDateTime::currentDateTime(), installedRules())
-                                 : QStringLiteral("该设备未检测到证书"));
+    const QDateTime now = QDateTime::currentDateTime();
+    const ValidityRules rules = installedRules();
+    m_banner->setText(
+        isReadable ? validityNotice(from, to, now, rules) : QStringLiteral("该设备未检测到证书"));
+    const char *picture = isValidForLong(from, to, now, rules) ? "effective.svg" : "waring.svg";
+    m_bannerPicture->setPixmap(svgPixmap(themeFile(QLatin1String(picture)), dpiScaled(18), dpiScaled(18)));
     m_bannerPicture->setVisible(isReadable);
     m_certificate->setVisible(isReadable);
     m_subject->setText(values["SubjectCN"]);

@@ -96,7 +96,7 @@ QHBoxLayout *yMarkMainCfgChildFrame::newHint()
     const QString picture = themeFile(QStringLiteral("MessageBox/information.svg"));
     auto *mark = new QLabel;
     mark->setPixmap(svgPixmap(picture, dpiScaled(14), dpiScaled(14)));
-    m_hint->setStyleSheet(QStringLiteral("color: #93969C;"));
+    m_hint->setStyleSheet(QStringLiteral("color: #666666;"));
     auto *row = new QHBoxLayout;
     row->setSpacing(dpiScaled(6));
     row->addWidget(mark);
@@ -167,7 +167,7 @@ void yMarkMainCfgChildFrame::hintAtReader(const QString &hint)
     if (pageArgument() != QLatin1String("ymaincfg"))
         return;
     m_hint->setText(hint);
-    m_hint->setStyleSheet(QStringLiteral("color: #D46B08;"));
+    m_hint->setStyleSheet(QStringLiteral("color: #8F5200;"));
 }
 
 // ---- the local service ----

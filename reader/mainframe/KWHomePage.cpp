@@ -170,7 +170,7 @@ QWidget *KWHomePage::buildRecentFiles()
     column->addWidget(m_recent, 1);
 
     m_noRecent = newLabel(QStringLiteral("最近打开的文档会显示在这里，也可以把文件拖到窗口中打开"), 14,
-        QColor(0x99, 0x99, 0x99));
+        QColor(0x66, 0x66, 0x66));
     m_noRecent->setAlignment(Qt::AlignCenter);
     column->addWidget(m_noRecent, 1);
     return area;

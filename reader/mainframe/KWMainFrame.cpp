@@ -103,7 +103,7 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     if (!frame || tabOf(frame))
         return;
     m_pages->addWidget(frame);
-    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
+    KWTitleBarTabItem *tab = tabs()->addItem(frame, captionOf(frame), frame->infoText(TabTip));
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
@@ -182,8 +182,19 @@ void KWMainFrame::onCurrentTab(int)
     if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
         pagesOf(frame)->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
-    setTitle(frame->infoText(TabCaption));
+    setTitle(captionOf(frame));
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
+}
+
+// Of documents with the same title, such as a copy with masks and what it was made of, the later one goes by
+// the name of its file.
+QString KWMainFrame::captionOf(IKWChildFrame *frame) const
+{
+    const QString caption = frame->infoText(TabCaption);
+    for (int i = 0; i < tabs()->count(); ++i)
+        if (frameAt(i) != frame && tabs()->itemAt(i)->text() == caption)
+            return frame->infoText(BareFileName);
+    return caption;
 }
 
 void KWMainFrame::refreshTab(IKWChildFrame *frame)
@@ -191,11 +202,11 @@ void KWMainFrame::refreshTab(IKWChildFrame *frame)
     KWTitleBarTabItem *tab = tabOf(frame);
     if (!tab)
         return;
-    tab->setText(frame->infoText(TabCaption));
+    tab->setText(captionOf(frame));
     tab->setTips(frame->infoText(TabTip));
     tab->setModified(frame->invoke(QStringLiteral("DocumentModified"), {}).toBool());
     if (tab == tabs()->currentItem())
-        setTitle(frame->infoText(TabCaption));
+        setTitle(tab->text());
 }
 
 void KWMainFrame::updateCurrentFrame()

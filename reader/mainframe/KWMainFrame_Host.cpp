@@ -6,7 +6,6 @@
 #include <QFileInfo>
 #include <QLibrary>
 #include <QPointer>
-#include <QPrinterInfo>
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWOESManager.h"
@@ -229,7 +228,7 @@ QString KWMainFrame::getPrinterNames() { return printerNames().join(QLatin1Char(
 bool KWMainFrame::printFile(const QString &docName, bool gray)
 {
     KW_INFO(KWLogPrint, QStringLiteral("printFile: docName(%1)").arg(docName));
-    const QString printer = QPrinterInfo::defaultPrinterName();
+    const QString printer = systemPrinter();
     IKWDocManager *documents = m_manager->docManager();
     if (printer.isEmpty()) {
         KW_INFO(KWLogPrint, QStringLiteral("printFile: there is no printer"));

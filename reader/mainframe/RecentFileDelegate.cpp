@@ -44,7 +44,7 @@ void RecentFileDelegate::paint(
         Qt::AlignVCenter | Qt::TextSingleLine,
         painter->fontMetrics().elidedText(index.data().toString(), Qt::ElideMiddle, textWidth));
     painter->setFont(themeFont(12));
-    painter->setPen(QColor(0x99, 0x99, 0x99));
+    painter->setPen(QColor(0x66, 0x66, 0x66));
     painter->drawText(QRect(textLeft, row.top() + half, textWidth, half - dpiScaled(4)),
         Qt::AlignVCenter | Qt::TextSingleLine,
         painter->fontMetrics().elidedText(index.data(Path).toString(), Qt::ElideMiddle, textWidth));

@@ -3,7 +3,7 @@
 
 The text's marks: "# " the title (a line after it is the subtitle), "## " a chapter (it begins a page and
 enters the outline), "- " a list entry, "! file.png " a paragraph beside a square picture from the text's folder,
-an empty line parts paragraphs.
+"| a | b | c" a row of a table, whose first row is its head, an empty line parts paragraphs.
 """
 import os
 import sys
@@ -15,6 +15,7 @@ DECLARATION = '<?xml version="1.0" encoding="UTF-8"?>\n'
 WIDTH, HEIGHT, MARGIN = 210, 297, 27
 SONG, HEI = 3, 4  # font IDs
 PICTURE = 24  # side of a picture
+COLUMN = 20  # width of a table's columns, whose first one takes the rest
 # Advances of the printable ASCII characters in thousandths of the size, as in the usual Latin serif faces.
 LATIN = [250, 333, 408, 500, 500, 833, 778, 180, 333, 333, 500, 564, 250, 333, 250, 278] + [500] * 10 + [
     278, 278, 564, 564, 564, 444, 921, 722, 667, 667, 722, 611, 556, 722, 722, 333, 389, 722, 611, 889, 722,
@@ -22,6 +23,7 @@ LATIN = [250, 333, 408, 500, 500, 833, 778, 180, 333, 333, 500, 564, 250, 333, 2
     500, 444, 333, 500, 500, 278, 278, 500, 278, 778, 500, 500, 500, 500, 333, 389, 278, 500, 500, 722, 500,
     500, 444, 480, 200, 480, 541]
 NO_LINE_START = '，。、；：？！）》」』”’…%'
+NO_LINE_END = '“‘（《「『'
 
 
 def advance(character, size):
@@ -30,7 +32,7 @@ def advance(character, size):
 
 
 def lines(text, size, width):
-    """Breaks a paragraph; closing marks never begin a line, Latin words stay whole."""
+    """Breaks a paragraph; marks stay with what they belong to, Latin words whole."""
     line, used = '', 0.0
     for character in text:
         step = advance(character, size)
@@ -38,6 +40,7 @@ def lines(text, size, width):
             head = line.rstrip('abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.+-')
             if not character.isascii() or not head or character == ' ':
                 head = line
+            head = head.rstrip(NO_LINE_END) or head
             yield head
             line = line[len(head):].lstrip()
             used = sum(advance(c, size) for c in line)
@@ -70,6 +73,16 @@ class Page:
         self.add('PathObject', x, y, w, h, 'Stroke="false" Fill="true"',
                  f'{fill}<ofd:AbbreviatedData>M 0 0 L {w:g} 0 L {w:g} {h:g} L 0 {h:g} C</ofd:AbbreviatedData>')
 
+    def row(self, cells, isHead):
+        """Of a table."""
+        widest = WIDTH - 2 * MARGIN - COLUMN * (len(cells) - 1)
+        for number, cell in enumerate(cells):
+            self.text(cell, MARGIN + (widest + COLUMN * (number - 1) if number else 0), self.y, 4.23,
+                      HEI if isHead else SONG)
+        color = '59 134 245' if isHead else '221 221 221'
+        self.box(MARGIN, self.y + 6.6, WIDTH - 2 * MARGIN, 0.3 if isHead else 0.15,
+                 f'<ofd:FillColor Value="{color}"/>')
+        self.y += 8.8
 
     def picture(self, resource, x, y, side):
         self.add('ImageObject', x, round(y, 3), side, side, f'ResourceID="{resource}" CTM="{side:g} 0 0 {side:g} 0 0"', '')
@@ -107,9 +120,14 @@ def set_pages(text):
         outline.append((name, len(body)))
         page.text(name, MARGIN, page.y, 7.4, HEI, '43 87 154')
         page.y += 17
+        isTable = False
         for paragraph in paragraphs:
+            wasTable, isTable = isTable, paragraph.startswith('| ')
             if not paragraph:
                 page.y += 3
+                continue
+            if isTable:
+                page.row(paragraph[2:].split(' | '), not wasTable)
                 continue
             item, beside = paragraph.startswith('- '), paragraph.startswith('! ')
             indent = 7 if item else PICTURE + 6 if beside else 0
@@ -136,12 +154,12 @@ def set_pages(text):
     cover.box(0, 0, WIDTH, 96, gradient(WIDTH, '43 87 154', '86 143 255'))
     cover.text(title, MARGIN, 48, 12, HEI, '255 255 255')
     cover.text(subtitle, MARGIN, 68, 5.5, SONG, '226 236 255')
-    y = 120
+    y, step = 120, min(11, 150 / len(outline))
     for name, number in outline:
         page_id = 100 + number + 1
         cover.text(name, MARGIN, y, 5, SONG, '51 51 51', goto(page_id))
         cover.text(str(number + 1), WIDTH - MARGIN - 6, y, 5, SONG, '59 134 245', goto(page_id))
-        y += 11
+        y += step
     for number, page in enumerate(body, 2):
         page.text(str(number), WIDTH / 2 - 2, HEIGHT - 18, 3.5, SONG, '153 153 153')
     return title, [cover] + body, outline, pictures, ids[0]

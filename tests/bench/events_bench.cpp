@@ -276,6 +276,22 @@ private:
             "panel closes", [&] { m_frame->invoke("showNaviPanel", { false }); }, 300);
     }
 
+    void objects()
+    {
+        QWidget *const pages = m_view->viewport();
+        act(
+            "edit objects", [&] { m_frame->setTool(EditObjectTool, 37); }, 500);
+        report("choose objects", [&] {
+            for (int i = 0; i < 10; ++i) {
+                QTest::mouseMove(pages, QPoint(300 + 20 * i, 200 + 15 * i));
+                QTest::mouseClick(pages, Qt::LeftButton, {}, QPoint(300 + 20 * i, 200 + 15 * i));
+                wait(50);
+            }
+        });
+        act(
+            "edit no objects", [&] { m_frame->setTool(HandTool, 0); }, 100);
+    }
+
     void edit()
     {
         QTimer steps;
@@ -293,6 +309,7 @@ private:
             100);
         steps.stop();
         if (!m_name.endsWith("pdf")) {
+            objects();
             act(
                 "page grid", [&] { m_frame->invoke("selectRibbinPage", { "tab_page" }); }, 800);
             report("scroll the grid", [&] {

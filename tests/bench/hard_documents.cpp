@@ -235,6 +235,57 @@ QByteArray notes()
     return pdfOfObjects(objects);
 }
 
+// Lines, labels and a few filled fields, which lie on each other.
+QByteArray plan()
+{
+    QByteArray objects;
+    unsigned random = 1;
+    const auto upTo = [&random](int most) {
+        random = random * 1103515245 + 12345;
+        return number(int(random >> 16) % most);
+    };
+    for (int i = 0; i < 25000; ++i) {
+        const QByteArray head = " ID=\"" + number(1000 + i) + "\" Boundary=\"" + upTo(200) + "." + upTo(99)
+            + " " + upTo(290) + "." + upTo(99) + " 8 3\"";
+        if (i % 5 == 0)
+            objects += "<ofd:TextObject" + head
+                + " Font=\"200001\" Size=\"1\"><ofd:TextCode X=\"0\" Y=\"2\">R" + upTo(999)
+                + "</ofd:TextCode></ofd:TextObject>";
+        else if (i % 50 == 1)
+            objects += "<ofd:PathObject" + head
+                + " Fill=\"true\"><ofd:FillColor Value=\"230 230 200\"/>"
+                  "<ofd:AbbreviatedData>M 0 0 L 8 0 L 8 3 L 0 3 C</ofd:AbbreviatedData></ofd:PathObject>";
+        else
+            objects += "<ofd:PathObject" + head + " LineWidth=\"0.1\"><ofd:AbbreviatedData>M 0 0 L " + upTo(8)
+                + " 3</ofd:AbbreviatedData></ofd:PathObject>";
+    }
+    return package({ objects });
+}
+
+// Five on each of 4000 pages.
+QByteArray comments()
+{
+    const int pages = 4000;
+    QByteArray kids;
+    QList<QByteArray> objects = { "<</Type/Catalog/Pages 2 0 R>>", "" };
+    for (int page = 0; page < pages; ++page) {
+        const int first = 3 + 6 * page;
+        QByteArray list;
+        kids += number(first) + " 0 R ";
+        objects << "";
+        for (int i = 1; i <= 5; ++i) {
+            list += number(first + i) + " 0 R ";
+            objects << "<</Type/Annot/Subtype/Highlight/C[1 1 0]/T(somebody)/Contents(comment)/Rect[72 "
+                    + number(100 * i) + " 300 " + number(100 * i + 20) + "]/QuadPoints[72 "
+                    + number(100 * i + 20) + " 300 " + number(100 * i + 20) + " 72 " + number(100 * i)
+                    + " 300 " + number(100 * i) + "]>>";
+        }
+        objects[first - 1] = "<</Type/Page/Parent 2 0 R/Annots[" + list + "]>>";
+    }
+    objects[1] = "<</Type/Pages/Count " + number(pages) + "/Kids[" + kids + "]/MediaBox[0 0 595 842]>>";
+    return pdfOfObjects(objects);
+}
+
 QByteArray outline()
 {
     QByteArray entries;
@@ -266,20 +317,21 @@ QByteArray contentOf(const QString &path)
     return file.readAll();
 }
 
-QByteArray signatures()
+// The first pages, one after the other.
+QByteArray sealed(const QByteArray &content, const char *name, int count)
 {
     QTemporaryDir folder;
-    const QByteArray path = folder.filePath("signed.ofd").toUtf8();
+    const QByteArray path = folder.filePath(name).toUtf8();
     QFile file(path);
     file.open(QIODevice::WriteOnly);
-    file.write(package(textPages(1000)));
+    file.write(content);
     file.close();
     TestProvider provider;
     kwpw_ops *engine = nullptr;
     kwpw_document *document = nullptr;
     kwpw_load(&engine);
     engine->open_document(path.constData(), &document, 0);
-    for (int i = 0; i < 30; ++i)
+    for (int i = 0; i < count; ++i)
         if (engine->sign_page(document, provider, provider.seal.data(), int(provider.seal.size()), "1001", 4,
                 0.5f, 0.5f, 40, 40, 1 + i)
             != KWPW_OK)
@@ -311,7 +363,10 @@ const QVector<HardDocument> &hardDocuments()
         { "5000-annotations.pdf", notes },
         { "3000-outline-entries.ofd", outline },
         { "3000-outline-entries.pdf", bookmarks },
-        { "30-signatures.ofd", signatures },
+        { "30-signatures.ofd", [] { return sealed(package(textPages(1000)), "a.ofd", 30); } },
+        { "10-signatures.pdf", [] { return sealed(scans(80, 2480, 3508), "a.pdf", 10); } },
+        { "25000-objects.ofd", plan },
+        { "20000-comments.pdf", comments },
         { "200-megapixels.jpg", picture },
     };
     return documents;

@@ -204,7 +204,7 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
                                 "</ofd:Segment></ofd:AxialShd>";
     const std::string clip = "<ofd:Clips><ofd:Clip><ofd:Area><ofd:Path Boundary=\"0 0 40 40\" "
                              "Stroke=\"true\" "
-                             "LineWidth=\"8\"><ofd:AbbreviatedData>M 0 20 L 40 20</ofd:AbbreviatedData>"
+                             "LineWidth=\"2\"><ofd:AbbreviatedData>M 0 20 L 40 20</ofd:AbbreviatedData>"
                              "</ofd:Path></ofd:Area></ofd:Clip></ofd:Clips>";
     const struct {
         const char *name;
@@ -235,6 +235,14 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
         EXPECT_EQ(shown.at(20, 2), scene.at_edge) << scene.name;
         EXPECT_EQ(shown.at(20, 20), scene.in_the_middle) << scene.name;
     }
+    // What only a picture can show there is a picture of the line, not of the page.
+    const std::string bytes = readFile(pdf);
+    const auto side = [&bytes](const char *name) {
+        const size_t found = bytes.find(name);
+        return found == std::string::npos ? 0 : atoi(bytes.c_str() + found + strlen(name));
+    };
+    EXPECT_GT(side("/Height "), 0);
+    EXPECT_LT(side("/Height "), side("/Width ") / 2);
 }
 
 // Half of it lies outside of the annotation.

@@ -47,7 +47,10 @@ static PackageParts sealed(const TestProvider &provider, PackageParts parts, con
 {
     std::string list;
     for (const std::string &name : references) {
-        const std::string digest = digestBy(method, partOf(parts, name.substr(name[0] == '/')));
+        const std::string part = name[0] == '.'
+            ? (std::filesystem::path(place) / name).lexically_normal().string()
+            : name.substr(name[0] == '/');
+        const std::string digest = digestBy(method, partOf(parts, part));
         const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
         list += "<ofd:Reference FileRef=\"" + name + "\"><ofd:CheckValue>"
             + base64_standard_encode(bytes, digest.size()) + "</ofd:CheckValue></ofd:Reference>";
@@ -134,7 +137,22 @@ TEST(Coverage, HabitsOfOtherProgramsAreNoFault)
     repeated.insert(repeated.end(), relative.begin(), relative.end());
     EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), repeated)), "0 0 090 ");
 
-    PackageParts parts = sealed(provider, invoice(), relative);
+    Names own = { "../../../Data/original.xml" }; // from the signature's folder
+    for (const std::string &name : relative)
+        if (name.rfind("Doc_0/", 0) == 0)
+            own.push_back("../../" + name.substr(6));
+    PackageParts parts = sealed(provider, invoice(), own);
+    EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");
+    std::string &list = partOf(parts, "OFD.xml");
+    list = replaced(list, "/Doc_0/Signatures.xml", "Signs/Signatures.xml");
+    parts.emplace_back("Doc_0/Signs/Signatures.xml", partOf(parts, "Doc_0/Signatures.xml"));
+    EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ") << "both lists are named from the document's folder";
+
+    parts = invoice();
+    parts.front().first = "Ofd.xml";
+    EXPECT_EQ(verdictOf(provider, sealed(provider, parts, namesOf(parts, {}))), "0 0 090 ");
+
+    parts = sealed(provider, invoice(), relative);
     const std::string page = "Doc_0/Pages/Page_1/Content.xml";
     parts.emplace_back(page, partOf(parts, page));
     EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");

@@ -291,33 +291,77 @@ TEST_F(MakeOfd, FindsWordsWithLigatures)
     EXPECT_LT(difference(squares(target, 1), squares(back, 1)), 16);
 }
 
-// Programs that cut fonts down forget what the hints of the letters call.
-TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
+// Shows three times a letter of an installed font that was cut down to S and I.
+static std::string cutFontPage(char letter, bool byNumber, bool hints)
 {
     const TestContext ctx;
     kw_font_request request;
     request.name = "Liberation Sans";
     kw_font_match match;
     fz_font *font = kw_new_system_font(ctx, kw_lookup_font(request, &match), 0, false);
-    ASSERT_EQ(match, FONT_INSTALLED);
-    fz_buffer *cut = kw_subset_font(ctx, font->buffer, 0, { { fz_encode_character(ctx, font, 'S'), U"S" } });
+    EXPECT_EQ(match, FONT_INSTALLED);
+    const std::string name = byNumber ? "g" + std::to_string(fz_encode_character(ctx, font, letter))
+                                      : std::string(1, letter);
+    fz_buffer *cut = kw_subset_font(ctx, font->buffer, 0,
+        { { fz_encode_character(ctx, font, 'S'), U"S" }, { fz_encode_character(ctx, font, 'I'), U"I" } });
     std::string file(reinterpret_cast<char *>(cut->data), cut->len);
     fz_drop_buffer(ctx, cut);
     fz_drop_font(ctx, font);
-    file.replace(file.find("fpgm"), 4, "gone");
+    if (!hints)
+        file.replace(file.find("fpgm"), 4, "gone");
 
     std::string bytes = readFile(pdfFile({ "BT /F 60 Tf 20 30 Td (SSS) Tj ET" }));
     const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
     bytes.replace(bytes.find(plain), plain.size(),
-        "/Subtype/TrueType/BaseFont/ABCDEF+Cut/FirstChar 83/LastChar 83/Widths[667]/Encoding/WinAnsiEncoding"
-        "/FontDescriptor 40 0 R>>");
+        "/Subtype/TrueType/BaseFont/ABCDEF+Cut/FirstChar 83/LastChar 83/Widths[667]/Encoding<</BaseEncoding"
+        "/WinAnsiEncoding/Differences[83/"
+            + name + "]>>/FontDescriptor 40 0 R>>");
     bytes.insert(bytes.find("trailer"),
         object(40, "<</Type/FontDescriptor/FontName/ABCDEF+Cut/Flags 32/FontFile2 41 0 R>>")
             + object(41, stream("", file)));
-    const std::string pdf = writeFile("cut.pdf", bytes);
+    return writeFile("cut.pdf", bytes);
+}
+
+// Programs that cut fonts down forget what the hints of the letters call.
+TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
+{
+    const std::string pdf = cutFontPage('S', false, false);
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
+}
+
+TEST_F(MakeOfd, ShowsLettersThatAreNamedByTheirNumbers)
+{
+    const std::vector<int> expected = squares(cutFontPage('I', false, true), 1);
+    const std::string pdf = cutFontPage('I', true, true);
+    EXPECT_LT(difference(expected, squares(pdf, 1)), 16);
+    EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
+}
+
+// As browsers write words that are filled with a gradient.
+TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
+{
+    const std::string turned = "/TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>";
+    const struct {
+        std::string mask, same;
+    } cases[] = { { "/S/Alpha", "0 0 96 100 re f" }, { "/S/Alpha" + turned, "96 0 104 100 re f" },
+        { "/S/Luminosity" + turned, "96 0 104 100 re f" },
+        { "/S/Alpha/TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[1]/N 1>>", "0 0 200 100 re f" } };
+    for (const auto &one : cases) {
+        std::string bytes = readFile(pdfFile({ "/H gs 1 0 0 rg 0 0 200 100 re f" }));
+        const std::string state = "/H<</ca .5/CA .5>>";
+        bytes.replace(bytes.find(state), state.size(), "/H<</SMask<</G 40 0 R" + one.mask + ">>>>");
+        bytes.insert(bytes.find("trailer"),
+            object(40,
+                stream("/Type/XObject/Subtype/Form/BBox[0 0 96 100]/Group<</S/Transparency/CS/DeviceGray>>"
+                       "/Resources<<>>",
+                    "1 g 0 0 96 100 re f")));
+        const std::vector<int> expected = squares(pdfFile({ "1 0 0 rg " + one.same }), 1);
+        const std::string pdf = writeFile("masked.pdf", bytes);
+        EXPECT_LT(difference(expected, squares(pdf, 1)), 16) << one.mask;
+        EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16) << one.mask;
+    }
 }
 
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.

@@ -254,3 +254,44 @@ TEST_F(Objects, OfTextAreBoldByALineRoundTheirLetters)
     EXPECT_FALSE(line) << "else it would still look bold";
     EXPECT_EQ(ops->object_get_weight(text), 400);
 }
+
+// What hides a text is drawn after it, opaque, and as wide as it says.
+TEST_F(Objects, TellWhatOthersHideOfThem)
+{
+    const auto rectangle = [](const std::string &id, const std::string &more, const std::string &fill) {
+        return "<ofd:PathObject ID=\"" + id + "\" Boundary=\"10 10 30 30\" Fill=\"true\"" + more
+            + "><ofd:FillColor Value=\"" + fill
+            + "/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 30 L 0 30 C</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    const std::string text = "<ofd:TextObject ID=\"1\" Boundary=\"20 20 9 9\" Font=\"1\" "
+                             "Size=\"5\"><ofd:TextCode X=\"0\" "
+                             "Y=\"5\">甲</ofd:TextCode></ofd:TextObject>",
+                      nextLayer = "</ofd:Layer><ofd:Layer ID=\"99\" Type=\"Background\">", plain = "1 2 3\"";
+    const struct {
+        const char *what;
+        std::string objects;
+        bool hides;
+    } cases[] = {
+        { "above", text + rectangle("2", "", plain), true },
+        { "below", rectangle("2", "", plain) + text, false },
+        { "in a group", text + "<ofd:PageBlock ID=\"7\">" + rectangle("2", "", plain) + "</ofd:PageBlock>",
+            true },
+        { "behind all", text + nextLayer + rectangle("2", "", plain), false },
+        { "pale", text + rectangle("2", " Alpha=\"99\"", plain), false },
+        { "pale inside", text + rectangle("2", "", plain + " Alpha=\"99\""), false },
+        { "the second of two", text + rectangle("2", "", plain) + rectangle("3", "", plain), true },
+    };
+    for (const auto &one : cases) {
+        PackageBuilder package;
+        open(package.page(one.objects).file("hidden.ofd"));
+        std::string found;
+        const auto add = [](void *all, kwpw_object *object, const float rect[4]) {
+            char line[60];
+            snprintf(line, sizeof line, "%d: %.0f %.0f %.0f %.0f", kwpw_object_id(object), rect[0], rect[1],
+                rect[2], rect[3]);
+            *static_cast<std::string *>(all) += line;
+        };
+        EXPECT_EQ(ops->page_find_hidden(page, add, &found), KWPW_OK);
+        EXPECT_EQ(found, one.hides ? "1: 38 38 113 151" : "") << one.what;
+    }
+}

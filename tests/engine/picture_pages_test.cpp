@@ -2,6 +2,8 @@
 #include "engine/fitz/tiff_file.h"
 #include "tests/engine/table_test.h"
 
+#include <sys/resource.h>
+
 namespace {
 
 struct Tiff {
@@ -108,6 +110,20 @@ TEST_F(PicturePages, ShowWhatOtherProgramsStore)
     };
     for (const auto &example : cases)
         EXPECT_EQ(describe(tiffFile(example.tiff)), example.seen) << example.name;
+}
+
+TEST_F(PicturePages, TakeNoMoreMemoryThanTheirFilesFill)
+{
+    std::string bytes = readFile(tiffFile({}));
+    const std::string sizes("\x17\x01\x03\0", 4); // those of its strips
+    const size_t entry = bytes.find(sizes);
+    ASSERT_NE(entry, std::string::npos);
+    bytes.replace(entry + 4, 4, "\xff\xff\xff\x1f"); // would be two gigabytes
+    rusage before, after;
+    getrusage(RUSAGE_SELF, &before);
+    EXPECT_EQ(describe(writeFile("greedy.tiff", bytes)), "nothing");
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 1 << 19); // kilobytes
 }
 
 TEST_F(PicturePages, AreAsLargeAsOnPaperAndStandUpright)

@@ -222,6 +222,29 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
     }
 }
 
+TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    std::string text = readFile(file.name), places;
+    const int count = 20000, first = 10;
+    for (int i = 0; i < count; ++i) { // the last one stands first
+        char place[24];
+        snprintf(place, sizeof place, "%010zu 00000 n \n", text.size());
+        places.insert(0, place);
+        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n"
+            + std::string(100, ' ');
+    }
+    const std::string table = std::to_string(text.size()),
+                      before = std::to_string(text.find("\nxref\n") + 1);
+    Signed document(writeFile("endless.pdf",
+        text + "xref\n10 " + std::to_string(count) + "\n" + places + "trailer<</Root 1 0 R/Size 20010/Prev "
+            + before + ">>\nstartxref\n" + table + "\n%%EOF\n"));
+    const clock_t start = clock();
+    EXPECT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    EXPECT_LT(double(clock() - start) / CLOCKS_PER_SEC, 5);
+}
+
 // A program that does not go by the file's last table, or finds it damaged, takes the last object of a
 // number.
 TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)

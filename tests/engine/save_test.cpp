@@ -1,4 +1,6 @@
 #include "engine/mupdf/document_state.h"
+#include "engine/fitz/replace_file.h"
+#include "engine/mupdf/document_state.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
@@ -688,4 +690,34 @@ TEST_F(SavePdf, CountsPagesWhereTheFileCannotBeBelieved)
         EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00") << claim;
         ops->close_document(doc);
     }
+}
+
+// The older table of a file beyond 2 GB: who does not find it has lost the document.
+TEST_F(SavePdf, NamesTablesWhereverTheyStand)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    const TestContext ctx;
+    fz_document *doc = fz_open_document(ctx, file.name.c_str());
+    pdf_document *pdf = pdf_document_from_fz_document(ctx, doc);
+    pdf_dict_put_int(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Rotate), 90);
+    const auto write = [](fz_context *context, fz_output *out, void *changed) {
+        kw_pdf_append_changes(context, static_cast<pdf_document *>(changed), out, 3000000000, nullptr);
+    };
+    const std::string tail = textOf(ctx, kw_written_bytes(ctx, write, pdf));
+    EXPECT_NE(tail.find("/Prev 3000000000"), std::string::npos) << tail;
+    EXPECT_NE(tail.find("/Rotate 90"), std::string::npos) << tail;
+    fz_drop_document(ctx, doc);
+}
+
+// ... and whoever reads its number as a smaller one, too.
+TEST_F(SavePdf, ReadsLargeNumbers)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100, "/Far[3000000000 -3000000000 12]");
+    const TestContext ctx;
+    fz_document *doc = fz_open_document(ctx, file.name.c_str());
+    pdf_obj *far = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf_document_from_fz_document(ctx, doc)), "Root/Far");
+    EXPECT_EQ(pdf_to_int64(ctx, pdf_array_get(ctx, far, 0)), 3000000000);
+    EXPECT_EQ(pdf_to_int64(ctx, pdf_array_get(ctx, far, 1)), -3000000000);
+    EXPECT_EQ(pdf_to_int64(ctx, pdf_array_get(ctx, far, 2)), 12);
+    fz_drop_document(ctx, doc);
 }

@@ -749,6 +749,28 @@ TEST(Sign, PdfWithEitherGenerationOfEntries)
     }
 }
 
+// While a large file is digested others use the document; the answer is that of a check without it.
+TEST(Sign, APdfMayBeDigestedAhead)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    TestProvider provider;
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    std::string sealed = readFile(document.save("sealed.pdf")), verdicts[2];
+    for (std::string &verdict : verdicts) {
+        if (&verdict != verdicts)
+            sealed.replace(sealed.find("1 0 0 rg"), 8, "0 0 1 rg");
+        const std::string name = writeFile("checked.pdf", sealed);
+        Signed plain(name), ahead(name);
+        verdict = plain.verify(provider);
+        EXPECT_EQ(ops->sign_digest_ahead(ahead, kwpw_get_sign_list(ahead)), KWPW_OK);
+        EXPECT_EQ(ahead.verify(provider), verdict);
+    }
+    EXPECT_NE(verdicts[0], verdicts[1]) << "a changed page";
+}
+
 // What was corrected when the document was opened is so for the signed file, too.
 TEST(Sign, CountsThePagesOfASignedPdfAnew)
 {

@@ -126,6 +126,16 @@ TEST(PageText, WithoutOffsetsFollowsTheWidthOfItsCharacters)
     EXPECT_FLOAT_EQ(page.text->chars[2].box.x, 13);
 }
 
+// Letters of the font that stands in are wider, and would run out of the Boundary.
+TEST(PageText, WithoutOffsetsGivesLettersTheRoomOfTheirMissingFont)
+{
+    const TextPage page(textObject("ID=\"7\" Boundary=\"0 0 100 10\" Font=\"3\" Size=\"6\"",
+        "<ofd:TextCode X=\"1\" Y=\"6\">W后A</ofd:TextCode>"));
+    EXPECT_FLOAT_EQ(page.text->chars[1].box.x, 4);
+    EXPECT_FLOAT_EQ(page.text->chars[2].box.x, 10);
+    EXPECT_NEAR(page.text->chars[2].box.w, 3, 0.01);
+}
+
 // The last letter has no step that tells its room, and its neighbour may be a narrow one.
 TEST(PageText, EndsWithALetterAsWideAsTheOthers)
 {

@@ -27,7 +27,6 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
-#include "ui/view/KWFindDialog.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
@@ -380,7 +379,6 @@ QList<GalleryPage> galleryPages()
         { "busy", busy },
         { "progress", progress },
         { "pad", pad },
-        { "find", [] { return new KWFindDialog(nullptr); } },
         { "message-ok", [] { return message(0x400, 1, "文档已保存。"); } },
         { "message-yesno",
             [] {

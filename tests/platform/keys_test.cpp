@@ -91,6 +91,12 @@ TEST_F(Keys, thatAreMissingOrCutOffNeedTheirBackup)
     }
     ASSERT_TRUE(keys.remove());
     EXPECT_EQ(core.unlock("B", pinOfB), SoftKeysDamaged);
+    ASSERT_TRUE(QFile::copy(backup, keys.fileName()) && keys.open(QIODevice::ReadWrite));
+    char letter = 0; // of the first key
+    ASSERT_TRUE(keys.seek(300) && keys.getChar(&letter) && keys.seek(300));
+    ASSERT_TRUE(keys.putChar(letter == 'A' ? 'B' : 'A') && keys.flush());
+    EXPECT_EQ(core.unlock("B", pinOfB), SoftKeysDamaged) << "the others still open";
+    ASSERT_TRUE(keys.remove());
     EXPECT_EQ(core.unlock("A", testPin), SoftOk);
     EXPECT_EQ(wrongPins(), 0);
     ASSERT_TRUE(QFile::copy(backup, keys.fileName()));

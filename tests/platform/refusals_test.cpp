@@ -146,6 +146,8 @@ TEST_P(Refusals, signedTomorrow)
 {
     making.time = making.now.addDays(1);
     EXPECT_EQ(making.verify(), 0x0D003017);
+    making.time = making.now.addSecs(8 * 3600); // its program calls the time in Beijing UTC
+    EXPECT_EQ(making.verify(), 0);
 }
 
 TEST_P(Refusals, unknownAuthority)

@@ -15,6 +15,8 @@
 #include "platform/softseal/Identity.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"
+#include "platform/softseal/SoftSeal.h"
+#include "platform/softseal/SoftStore.h"
 #include "tests/platform/provider.h"
 
 static const QByteArray digest(32, 'd');
@@ -300,6 +302,9 @@ TEST_F(Trust, isAlsoForPlainSignaturesWithRsa)
         return provider().OESV4_Verify(nullptr, IN(data), IN(signedValue), 0);
     };
     EXPECT_EQ(code(digest, value), SoftUntrusted);
+    EXPECT_TRUE(
+        SoftSeal::instance().errorText(SoftUntrusted).contains(SoftStore::defaultPath().toUtf8() + "/trust"))
+        << "where its certificate belongs";
     trust(signer);
     EXPECT_EQ(code(digest, value), SoftOk);
     EXPECT_EQ(code(other, value), SoftOtherData);

@@ -35,9 +35,13 @@
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/KWConvertDlg.h"
+#include "ui/panel/KWDocPropDecrypt.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/KWTextFeature.h"
 #include "ui/view/PageTransform.h"
@@ -366,6 +370,26 @@ TEST_F(DocumentWindow, aNameDecidesTheFormatOfACopy)
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd")));
     EXPECT_EQ(frame->infoText(0), "b.ofd");
     EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
+}
+
+TEST_F(DocumentWindow, tabsOfDocumentsWithOneTitleSayWhichFileIsWhich)
+{
+    KWNavigationBar *tabs = window->titleBar()->navigationBar();
+    const QString source = write("a.pdf",
+        pdfOf({ "x" }).replace("/Type/Catalog", "/Type/Catalog/ViewerPreferences<</DisplayDocTitle true>>"));
+    IKWFixedChildFrame *first = nullptr;
+    for (const char *name : { "first.ofd", "second.ofd" }) {
+        const QString path = folder.filePath(name);
+        ASSERT_EQ(kwGlobal()->docManager()->documentConvert(source, path, "pdf", "ofd", 1, "*", 0), 0);
+        IKWFixedChildFrame *frame = open(path);
+        frame->getDoc()->setDocProperty("Title", "Contract");
+        emit frame->OnModifyChange();
+        first = first ? first : frame;
+    }
+    emit first->OnModifyChange();
+    EXPECT_EQ(tabs->findItem(first)->text(), "Contract");
+    EXPECT_EQ(tabs->currentItem()->text(), "second.ofd");
+    EXPECT_EQ(window->windowTitle(), "second.ofd");
 }
 
 TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)
@@ -786,6 +810,35 @@ TEST_F(DocumentWindow, aDocumentOutsideItsPeriodIsNotShown)
     frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     EXPECT_TRUE(QTest::qWaitFor([&] { return window->currentChildFrame() == nullptr; }));
     EXPECT_EQ(said, "请在有效期内(2001-02-03~2001-12-31)阅读此文件！");
+}
+
+// Its owner is among those who come too late.
+TEST_F(DocumentWindow, outsideItsPeriodADocumentOpensByItsPermissionPassword)
+{
+    QPointer<IKWFixedChildFrame> frame = openPages(1);
+    ASSERT_TRUE(frame->getDoc()->setDocPassword("secret"));
+    frame->getDoc()->setValidPeriod({ QDate(2001, 2, 3), QDate(2001, 12, 31) });
+    ASSERT_TRUE(frame->save());
+    frame->closeTab();
+    EXPECT_TRUE(goes(frame));
+    answerNext("NoBtn");
+    QTimer typing;
+    QObject::connect(&typing, &QTimer::timeout, window.get(), [&] {
+        auto *dialog = qobject_cast<KWDocPropDecrypt *>(QApplication::activeModalWidget());
+        QLineEdit *password = dialog ? dialog->findChild<QLineEdit *>() : nullptr;
+        if (!password)
+            return;
+        password->setText(password->text().isEmpty() ? "wrong" : "secret");
+        dialog->accept();
+    });
+    typing.start(20);
+    EXPECT_TRUE(window->openFile(folder.filePath("a.ofd")));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame && frame->getView()->document(); }));
+    ASSERT_TRUE(frame);
+    EXPECT_TRUE(frame->getDoc()->grants(KWRight::Edits));
+    EXPECT_TRUE(kwGlobal()->docManager()->mayExport(folder.filePath("a.ofd")));
 }
 
 TEST_F(DocumentWindow, aDocumentMayOpenWithoutItsPanel)

@@ -28,7 +28,6 @@ protected:
 TEST_F(TypingInWindow, SavingKeepsWhatIsTyped)
 {
     IKWFixedChildFrame *frame = openPages(1);
-    const QString before = frame->ribbonBar()->currentTab();
     QGraphicsView *editor = openText(frame);
     ASSERT_TRUE(editor);
     EXPECT_EQ(frame->ribbonBar()->currentTab(), "ribb_tab_txtedittab");
@@ -38,8 +37,8 @@ TEST_F(TypingInWindow, SavingKeepsWhatIsTyped)
     QTest::keyClicks(editor, "bold ");
     EXPECT_EQ(text(frame), "page 1") << "nothing is written while it is typed";
     EXPECT_TRUE(frame->save());
-    EXPECT_FALSE(this->editor(frame));
-    EXPECT_EQ(frame->ribbonBar()->currentTab(), before);
+    EXPECT_TRUE(this->editor(frame)) << "who saves goes on typing";
+    EXPECT_EQ(frame->ribbonBar()->currentTab(), "ribb_tab_txtedittab");
     const QString path = frame->getDoc()->filePath();
     const QPointer<IKWFixedChildFrame> closing(frame);
     frame->closeTab();

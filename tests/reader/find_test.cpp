@@ -25,10 +25,13 @@ public:
     {
         if (command == "GoToText")
             asked << args;
+        if (otherComes)
+            new Searched(mainWindow());
         return answer;
     }
 
     int answer = 0;
+    bool otherComes = false; // before the answer
     QList<QVariantList> asked;
 };
 
@@ -65,4 +68,24 @@ TEST(FindDialog, AsksTheCurrentDocumentOnceAClickAndSaysWhatBecameOfIt)
     EXPECT_EQ(message(), "已到文档开头，再次查找将从末尾开始");
     new Searched(window.get());
     EXPECT_EQ(message(), "") << "another document shows";
+    page->otherComes = true;
+    window->nextTab();
+    dialog.findChild<QPushButton *>("nextBtn")->click();
+    EXPECT_EQ(message(), "") << "the answer was for the one before";
+}
+
+TEST(FindDialog, StandsBesideTheTextEveryTime)
+{
+    IKWMainWindow *made = nullptr;
+    KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
+    const std::unique_ptr<IKWMainWindow> window(made);
+    window->show();
+    auto *page = new Searched(window.get());
+    KWFindDialog dialog(window.get());
+    dialog.showBeside(page);
+    const QPoint first = dialog.pos();
+    EXPECT_GT(dialog.geometry().right(), page->mapToGlobal(page->rect().topRight()).x() - 50);
+    dialog.hide();
+    dialog.showBeside(page);
+    EXPECT_EQ(dialog.pos(), first);
 }

@@ -83,8 +83,12 @@ TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
     QPointer<IKWFixedChildFrame> frame = openSecrets();
     mask(frame, 1, QRectF(50, 50, 100, 100));
     EXPECT_TRUE(window->findChild<QLabel *>("statusTip"));
-    frame->getDoc()->changeDocStatus(true);
     auto *save = frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save");
+    answerNext("CancelBtn");
+    save->click();
+    EXPECT_TRUE(answersCame(1)) << "who has only masks to save learns how";
+    said.clear();
+    frame->getDoc()->changeDocStatus(true);
     answerNext("CancelBtn");
     save->click();
     EXPECT_TRUE(said.contains("不会写入文档")) << said.toStdString();

@@ -326,6 +326,16 @@ TEST_F(Panel, aPasswordThatIsUntickedIsTakenAway)
         press(dialog.findChild<QPushButton *>("dlgOK"));
         return dialog.result() == QDialog::Accepted;
     };
+    {
+        KWDocPropEncrypt dialog(nullptr, document);
+        const QList<QCheckBox *> boxes = dialog.findChildren<QCheckBox *>();
+        QMap<QString, QCheckBox *> named;
+        for (QCheckBox *box : boxes)
+            named[box->text()] = box;
+        named["全选"]->click();
+        EXPECT_TRUE(named["打印"]->isChecked() && named["导出"]->isChecked());
+        EXPECT_FALSE(named["有效期"]->isChecked()) << "nobody locks himself out by the way";
+    }
     EXPECT_TRUE(confirm(false)) << "there is nothing to take away";
     EXPECT_TRUE(confirm(true));
     EXPECT_TRUE(hasPassword());

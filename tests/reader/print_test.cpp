@@ -2,10 +2,12 @@
 #include <memory>
 
 #include <QComboBox>
+#include <QElapsedTimer>
 #include <QImage>
 #include <QLineEdit>
 #include <QRadioButton>
 #include <QSignalSpy>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -17,6 +19,7 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
+#include "tests/ui/longest_event.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/print/KWAbstractPrintDialog.h"
@@ -251,4 +254,20 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
         EXPECT_FALSE(frame->invoke("WebPrint", { 1, out, "", false, 1, false }).toBool());
         EXPECT_EQ(ended.size(), 2);
     }
+}
+
+// The print server may take the connection and say nothing.
+TEST_F(Printing, aSilentPrintServerHasNoPrinters)
+{
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(silent.serverPort()));
+    LongestEvent longest;
+    EXPECT_EQ(printerNames(), QStringList(pdfFilePrinter()));
+    EXPECT_LT(longest.milliseconds(), 100) << "the window goes on";
+    QElapsedTimer again;
+    again.start();
+    EXPECT_EQ(usualPrinter(), pdfFilePrinter());
+    EXPECT_LT(again.elapsed(), 1000) << "nobody waits twice";
+    qunsetenv("CUPS_SERVER");
 }

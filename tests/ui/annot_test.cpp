@@ -169,6 +169,40 @@ TEST(AnnotTools, TextIsTypedAsItWillStandOnATurnedPage)
     EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "down");
 }
 
+TEST(AnnotTools, WhoSavesWhileHeTypesGoesOnTyping)
+{
+    AnnotatedView view;
+    view.resize(1200, 700);
+    const auto saveAndGoOn = [&](QTextEdit *editor) {
+        ASSERT_TRUE(editor && editor->isVisible());
+        QTest::keyClicks(editor, "ad");
+        QTest::keyClick(editor, Qt::Key_Left);
+        const auto goOn = view.finishAnnotDrawing();
+        EXPECT_FALSE(editor->isVisible());
+        ASSERT_TRUE(goOn);
+        view.doc->changeDocStatus(false);
+        goOn();
+        ASSERT_TRUE(editor->isVisible());
+        view.finishAnnotDrawing()();
+        EXPECT_FALSE(view.doc->isModified()) << "nothing was typed since";
+        QTest::keyClicks(editor, "bc");
+        view.finishAnnotDrawing();
+    };
+    view.choose(AnnotTextBox);
+    drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
+    saveAndGoOn(view.findChild<QTextEdit *>("annotText"));
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "abcd");
+
+    view.setReviseColumnVisible(true);
+    view.choose(AnnotInsertion, ReviseCharacterTool);
+    const QPointF letter = view.doc->textManager()->getText(1).value(3).rect.center();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(letter.x(), letter.y()));
+    saveAndGoOn(view.findChild<QTextEdit *>("reviseRemark"));
+    EXPECT_EQ(view.annots->loadAnnot(1).value(1).remark, "abcd");
+    EXPECT_FALSE(view.finishAnnotDrawing()) << "nobody types";
+}
+
 // By a panel or a host, while it is typed in.
 TEST(AnnotTools, ATextBoxMayBeDeletedWhileItIsTypedIn)
 {

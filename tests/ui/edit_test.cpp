@@ -83,6 +83,30 @@ TEST(EditText, ChangesTheTextHoweverThePageIsShown)
     }
 }
 
+TEST(EditText, WhoSavesWhileHeTypesGoesOnWhereHeWas)
+{
+    for (int rotation : { 0, 90 }) {
+        EditedView view;
+        view.doc->setRotate(rotation);
+        view.open(1);
+        ASSERT_TRUE(view.text->edit());
+        for (int at : { 3, 8, 0 }) {
+            QTextCursor cursor = view.text->edit()->textCursor();
+            cursor.setPosition(at);
+            cursor.insertText("x");
+            view.text->edit()->setTextCursor(cursor);
+            const auto goOn = view.finishAnnotDrawing();
+            EXPECT_FALSE(view.text->edit());
+            ASSERT_TRUE(goOn);
+            goOn();
+            ASSERT_TRUE(view.text->edit()) << at;
+            EXPECT_EQ(view.text->edit()->textCursor().position(), at + 1) << rotation;
+        }
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "xonex linxeanother");
+    }
+}
+
 TEST(EditText, WhatWasFoundIsLookedForAnew)
 {
     EditedView view;

@@ -144,3 +144,23 @@ TEST(ViewWaits, ForNoSearch)
     EXPECT_EQ(view.findText("second line of 3", false, false, false), 0);
     EXPECT_EQ(view.currentPage(), 3);
 }
+
+// Who has another document before him goes on with that one.
+TEST(ViewWaits, WithASearchOnlyWhoSeesIt)
+{
+    View view(pdfOf(pages(15000)));
+    QPushButton elsewhere;
+    elsewhere.show();
+    int clicks = 0;
+    QObject::connect(&elsewhere, &QPushButton::clicked, [&] { ++clicks; });
+    QTimer::singleShot(50, &view, [&] {
+        QTest::mouseClick(&elsewhere, Qt::LeftButton);
+        EXPECT_EQ(clicks, 0) << "it could close the document";
+        view.hide();
+        QTest::mouseClick(&elsewhere, Qt::LeftButton);
+        EXPECT_EQ(clicks, 1);
+        view.show();
+        QTest::keyClick(&elsewhere, Qt::Key_Escape);
+    });
+    EXPECT_EQ(view.findText("nowhere", false, false, false), 3) << "stopped";
+}

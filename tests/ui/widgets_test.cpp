@@ -12,6 +12,7 @@
 #include <QRadioButton>
 #include <QScreen>
 #include <QSpinBox>
+#include <QTableWidget>
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -29,7 +30,9 @@
 #include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWPanelToolBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
+#include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/PageChoice.h"
 
 namespace {
@@ -153,6 +156,51 @@ TEST(ScreenReader, HearsWhatPicturesStandFor)
     EXPECT_FALSE(tab->state().selected);
     tab->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
     EXPECT_TRUE(tab->state().selected);
+}
+
+TEST(Keyboard, TabLeavesATable)
+{
+    KWDialog dialog;
+    auto *content = new QWidget;
+    auto *column = new QVBoxLayout(content);
+    auto *table = new QTableWidget(3, 2);
+    auto *button = new QPushButton("合并");
+    column->addWidget(table);
+    column->addWidget(button);
+    dialog.setContentWidget(content);
+    dialog.show();
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_Tab);
+    EXPECT_EQ(dialog.focusWidget(), button);
+}
+
+TEST(Keyboard, TheMenuKeyAsksForTheMenuOfTheCurrentRow)
+{
+    KWTreeWidget tree;
+    for (const char *name : { "a", "b", "c" })
+        new QTreeWidgetItem(&tree, { name });
+    tree.resize(200, 200);
+    tree.show();
+    tree.setCurrentItem(tree.topLevelItem(1));
+    QSignalSpy asked(&tree, &QWidget::customContextMenuRequested);
+    QContextMenuEvent key(QContextMenuEvent::Keyboard, QPoint(5, 5), tree.mapToGlobal(QPoint(5, 5)));
+    QApplication::sendEvent(&tree, &key);
+    ASSERT_EQ(asked.size(), 1);
+    EXPECT_EQ(tree.itemAt(asked[0][0].toPoint()), tree.topLevelItem(1));
+}
+
+TEST(PanelToolBar, FitsALowScreen)
+{
+    KWPanelToolBar bar;
+    for (int i = 0; i < 10; ++i) {
+        auto *button = new KWButton;
+        button->setButtonSize(28, 28);
+        bar.addButton(button);
+    }
+    bar.resize(45, 330);
+    bar.show();
+    for (const KWButton *button : bar.findChildren<KWButton *>())
+        EXPECT_LE(button->geometry().bottom(), 330);
 }
 
 TEST(ScreenReader, HearsWhatStandsBeforeAField)

@@ -35,7 +35,11 @@ public:
     void pictureCame(int page) override;
     void activate(int mode) override;
     void leave() override { keep(); }
-    void finish() override { keep(); }
+    std::function<void()> finish() override
+    {
+        keep();
+        return {};
+    }
     void viewChanged() override { m_ink.picture = m_dry.picture = QImage(); }
     void documentEnds() override;
 

@@ -22,6 +22,8 @@ KWAnnotPanel::KWAnnotPanel(IKWMainWindow *window)
     : m_window(window)
     , m_pages{ makeLinePage(), makeColorPage() }
 {
+    loadStyleSheet(this, QStringLiteral("annotplugin/style.qss"));
+    addStyleSheet(this, QStringLiteral("qss/fields.qss"));
     auto *column = new QVBoxLayout(this);
     const int margin = dpiScaled(12);
     column->setContentsMargins(margin, dpiScaled(8), margin, dpiScaled(10));

@@ -71,48 +71,7 @@ void AnnotTreeView::clear()
     if (m_tree->topLevelItemCount() > 0)
         m_scrolled = m_tree->verticalScrollBar()->value();
     m_tree->clear();
-}
-
-void AnnotTreeView::refreshView()
-{
-    connectTo(document());
-    clear();
-    if (!annots())
-        return;
-    const QPointer<AnnotTreeView> alive(this);
-    QList<stAnnotProp> all;
-    const auto read = [&all, manager = annots()](int page) {
-        all += manager->listAnnots(page);
-        return true;
-    };
-    PageByPage *reader = PageByPage::of(scene());
-    if (reader->isReading()) { // for somebody else
-        const int later = 100;
-        QTimer::singleShot(later, this, &AnnotTreeView::refreshSoon);
-        return;
-    }
-    if (reader->read(pages(), QStringLiteral("正在读取批注"), read) == PageByPage::Gone || !alive)
-        return;
-    QList<QTreeWidgetItem *> groups; // the tree takes them at once
-    int page = 0;
-    const auto addPage = [&](int number) {
-        page = number;
-        groups.append(new QTreeWidgetItem({ QStringLiteral("第 %1 页").arg(number) }));
-    };
-    if (m_followsPage)
-        addPage(scene()->currentPage());
-    for (const stAnnotProp &annot : qAsConst(all)) {
-        if (!isWanted(annot.annotType))
-            continue;
-        if (annot.page != page)
-            addPage(annot.page);
-        addAnnot(groups.last(), annot);
-    }
-    m_tree->clear(); // it may have been filled meanwhile
-    m_tree->addTopLevelItems(groups);
-    m_tree->expandAll();
-    m_tree->doItemsLayout();
-    m_tree->verticalScrollBar()->setValue(m_scrolled); // where the user was reading
+    m_tree->setEmptyText(QString()); // nobody knows yet
 }
 
 static void describe(QTreeWidgetItem *item, const stAnnotProp &annot)
@@ -124,12 +83,74 @@ static void describe(QTreeWidgetItem *item, const stAnnotProp &annot)
     item->child(1)->setText(0, annot.typeName);
 }
 
-void AnnotTreeView::addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot)
+static void addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot)
 {
     auto *item = new QTreeWidgetItem(page);
     item->setData(0, Qt::UserRole, QVariant::fromValue<kwpw_annot *>(annot.handle));
     item->addChildren({ new QTreeWidgetItem, new QTreeWidgetItem });
     describe(item, annot);
+}
+
+// Each open line takes time; of thousands nobody reads the details.
+void AnnotTreeView::expand(int count)
+{
+    const int many = 2000, pagesAlone = 15000;
+    if (count <= many)
+        m_tree->expandAll();
+    else if (count <= pagesAlone)
+        m_tree->expandToDepth(0);
+    m_tree->doItemsLayout();
+}
+
+void AnnotTreeView::refreshView()
+{
+    connectTo(document());
+    clear();
+    if (!annots())
+        return;
+    PageByPage *reader = PageByPage::of(scene());
+    if (reader->isReading()) { // for somebody else
+        const int later = 100;
+        QTimer::singleShot(later, this, &AnnotTreeView::refreshSoon);
+        return;
+    }
+    const QPointer<AnnotTreeView> alive(this);
+    QList<QTreeWidgetItem *> groups; // made beside the window; the tree takes them at once
+    int count = 0;
+    const auto read = [&groups, &count, manager = annots(), follows = m_followsPage, revisions = m_revisions](
+                          int page) {
+        QTreeWidgetItem *group = nullptr;
+        const auto addGroup = [&] {
+            groups.append(group = new QTreeWidgetItem({ QStringLiteral("第 %1 页").arg(page) }));
+        };
+        if (follows)
+            addGroup();
+        for (const stAnnotProp &annot : manager->listAnnots(page)) {
+            if (isRevision(annot.annotType) != revisions)
+                continue;
+            if (!group)
+                addGroup();
+            addAnnot(group, annot);
+            ++count;
+        }
+        return true;
+    };
+    if (reader->read(pages(), QStringLiteral("正在读取批注"), read) == PageByPage::Gone || !alive) {
+        qDeleteAll(groups);
+        return;
+    }
+    const QString nothing = emptyText(m_followsPage ? "本页没有修订" : "没有批注",
+        m_followsPage ? "可在“修订”选项卡中添加" : "可在“批注”选项卡中添加",
+        document()->grants(KWRight::Annotates));
+    if (m_followsPage && count == 0) {
+        for (const QString &line : nothing.split(QLatin1Char('\n')))
+            (new QTreeWidgetItem(groups.last(), { line }))->setFlags(Qt::NoItemFlags);
+    }
+    m_tree->setEmptyText(nothing);
+    m_tree->clear(); // it may have been filled meanwhile
+    m_tree->addTopLevelItems(groups);
+    expand(count);
+    m_tree->verticalScrollBar()->setValue(m_scrolled); // where the user was reading
 }
 
 void AnnotTreeView::showChanges(int page)
@@ -196,14 +217,11 @@ QVector<int> KWAnnotView::pages()
     return all;
 }
 
-bool KWAnnotView::isWanted(int annotType) const { return !isRevision(annotType); }
-
 KWModifyView::KWModifyView(IKWDocViewScene *scene, QWidget *parent)
     : AnnotTreeView(QStringLiteral("修订"), scene, parent)
 {
-    m_followsPage = true;
+    m_followsPage = m_revisions = true;
     connect(scene, &IKWDocViewScene::currentPageChanged, this, &KWModifyView::refreshSoon);
 }
 
 QVector<int> KWModifyView::pages() { return { scene()->currentPage() }; }
-bool KWModifyView::isWanted(int annotType) const { return isRevision(annotType); }

@@ -21,17 +21,17 @@ protected:
     AnnotTreeView(const QString &title, IKWDocViewScene *scene, QWidget *parent);
 
     virtual QVector<int> pages() = 0; // where they stand
-    virtual bool isWanted(int annotType) const = 0;
     IKWDocAnnotManager *annots() const;
     void refreshSoon();
 
     bool m_followsPage = false; // it names the page on the screen, also one without any
+    bool m_revisions = false;   // it shows these, and nothing else
 
 private:
     void connectTo(IKWDocument *document);
     void clear();
     void showChanges(int page);
-    void addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot);
+    void expand(int count);
     void onItemClicked(QTreeWidgetItem *item);
     void onAnnotPopMenu(const QPoint &place);
     void onDeleteAnnot(kwpw_annot *handle);
@@ -49,7 +49,6 @@ public:
 
 protected:
     QVector<int> pages() override;
-    bool isWanted(int annotType) const override;
 };
 
 class KW_EXPORT KWModifyView : public AnnotTreeView {
@@ -59,7 +58,6 @@ public:
 
 protected:
     QVector<int> pages() override;
-    bool isWanted(int annotType) const override;
 };
 
 #endif

@@ -1,5 +1,6 @@
 #include "ui/annot/KWDocViewAnnot.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -409,10 +410,33 @@ void KWDocViewAnnot::leave()
     dropMovedText();
 }
 
-void KWDocViewAnnot::finish()
+std::function<void()> KWDocViewAnnot::finish()
 {
+    const bool typing = isTyping() && !m_editor->isEmpty() && m_sketch.style.type == AnnotTextBox
+        && document()->can(KWDocAbility::WriteInTextBox);
+    const int page = m_sketch.page;
+    kwpw_annot *edited = m_edited;
+    const QString text = typing ? m_editor->text() : QString();
+    const int caret = typing ? m_editor->caret() : 0;
     keepText();
     dropMovedText();
+    const QList<stAnnotProp> there = typing ? annots()->loadAnnot(page) : QList<stAnnotProp>();
+    if (there.isEmpty())
+        return {};
+    if (!edited)
+        edited = there.last().handle;
+    return [this, page, edited, text, caret] {
+        const QList<stAnnotProp> kept = annots()->loadAnnot(page);
+        const auto isIt = [edited](const stAnnotProp &annot) { return annot.handle == edited; };
+        if (std::none_of(kept.begin(), kept.end(), isIt))
+            return;
+        editText(edited);
+        if (!isTyping())
+            return;
+        m_sketch.style.contents = text.split(QLatin1Char('\n')); // without the breaks that showing it made
+        m_editor->setText(text);
+        m_editor->setCaret(caret);
+    };
 }
 
 void KWDocViewAnnot::dropMovedText()

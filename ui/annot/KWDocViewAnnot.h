@@ -26,7 +26,7 @@ public:
     void pictureCame(int page) override;
     void activate(int mode) override;
     void leave() override;
-    void finish() override;
+    std::function<void()> finish() override;
     void viewChanged() override;
     void documentShown() override;
     void documentEnds() override;

@@ -371,7 +371,26 @@ void KWDocViewRevise::keepRemark()
     view()->reloadPages(edited.page);
 }
 
-void KWDocViewRevise::finish() { keepRemark(); }
+std::function<void()> KWDocViewRevise::finish()
+{
+    const bool typing = !m_editor->isHidden() && !m_editor->toPlainText().trimmed().isEmpty();
+    const stAnnotProp edited = m_edited;
+    const int caret = m_editor->textCursor().position();
+    keepRemark();
+    if (!typing)
+        return {};
+    return [this, edited, caret] {
+        load();
+        for (const ReviseCard &card : m_cards.value(edited.page)) {
+            if (card.mark.handle != edited.handle)
+                continue;
+            edit(ReviseCard(card));
+            QTextCursor cursor = m_editor->textCursor();
+            cursor.setPosition(qMin(caret, m_editor->document()->characterCount() - 1));
+            return m_editor->setTextCursor(cursor);
+        }
+    };
+}
 
 bool KWDocViewRevise::eventFilter(QObject *watched, QEvent *event)
 {

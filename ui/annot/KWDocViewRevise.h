@@ -21,7 +21,7 @@ public:
     bool keyPress(QKeyEvent *event) override;
     void paint(QPainter *painter) override;
     void viewChanged() override;
-    void finish() override;
+    std::function<void()> finish() override;
     void documentShown() override;
     void documentEnds() override;
 

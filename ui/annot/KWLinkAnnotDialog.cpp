@@ -28,7 +28,7 @@ KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
         m_document = frame->getDoc();
     m_kind->addItems({ QStringLiteral("本文档内跳转"), QStringLiteral("打开或者访问一个URI链接"),
         QStringLiteral("播放一段音频"), QStringLiteral("播放一段视频"), QStringLiteral("打开本文档附件") });
-    m_hint->setStyleSheet(QStringLiteral("color:#888888;"));
+    m_hint->setStyleSheet(QStringLiteral("color:#666666;"));
 
     auto *content = new QWidget;
     auto *form = new QFormLayout(content);
@@ -39,7 +39,7 @@ KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
     form->addRow(QStringLiteral("链接"), m_target);
     form->addRow(QString(), m_hint);
     form->addRow(QStringLiteral("文件"), m_file);
-    form->addRow(newDialogButtons(this, false));
+    form->addRow(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedWidth(dpiScaled(420));
     connect(m_kind, QOverload<int>::of(&QComboBox::currentIndexChanged), this,

@@ -35,10 +35,12 @@ bool KWMaskFeature::mayLeaveMasks(const QString &verb)
     if (!document() || m_accepted.contains(verb) || !hasMasks())
         return true;
     const QPointer<KWMaskFeature> alive(this);
+    const int goesOn = verb.isEmpty() ? 0 : KWMessageBox::No;
     KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre(),
-        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+        KWMessageBox::Yes | goesOn | KWMessageBox::Cancel, KWMessageBox::Warning);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存带遮罩的副本"));
-    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
+    if (goesOn)
+        question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
     const int answer = question.exec();
     if (alive && document() && answer == KWMessageBox::Yes)
         saveMasked();

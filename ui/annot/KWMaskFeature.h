@@ -24,9 +24,9 @@ protected:
     virtual bool writeMaskedCopy(const QString &path) = 0;
 
     void maskAdded() { m_accepted.clear(); }
+    bool mayLeaveMasks(const QString &verb); // behind, in this window; empty: only offers the copy
 
 private:
-    bool mayLeaveMasks(const QString &verb); // behind, in this window
     void saveMasked();
 
     QStringList m_accepted; // verbs, for the masks that are there

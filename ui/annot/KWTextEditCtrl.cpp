@@ -69,10 +69,8 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     m_tools->setAttribute(Qt::WA_NoMousePropagation);
     m_tools->setFocusPolicy(Qt::ClickFocus); // else a click on a button gives it to the page
     m_tools->setFocusProxy(m_text);
-    m_tools->setStyleSheet(
-        QStringLiteral("#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
-                       "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
-                       "QToolButton:checked{background:#D5E5FC;}"));
+    loadStyleSheet(m_tools, QStringLiteral("annotplugin/style.qss"));
+    addStyleSheet(m_tools, QStringLiteral("qss/fields.qss"));
     auto *row = new QHBoxLayout(m_tools);
     row->setContentsMargins(dpiScaled(5), dpiScaled(3), dpiScaled(5), dpiScaled(3));
     row->setSpacing(dpiScaled(3));
@@ -128,6 +126,14 @@ void KWTextEditCtrl::setText(const QString &text)
 
 QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
 bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
+int KWTextEditCtrl::caret() const { return m_text->textCursor().position(); }
+
+void KWTextEditCtrl::setCaret(int position)
+{
+    QTextCursor cursor = m_text->textCursor();
+    cursor.setPosition(position);
+    m_text->setTextCursor(cursor);
+}
 
 static void choose(QComboBox *box, const QString &text)
 {

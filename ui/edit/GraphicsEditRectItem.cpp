@@ -12,7 +12,7 @@
 #include "ui/widgets/KWTools.h"
 
 static const double grip = 4; // half a handle; so far beside the frame it is still meant
-static const double turnGrip = 12;
+static const double turnGrip = GraphicsEditRectItem::reach;
 static const int leastDrag = 5; // less is a click
 static const double leastSize = 8;
 static const double leftOnPage = 5; // of an object that is moved away

@@ -18,6 +18,8 @@ class KWFixedDocEditScene;
 class KW_EXPORT GraphicsEditRectItem : public QObject {
     Q_OBJECT
 public:
+    static constexpr int reach = 12; // viewport pixels beside the object that still belong to it
+
     GraphicsEditRectItem(KWFixedDocEditScene *scene, int page, const stPageObject &object);
 
     int page() const { return m_page; }
@@ -25,6 +27,7 @@ public:
     int objectType() const { return m_object.type; }
     QRectF objectRect() const { return m_object.rect; } // px
     QRectF rect() const;                                // viewport, as dragged at the moment
+    bool isEdited() const;
     bool contains(QPointF viewport) const;
     bool comesFirst(QPointF viewport) const; // whatever other objects lie there
 
@@ -43,7 +46,6 @@ private:
 
     KWFixedDocEditScene *scene() const;
     QRectF restingRect() const; // viewport
-    bool isEdited() const;
     bool hasHandle(int handle) const;
     Handle handleAt(QPointF viewport) const;
     void drag(QPointF to);

@@ -6,6 +6,8 @@
 #include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 
+static const int mostFrames = 3000; // of a page; more would hide it
+
 ObjectEditor::ObjectEditor(KWFixedDocEditScene *scene)
     : QObject(scene)
 {
@@ -30,55 +32,74 @@ QRectF KWFixedDocEditScene::toViewport(int page, const QRectF &px) const
 
 void KWFixedDocEditScene::dropFrames()
 {
-    for (const QList<GraphicsEditRectItem *> &frames : qAsConst(m_pageFrames))
-        for (GraphicsEditRectItem *frame : frames)
-            frame->deleteLater(); // one of them may be handling an event
-    m_pageFrames.clear();
+    for (GraphicsEditRectItem *frame : qAsConst(m_frames))
+        frame->deleteLater(); // one of them may be handling an event
+    m_frames.clear();
+    m_objects.clear();
     m_hovered = m_pressed = m_chosen = nullptr;
 }
 
-void KWFixedDocEditScene::buildPageFrames(int page)
+void KWFixedDocEditScene::readVisiblePages()
 {
-    QList<GraphicsEditRectItem *> frames;
-    for (const stPageObject &object : objects()->pageObjects(page))
-        if (!object.rect.isEmpty())
-            frames.append(new GraphicsEditRectItem(this, page, object));
-    m_pageFrames[page] = frames;
-}
-
-void KWFixedDocEditScene::buildVisiblePages()
-{
-    if (!isActive())
-        return;
-    for (int page = qMax(1, view()->firstVisiblePage()); page <= document()->pageCount(); ++page) {
+    const QPointer<KWFixedDocEditScene> alive(this);
+    for (int page = qMax(1, view()->firstVisiblePage()); isActive() && page <= document()->pageCount();
+         ++page) {
         if (view()->pagePointToViewport(page, QPointF()).y() > view()->viewport()->height()
             && view()->visiblePageRect(page).isEmpty())
             break;
-        if (!m_pageFrames.contains(page) && !view()->visiblePageRect(page).isEmpty())
-            buildPageFrames(page);
+        if (m_objects.contains(page) || view()->visiblePageRect(page).isEmpty())
+            continue;
+        m_objects[page] = {}; // reading may let the window paint
+        const QVector<stPageObject> objects = this->objects()->pageObjects(page);
+        if (!alive)
+            return;
+        if (m_objects.contains(page))
+            m_objects[page] = objects;
     }
 }
 
 void KWFixedDocEditScene::refreshObjectFrames()
 {
+    const QPointer<KWFixedDocEditScene> alive(this);
     dropFrames();
-    buildVisiblePages();
-    view()->viewport()->update();
+    readVisiblePages();
+    if (alive)
+        view()->viewport()->update();
+}
+
+GraphicsEditRectItem *KWFixedDocEditScene::frameOf(int page, int place)
+{
+    GraphicsEditRectItem *&frame = m_frames[{ page, place }];
+    if (!frame)
+        frame = new GraphicsEditRectItem(this, page, m_objects[page].at(place));
+    return frame;
 }
 
 GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
 {
-    GraphicsEditRectItem *found = nullptr;
+    const int page = view()->pageAt(viewport);
+    if (!m_objects.contains(page))
+        return nullptr;
+    const QPoint reach(GraphicsEditRectItem::reach, GraphicsEditRectItem::reach);
+    const QRectF near = QRectF(toPage(page, viewport - reach), toPage(page, viewport + reach)).normalized();
+    const QVector<stPageObject> objects = m_objects.value(page);
+    int found = -1;
     double least = 0;
-    for (GraphicsEditRectItem *frame : m_pageFrames.value(view()->pageAt(viewport))) {
-        const QSizeF size = frame->rect().size();
-        const double area = frame->comesFirst(viewport) ? 0 : size.width() * size.height();
-        if (frame->contains(viewport) && (!found || area < least)) {
-            found = frame;
+    for (int place = 0; place < objects.size(); ++place) {
+        const stPageObject &object = objects.at(place);
+        if (object.rect.isEmpty() || !object.rect.intersects(near))
+            continue;
+        const GraphicsEditRectItem frame(this, page, object);
+        if (!frame.contains(viewport))
+            continue;
+        const QSizeF size = frame.rect().size();
+        const double area = frame.comesFirst(viewport) ? 0 : size.width() * size.height();
+        if (found < 0 || area < least) {
+            found = place;
             least = area;
         }
     }
-    return found;
+    return found < 0 ? nullptr : frameOf(page, found);
 }
 
 void KWFixedDocEditScene::setHovered(GraphicsEditRectItem *frame)
@@ -290,11 +311,25 @@ void KWFixedDocEditScene::paint(QPainter *painter)
 {
     if (!isActive())
         return;
-    for (const QList<GraphicsEditRectItem *> &frames : qAsConst(m_pageFrames))
-        for (const GraphicsEditRectItem *frame : frames)
-            if (!m_open || m_open->staysOpen() || frame->page() != m_editPage
-                || frame->objectIndex() != m_editIndex)
-                frame->paint(painter, frame == m_hovered || frame == m_chosen);
+    const auto isTyped = [&](int page, int index) {
+        return m_open && !m_open->staysOpen() && page == m_editPage && index == m_editIndex;
+    };
+    const auto isCrowded = [&](int page) { return m_objects.value(page).size() > mostFrames; };
+    const QRectF screen(view()->viewport()->rect());
+    for (auto page = m_objects.cbegin(); page != m_objects.cend(); ++page)
+        for (int place = 0; place < page->size() && !isCrowded(page.key()); ++place) {
+            const stPageObject &object = page->at(place);
+            if (!object.rect.isEmpty() && !m_frames.contains({ page.key(), place })
+                && !isTyped(page.key(), object.index)
+                && toViewport(page.key(), object.rect).adjusted(-1, -1, 1, 1).intersects(screen))
+                GraphicsEditRectItem(this, page.key(), object).paint(painter, false);
+        }
+    for (const GraphicsEditRectItem *frame : qAsConst(m_frames)) {
+        const bool active = frame == m_hovered || frame == m_chosen;
+        if ((active || frame == m_pressed || frame->isEdited() || !isCrowded(frame->page()))
+            && !isTyped(frame->page(), frame->objectIndex()))
+            frame->paint(painter, active);
+    }
 }
 
 void KWFixedDocEditScene::activate(int)
@@ -310,14 +345,28 @@ void KWFixedDocEditScene::leave()
     view()->viewport()->update();
 }
 
-void KWFixedDocEditScene::finish() { endEdit(); }
+std::function<void()> KWFixedDocEditScene::finish()
+{
+    if (!m_open || m_open->staysOpen()) {
+        endEdit();
+        return {};
+    }
+    const int type = m_open->objectType();
+    const QPoint caret = m_open->caret();
+    endEdit();
+    return [this, type, caret] {
+        const GraphicsEditRectItem *text = frameAt(caret);
+        if (text && text->objectType() == type)
+            beginEdit(text->page(), text->objectIndex(), caret, type);
+    };
+}
 
 void KWFixedDocEditScene::viewChanged()
 {
     if (m_open && m_editPlace != placeOfEdit())
         endEdit();
     emit pageSeen(0);
-    buildVisiblePages();
+    readVisiblePages();
 }
 
 void KWFixedDocEditScene::documentEnds()

@@ -54,7 +54,7 @@ public:
     void paint(QPainter *painter) override;
     void activate(int mode) override;
     void leave() override;
-    void finish() override;
+    std::function<void()> finish() override;
     void pictureCame(int page) override { emit pageSeen(page); }
     void viewChanged() override;
     void documentEnds() override;
@@ -69,8 +69,8 @@ signals:
 private:
     bool isActive() const;
     bool mayChangePage();
-    void buildPageFrames(int page);
-    void buildVisiblePages(); // those that have no frames yet
+    void readVisiblePages(); // those whose objects are not known yet
+    GraphicsEditRectItem *frameOf(int page, int place);
     void dropFrames();
     void showChanged(int page);
     void setHovered(GraphicsEditRectItem *frame);
@@ -78,7 +78,9 @@ private:
     bool deleteChosen();
 
     QVector<ObjectEditor *> m_editors;
-    QMap<int, QList<GraphicsEditRectItem *>> m_pageFrames;
+    QMap<int, QVector<stPageObject>> m_objects; // of each page that was seen
+    // Made when the pointer comes to them, by the page and the place in its list: a drawing has thousands.
+    QMap<QPair<int, int>, GraphicsEditRectItem *> m_frames;
     QPointer<GraphicsEditRectItem> m_hovered, m_pressed;
     QPointer<GraphicsEditRectItem> m_chosen; // by the last click
     ObjectEditor *m_open = nullptr;

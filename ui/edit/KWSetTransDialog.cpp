@@ -40,7 +40,7 @@ KWSetTransDialog::KWSetTransDialog(QWidget *parent, int transparency)
     row->addWidget(m_slider, 1);
     row->addWidget(m_choice);
     column->addLayout(row, 1);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(376), dpiScaled(200));
 }

@@ -118,6 +118,18 @@ QTextCursor KWTextEdit::cursorAt(QPoint viewport) const
     return cursor;
 }
 
+QPoint KWTextEdit::caret() const
+{
+    const QTextCursor cursor = textCursor();
+    const QTextBlock block = cursor.block();
+    const QTextLine line = block.layout()->lineForTextPosition(cursor.positionInBlock());
+    if (!line.isValid())
+        return m_text->mapToScene(m_text->boundingRect().center()).toPoint();
+    const QPointF corner = document()->documentLayout()->blockBoundingRect(block).topLeft();
+    const QPointF inLine(line.cursorToX(cursor.positionInBlock()), line.y() + line.height() / 2);
+    return m_text->mapToScene(corner + inLine).toPoint();
+}
+
 void KWTextEdit::takeComposed()
 {
     QGuiApplication::inputMethod()->commit();

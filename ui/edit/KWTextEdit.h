@@ -20,6 +20,7 @@ public:
     QTextCursor textCursor() const;
     void setTextCursor(const QTextCursor &cursor);
     QTextCursor cursorAt(QPoint viewport) const;
+    QPoint caret() const; // in the viewport: cursorAt() finds the cursor there
 
     void takeComposed(); // what the input method still holds becomes text
 

@@ -288,6 +288,7 @@ void KWTextObjectEditor::end(bool keep)
     m_edit->dry();
     KWTextEdit *edit = m_edit;
     m_edit = nullptr;
+    edit->disconnect(this); // it colours its text later
     const auto remove = [edit] {
         edit->hide();
         edit->deleteLater(); // it may be handling a key

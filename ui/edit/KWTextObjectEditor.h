@@ -22,6 +22,7 @@ public:
     QString ribbonName() const override { return QStringLiteral("txtedit"); }
     bool begin(int page, int index, QPoint place) override;
     void end(bool keep) override;
+    QPoint caret() const override { return m_edit->caret(); }
 
     // Of the selection, or of what is typed next.
     stTextObjectInfo looks() const;

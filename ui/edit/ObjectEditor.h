@@ -27,6 +27,7 @@ public:
     virtual void end(bool keep) = 0;
     // True while the mouse beside the object leaves the edit open, as for a picture whose frame is dragged.
     virtual bool staysOpen() const { return false; }
+    virtual QPoint caret() const { return {}; } // in the viewport: begin() there goes on with the same letter
     // KWFixedDocEditScene::change() is about to change the page that is edited.
     virtual void stepBegins() { }
     // False: there is none, and Escape gives the edit up.

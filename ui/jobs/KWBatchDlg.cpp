@@ -17,6 +17,7 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/SourceFiles.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -86,6 +87,11 @@ KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &ver
     buttons->addWidget(m_progress, 1);
     buttons->addWidget(m_stop);
     buttons->addWidget(m_start);
+    auto *cancel = new QPushButton(QStringLiteral("取消"));
+    cancel->setObjectName(QStringLiteral("dlgClose"));
+    cancel->setAutoDefault(false);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    buttons->addWidget(cancel);
     m_column->addLayout(buttons);
     setContentWidget(content);
     resize(dpiScaled(660), dpiScaled(520));
@@ -203,13 +209,14 @@ QWidget *KWBatchDlg::newOutputRow()
     auto *widget = new QWidget;
     auto *row = new QHBoxLayout(widget);
     row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(captionGap());
     m_place = new QComboBox;
     m_place->setObjectName(QStringLiteral("comboBox"));
     m_place->addItems({ QStringLiteral("源文件同目录"), QStringLiteral("自定义目录") });
     m_folder = new QLabel;
     m_folder->setObjectName(QStringLiteral("outDirLabel"));
     m_folder->setTextFormat(Qt::PlainText);
-    row->addWidget(new QLabel(QStringLiteral("输出目录:")));
+    row->addWidget(newCaption(QStringLiteral("输出目录:")));
     row->addWidget(m_place);
     row->addWidget(m_folder, 1);
     connect(m_place, QOverload<int>::of(&QComboBox::activated), this, &KWBatchDlg::chooseFolder);

@@ -10,6 +10,7 @@
 #include "document/IKWDocManager.h"
 #include "document/KWDocKinds.h"
 #include "ui/jobs/FreeName.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -72,7 +73,8 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
             m_kind->setCurrentIndex(m_kind->count() - 1);
     }
     auto *row = new QHBoxLayout;
-    row->addWidget(new QLabel(QStringLiteral("转换类型:")));
+    row->setSpacing(captionGap());
+    row->addWidget(newCaption(QStringLiteral("转换类型:")));
     row->addWidget(m_kind);
     row->addStretch();
     column()->insertLayout(0, row);

@@ -1,5 +1,7 @@
 #include "ui/jobs/KWMergeDlg.h"
 
+#include <utility>
+
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -9,6 +11,7 @@
 
 #include "base/KWFile.h"
 #include "document/IKWDocManager.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 // All files or none: a document that lacks pages would look complete.
@@ -53,8 +56,13 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
     };
     newTool("moveup", QStringLiteral("上移"), -1);
     newTool("movedown", QStringLiteral("下移"), 1);
-    for (int tool = 0; tool < tools()->count(); ++tool)
-        lockWhileWorking(tools()->itemAt(tool)->widget());
+    QWidget *before = table(); // Tab goes down the column
+    for (int tool = 0; tool < tools()->count(); ++tool) {
+        QWidget *button = tools()->itemAt(tool)->widget();
+        lockWhileWorking(button);
+        if (button)
+            setTabOrder(std::exchange(before, button), button);
+    }
     lockWhileWorking(m_name);
     m_name->setObjectName(QStringLiteral("filename"));
     connect(m_name, &QLineEdit::textEdited, this, &KWMergeDlg::forgetResults);
@@ -66,11 +74,13 @@ KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
         return;
     }
     auto *row = new QHBoxLayout;
-    row->addWidget(new QLabel(QStringLiteral("输出名称:")));
+    row->setSpacing(captionGap());
+    row->addWidget(newCaption(QStringLiteral("输出名称:")));
     row->addWidget(m_name);
     row->addWidget(new QLabel(QStringLiteral(".ofd")));
     row->addStretch();
     column()->insertLayout(column()->indexOf(outputRow()), row);
+    setTabOrder(before, m_name);
     addOpenDocument(docKind);
 }
 

@@ -44,7 +44,7 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     orientation->addWidget(m_landscape);
     orientation->addStretch();
     form->addRow(QStringLiteral("页面方向"), orientation);
-    form->addRow(newDialogButtons(this, false));
+    form->addRow(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedWidth(dpiScaled(400));
 

@@ -25,6 +25,6 @@ int shownPageCount(IKWMainWindow *window)
 QLabel *dialogHeading(const QString &text)
 {
     auto *heading = new QLabel(text);
-    heading->setStyleSheet(QStringLiteral("color: #A0A0A0;"));
+    heading->setStyleSheet(QStringLiteral("color: #666666;"));
     return heading;
 }

@@ -49,6 +49,7 @@ void KWAttachedView::refreshView()
                 Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
     }
     m_tree->clear();
+    m_tree->setEmptyText(emptyText("没有附件", "点击“+”添加附件", isEditable() && !isHeldBySeals()));
     for (int i = 0; manager() && i < manager()->attachedCount(); ++i) {
         const stAttachInfo info = manager()->getAttachInfo(i);
         if (info.name.isEmpty())

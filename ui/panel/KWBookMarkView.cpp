@@ -55,6 +55,7 @@ void KWBookMarkView::refreshView()
 {
     const QString current = currentBookmarkName();
     m_tree->clear();
+    m_tree->setEmptyText(emptyText("没有书签", "点击“+”，为当前位置添加书签", isEditable()));
     m_add->setEnabled(isEditable());
     m_delete->setEnabled(isEditable());
     if (document())

@@ -26,7 +26,7 @@ KWCustomTagImportDialog::KWCustomTagImportDialog(QWidget *parent)
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(20));
     column->addWidget(m_list);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(576), dpiScaled(283));
 }

@@ -24,7 +24,7 @@ KWCustomTagInputDialog::KWCustomTagInputDialog(bool validate, QWidget *parent)
     column->addStretch();
     column->addLayout(row);
     column->addStretch();
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(376), dpiScaled(183));
     m_name->setFocus();

@@ -52,6 +52,7 @@ IKWDocCustomTagManager *KWCustomTagView::manager() const
 void KWCustomTagView::refreshView()
 {
     m_tree->clear();
+    m_tree->setEmptyText(emptyText("没有语义", "点击上方的按钮，可导入语义", isEditable()));
     IKWDocCustomTag *root = manager() ? manager()->root() : nullptr;
     for (int i = 0; root && i < root->childCount(); ++i)
         addItem(m_tree->invisibleRootItem(), root->child(i));

@@ -37,6 +37,7 @@ KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
     , m_period(new QCheckBox(QStringLiteral("有效期")))
     , m_password(newPasswordEdit(QStringLiteral("请输入密码")))
     , m_again(newPasswordEdit(QStringLiteral("再次输入密码")))
+    , m_way(new QLabel(QStringLiteral("不禁止导出，仍可先导出为PDF，再打印")))
     , m_start(newDateEdit())
     , m_end(newDateEdit())
 {
@@ -64,23 +65,31 @@ KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
     };
     form->addRow(row({ new QLabel(QStringLiteral("同时对以下功能进行加密")), m_all }));
     form->addRow(row({ m_print, m_export }));
+    m_way->setStyleSheet(QStringLiteral("color: #E6A23C;"));
+    QSizePolicy kept = m_way->sizePolicy();
+    kept.setRetainSizeWhenHidden(true);
+    m_way->setSizePolicy(kept);
+    form->addRow(m_way);
+    m_way->hide();
     form->addRow(row({ m_period, m_start, new QLabel(QStringLiteral("到")), m_end }));
     column->addWidget(protection);
     column->addStretch();
     column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
-    setFixedSize(dpiScaled(480), dpiScaled(390));
+    setFixedSize(dpiScaled(480), dpiScaled(420));
 
     m_protect->setChecked(true); // that is what the dialog was opened for
     connect(m_protect, &QCheckBox::toggled, protection, &QWidget::setEnabled);
-    const QList<QCheckBox *> options = { m_print, m_export, m_period };
+    const QList<QCheckBox *> options = { m_print,
+        m_export }; // a period is nothing that one protects by the way
     connect(m_all, &QCheckBox::clicked, this, [options](bool on) {
         for (QCheckBox *option : options)
             option->setChecked(on);
     });
     for (QCheckBox *option : options)
         connect(option, &QCheckBox::toggled, this, [this] {
-            m_all->setChecked(m_print->isChecked() && m_export->isChecked() && m_period->isChecked());
+            m_all->setChecked(m_print->isChecked() && m_export->isChecked());
+            m_way->setVisible(m_print->isChecked() && !m_export->isChecked());
         });
     load();
 }
@@ -137,10 +146,10 @@ bool KWDocPropEncrypt::removeProtection(QWidget *asker, IKWDocument *document)
 {
     const QPointer<QWidget> alive(asker);
     const QPointer<IKWDocument> asked(document);
-    if (!KWMessageBox::ask(asker, QStringLiteral("确定清除权限密码吗？")) || !alive || !asked)
+    if (!KWMessageBox::ask(asker, QStringLiteral("确定清除权限口令吗？")) || !alive || !asked)
         return false;
     if (!document->setDocPassword(QString())) {
-        KWMessageBox::tell(asker, QStringLiteral("清除权限密码失败"));
+        KWMessageBox::tell(asker, QStringLiteral("清除权限口令失败"));
         return false;
     }
     for (KWRight right : { KWRight::Edits, KWRight::Signs, KWRight::Marks, KWRight::Annotates,

@@ -9,6 +9,7 @@
 class IKWDocument;
 class QCheckBox;
 class QDateEdit;
+class QLabel;
 class QLineEdit;
 
 class KW_EXPORT KWDocPropEncrypt : public KWDialog {
@@ -30,6 +31,7 @@ private:
     QPointer<IKWDocument> m_document; // a host may close it under the dialog
     QCheckBox *m_protect, *m_all, *m_print, *m_export, *m_period;
     QLineEdit *m_password, *m_again;
+    QLabel *m_way; // round a forbidden print
     QDateEdit *m_start, *m_end;
 };
 

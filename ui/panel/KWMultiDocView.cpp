@@ -36,6 +36,7 @@ QString KWMultiDocView::packageName() const
 void KWMultiDocView::refreshView()
 {
     m_tree->clear();
+    m_tree->setEmptyText(QStringLiteral("没有其他文档"));
     if (!document() || !document()->can(KWDocAbility::SwitchDocuments))
         return;
     const QString name = document()->filePath();

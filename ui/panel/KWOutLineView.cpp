@@ -107,6 +107,7 @@ void KWOutLineView::refreshView()
     const QSignalBlocker quiet(m_tree); // this is no edit of the user's
     IKWDocOutline *current = entryOf(m_tree->currentItem());
     m_tree->clear();
+    m_tree->setEmptyText(emptyText("没有大纲", "右击此处可添加节点", isEditable() && !isHeldBySeals()));
     m_tree->setDragDropMode(
         isEditable() && !isHeldBySeals() ? QAbstractItemView::InternalMove : QAbstractItemView::NoDragDrop);
     if (IKWDocOutline *entry = root())

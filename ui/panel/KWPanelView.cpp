@@ -71,6 +71,12 @@ bool KWPanelView::isHeldBySeals() const
         && document()->signatureCount() > 0;
 }
 
+QString KWPanelView::emptyText(const char *what, const char *how, bool mayAdd)
+{
+    const QString text = QString::fromUtf8(what);
+    return mayAdd ? text + QLatin1Char('\n') + QString::fromUtf8(how) : text;
+}
+
 bool KWPanelView::mayChange()
 {
     const QPointer<KWPanelView> alive(this);

@@ -39,6 +39,8 @@ protected:
     bool mayChange();
     bool isEditable() const;    // for what to offer
     bool isHeldBySeals() const; // its outline and attachments stay as they are
+    // Of a list that holds nothing: that, and how it gets something where the user may add it.
+    static QString emptyText(const char *what, const char *how, bool mayAdd);
 
     void tell(const QString &text);
     bool agreed(const QString &question); // false as well when the document has gone meanwhile

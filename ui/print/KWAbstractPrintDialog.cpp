@@ -262,6 +262,8 @@ void KWAbstractPrintDialog::addMethodRows(QGridLayout *grid)
     m_method = named(new QComboBox, "printmethod");
     m_method->addItems(
         { QStringLiteral("页面大小"), QStringLiteral("一页多张"), QStringLiteral("多张一页") });
+    m_method->setItemData(1, QStringLiteral("把一页放大，分印在几张纸上"), Qt::ToolTipRole);
+    m_method->setItemData(2, QStringLiteral("把几页缩小，印在一张纸上"), Qt::ToolTipRole);
     m_turns = named(new QCheckBox(QStringLiteral("自动旋转")), "autoratote");
     m_centred = named(new QCheckBox(QStringLiteral("自动居中")), "autoVAlign");
     m_turns->setChecked(true);

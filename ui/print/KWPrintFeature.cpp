@@ -2,6 +2,8 @@
 
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QPointer>
+#include <QTimer>
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
@@ -9,7 +11,9 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
+#include "ui/print/Printers.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWTools.h"
 
 KWWindowPrinter::KWWindowPrinter(IKWMainWindow *window, IKWChildFrame *frame)
     : QObject(frame)
@@ -47,7 +51,17 @@ KWPrintSet *KWWindowPrinter::newSet()
 {
     if (!m_document || m_set)
         return nullptr;
-    m_set = new KWPrintSet(newPrintDialog(m_document, m_frame), m_document, m_window, m_frame);
+    const QPointer<KWWindowPrinter> alive(this);
+    const bool found = findPrinters(m_frame);
+    if (!alive || !m_document || m_set)
+        return nullptr;
+    KWAbstractPrintDialog *dialog = newPrintDialog(m_document, m_frame);
+    if (!found)
+        QTimer::singleShot(300, dialog, [dialog] { // once it is seen
+            if (dialog->isVisible())
+                showStatusTip(QStringLiteral("打印服务没有应答，暂时只能打印到PDF文件"), dialog);
+        });
+    m_set = new KWPrintSet(dialog, m_document, m_window, m_frame);
     connect(m_set, &KWPrintSet::done, this, [this] {
         m_set->deleteLater();
         m_set = nullptr;

@@ -62,7 +62,7 @@ QString KWPrintSet::refusal()
     auto *frame = qobject_cast<IKWFixedChildFrame *>(m_frame.data());
     if (!m_document->grants(KWRight::Prints) || (frame && !frame->PrintRight()))
         return QStringLiteral("当前文档不允许打印");
-    if (!m_document->validPeriod().holds())
+    if (!m_document->isInPeriod())
         return QStringLiteral("当前文档不在有效期内");
     return copiesLeft(m_document) == 0 ? QStringLiteral("当前文档允许打印的份数已用完") : QString();
 }

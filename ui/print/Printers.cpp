@@ -1,11 +1,18 @@
 #include "ui/print/Printers.h"
 
+#include <chrono>
+#include <future>
+#include <mutex>
+#include <thread>
+
+#include <QApplication>
 #include <QDir>
 #include <QFile>
 #include <QPrinter>
 #include <QPrinterInfo>
 #include <QSettings>
 #include <QStandardPaths>
+#include <QThread>
 #include <cups/cups.h>
 #include <cups/pwg.h>
 
@@ -13,10 +20,76 @@
 #include "base/KWFile.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "ui/widgets/KWLongWork.h"
 
 QString pdfFilePrinter() { return QStringLiteral("打印到PDF文件"); }
 
-QStringList printerNames() { return QPrinterInfo::availablePrinterNames() << pdfFilePrinter(); }
+namespace {
+
+struct PrintSystem {
+    QStringList printers;
+    QString usual;
+    bool answers = false;
+};
+
+// Its server may take the question and say nothing. So a thread asks that nobody has to wait for, and as long
+// as it has no answer nobody asks again.
+class Question {
+public:
+    PrintSystem answer(QWidget *window)
+    {
+        const auto patience = std::chrono::seconds(4);
+        std::unique_lock<std::mutex> held(m_lock);
+        if (!m_answer.valid() || isReady(m_answer, {}))
+            ask();
+        const std::shared_future<PrintSystem> answer = m_answer;
+        const auto end = m_asked + patience;
+        held.unlock();
+        const auto wait = [&] { answer.wait_until(end); };
+        const bool isWindow = qApp && QThread::currentThread() == qApp->thread();
+        if (!isWindow)
+            wait();
+        else if (!isReady(answer, std::chrono::milliseconds(20)) && std::chrono::steady_clock::now() < end)
+            doLongWork(window, QStringLiteral("正在查询打印机"), wait);
+        return isReady(answer, {}) ? answer.get() : PrintSystem();
+    }
+
+private:
+    static bool isReady(const std::shared_future<PrintSystem> &answer, std::chrono::milliseconds within)
+    {
+        return answer.wait_for(within) == std::future_status::ready;
+    }
+    void ask()
+    {
+        std::promise<PrintSystem> promise;
+        m_answer = promise.get_future().share();
+        m_asked = std::chrono::steady_clock::now();
+        std::thread([promise = std::move(promise)]() mutable {
+            promise.set_value(
+                { QPrinterInfo::availablePrinterNames(), QPrinterInfo::defaultPrinterName(), true });
+        }).detach();
+    }
+
+    std::mutex m_lock; // the next two
+    std::shared_future<PrintSystem> m_answer;
+    std::chrono::steady_clock::time_point m_asked;
+};
+
+PrintSystem askPrintSystem(QWidget *window = nullptr)
+{
+    static Question question;
+    return question.answer(window);
+}
+
+int giveUp(http_t *, void *) { return 0; }
+
+} // namespace
+
+bool findPrinters(QWidget *window) { return askPrintSystem(window).answers; }
+
+QStringList printerNames() { return askPrintSystem().printers << pdfFilePrinter(); }
+
+QString systemPrinter() { return askPrintSystem().usual; }
 
 bool isPrinter(const QString &name)
 {
@@ -54,8 +127,7 @@ QString usualPrinter()
     const QStringList names = printerNames();
     QSettings settings(settingsFile(), QSettings::IniFormat);
     settings.setIniCodec("UTF-8");
-    for (const QString &name :
-        { settings.value(chosenPrinter).toString(), QPrinterInfo::defaultPrinterName() }) {
+    for (const QString &name : { settings.value(chosenPrinter).toString(), systemPrinter() }) {
         if (names.contains(name))
             return name;
     }
@@ -138,9 +210,17 @@ QString sendToPrinter(const QString &file, const PrinterJob &job)
     add("print-scaling", QStringLiteral("none")); // the sheets are as large as the paper
     if (job.grey)
         add(CUPS_PRINT_COLOR_MODE, QStringLiteral(CUPS_PRINT_COLOR_MODE_MONOCHROME));
-    const int number = cupsPrintFile(job.printer.toUtf8().constData(), QFile::encodeName(file).constData(),
-        job.title.toUtf8().constData(), count, options);
-    const QString reason = QString::fromUtf8(cupsLastErrorString());
+    const int patience = 30; // seconds without a word
+    http_t *server = httpConnect2(
+        cupsServer(), ippPort(), nullptr, AF_UNSPEC, cupsEncryption(), 1, patience * 1000, nullptr);
+    httpSetTimeout(server, patience, giveUp, nullptr);
+    const int number = !server
+        ? 0
+        : cupsPrintFile2(server, job.printer.toUtf8().constData(), QFile::encodeName(file).constData(),
+            job.title.toUtf8().constData(), count, options);
+    const QString reason = server ? QString::fromUtf8(cupsLastErrorString())
+                                  : QStringLiteral("打印服务没有应答");
+    httpClose(server);
     cupsFreeOptions(count, options);
     return number > 0 ? QString() : reason.isEmpty() ? QStringLiteral("打印系统没有接受任务") : reason;
 }

@@ -9,10 +9,16 @@
 #include "base/KWExport.h"
 
 class IKWDocument;
+class QWidget;
+
+// Asks the print system while the window goes on. What follows asks again, and quickly: a server that says
+// nothing has no printers, until it does. False: that is so.
+bool findPrinters(QWidget *window);
 
 // Always the last of the printers.
 KW_EXPORT QString pdfFilePrinter();
 KW_EXPORT QStringList printerNames();
+KW_EXPORT QString systemPrinter(); // its usual one, or nothing
 // What a host may name: one of these, or a full path that ends in ".pdf", which the PDF printer writes.
 KW_EXPORT bool isPrinter(const QString &name);
 inline bool writesPdfFile(const QString &printer)

@@ -39,6 +39,7 @@ KWRibbonBar::KWRibbonBar(QWidget *parent)
     setFloatable(false);
     setContextMenuPolicy(Qt::PreventContextMenu); // else the window offers to hide the bar
     loadStyleSheet(this, QStringLiteral("ribbon/ribbon.qss"));
+    addStyleSheet(this, QStringLiteral("qss/fields.qss"));
     setFixedHeight(dpiScaled(barHeight()));
 
     auto *content = new QWidget(this);

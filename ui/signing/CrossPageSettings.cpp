@@ -57,6 +57,11 @@ QString CrossPageSettings::pagesText(int oddOrEven)
     return QString::fromUtf8(pages[qBound(0, oddOrEven, 2)]);
 }
 
+QString CrossPageSettings::wayText(bool oneSeal)
+{
+    return oneSeal ? QStringLiteral("一个印章分到各页") : QStringLiteral("相邻两页合成一个印章");
+}
+
 void CrossPageSettings::choose(bool oneSeal, int pageCount)
 {
     CrossPageSettings settings = read();

@@ -25,6 +25,7 @@ struct KW_EXPORT CrossPageSettings {
     // many pages.
     static void choose(bool oneSeal, int pageCount);
     static QString pagesText(int oddOrEven);
+    static QString wayText(bool oneSeal);
     void fill(stSealData *record) const;
 };
 

@@ -9,8 +9,8 @@
 
 CrossSign::CrossSign(bool chooseProvider, QWidget *parent)
     : SealPanel(chooseProvider, parent)
-    , m_oneSeal(new QRadioButton(QStringLiteral("一个印章分到各页")))
-    , m_pairs(new QRadioButton(QStringLiteral("相邻两页合成一个印章")))
+    , m_oneSeal(new QRadioButton(CrossPageSettings::wayText(true)))
+    , m_pairs(new QRadioButton(CrossPageSettings::wayText(false)))
     , m_settings(new QLabel)
 {
     m_oneSeal->setObjectName(QStringLiteral("oneSeal"));

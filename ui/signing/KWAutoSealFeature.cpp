@@ -401,7 +401,7 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
         manager->setCurrentUKey(keySN, provider);
     const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
     const bool mayTry = pin.isEmpty() // then the provider asks the user for it
-        ? isThere() && !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
+        ? isThere() && !goesUnheard(frame(), QStringLiteral("需要钥匙密码"))
         : manager->loginProvider(pin, id, provider) || refuse(loginFailure(keySN, provider));
     const QString result = mayTry && isThere()
         ? signatures->deleteLastSignature(providerRecord(provider), true)

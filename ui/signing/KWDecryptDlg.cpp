@@ -43,7 +43,7 @@ KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
     column->addWidget(m_password);
     column->addWidget(m_errorTips);
     column->addStretch(1);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     connect(m_password, &QLineEdit::textChanged, m_errorTips, &QLabel::clear);
     resize(dpiScaled(420), dpiScaled(210));

@@ -28,7 +28,8 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     auto *content = new QWidget;
     auto *form = new QFormLayout;
     form->setVerticalSpacing(dpiScaled(12));
-    form->addRow(QStringLiteral("签名厂商："), m_providers);
+    form->setHorizontalSpacing(captionGap());
+    form->addRow(newCaption(QStringLiteral("签名厂商：")), m_providers);
     form->addRow(QStringLiteral("签名证书："), m_certificates);
     form->addRow(QStringLiteral("颁发者："), m_issuer);
     form->addRow(QStringLiteral("颁发给："), m_owner);
@@ -40,7 +41,7 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     column->addWidget(m_pin);
     auto *closes = new QLabel(QStringLiteral("数字签名保护整个文档：签名后不能再加盖印章或签名。"));
     closes->setWordWrap(true);
-    closes->setStyleSheet(QStringLiteral("color:#B26A00;"));
+    closes->setStyleSheet(QStringLiteral("color:#8F5200;"));
     column->addWidget(closes);
     column->addWidget(m_error);
     column->addStretch(1);

@@ -116,7 +116,9 @@ bool KWDocViewSignature::mouseMove(QMouseEvent *)
 QString KWDocViewSignature::hint() const
 {
     if (view()->mouseMode() == CrossPageSealTool)
-        return QStringLiteral("骑缝章：%1").arg(CrossPageSettings::pagesText(m_seal.oddOrEven));
+        return QStringLiteral("骑缝章：%1，%2")
+            .arg(CrossPageSettings::pagesText(m_seal.oddOrEven),
+                CrossPageSettings::wayText(m_seal.oneSide != 0));
     if (view()->mouseMode() != SealTool)
         return QString();
     return signsAgain()                         ? QStringLiteral("右键结束")

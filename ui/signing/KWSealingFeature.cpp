@@ -8,6 +8,7 @@
 
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
+#include "base/PictureFile.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -215,7 +216,7 @@ void KWSealingFeature::tellNoSeal(const QString &missing)
     QString text = QStringLiteral("没有找到可用的%1。\n如果您的%1在 UKey 中，请插入后再试。").arg(missing);
     if (!maker.isEmpty())
         text += QStringLiteral(
-            "\n\n只想先试一试？在终端中运行下面的程序并设置一个密码，就会得到一枚测试印章。"
+            "\n\n只想先试一试？在终端中运行下面的程序并设置钥匙密码，就会得到一枚测试印章。"
             "它仅供试用，没有法律效力。\n%1")
                     .arg(maker);
     frame()->tell(title, text);
@@ -411,8 +412,8 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     stSealData seal;
     const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
     if (!takeSeal(id.toUtf8(), &seal))
-        return frame()->tell(title,
-            QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
+        return frame()->tell(
+            title, QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
     if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
         return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
@@ -427,7 +428,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
-        kept.seal.loadFromData(seal.sealImage);
+        kept.seal = QPixmap::fromImage(pictureOf(seal.sealImage));
         if (annots->addPreSealAnnot(
                 rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height())))
             document()->changeDocStatus(false); // the next try needs no saving

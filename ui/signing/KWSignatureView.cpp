@@ -53,6 +53,8 @@ void KWSignatureView::follow(IKWDocSignatureManager *manager)
 void KWSignatureView::updateSign()
 {
     m_tree->clear();
+    m_tree->setEmptyText(emptyText(
+        "没有签章和签名", "可在“签章”选项卡中添加", document() && document()->grants(KWRight::Signs)));
     IKWDocSignatureManager *manager = signatures();
     if (!manager)
         return;

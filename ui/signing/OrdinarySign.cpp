@@ -1,9 +1,11 @@
 #include "ui/signing/OrdinarySign.h"
 
 #include <QFormLayout>
+#include <QLabel>
 #include <QRadioButton>
 
 #include "ui/signing/PageRangeEdit.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 // Kept as numbers of their own, in the order in which they stand here.
@@ -32,7 +34,7 @@ OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
     second->addWidget(m_pages);
     second->addWidget(m_range);
     second->addStretch(1);
-    ownRows()->addRow(QStringLiteral("签章定位:"), first);
+    ownRows()->addRow(newCaption(QStringLiteral("签章定位:")), first);
     ownRows()->addRow(QString(), second);
 
     const SealSettings settings;

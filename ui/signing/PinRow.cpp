@@ -7,6 +7,7 @@
 
 #include "engine/table/oes_entries.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 PinRow::PinRow(QWidget *parent)
@@ -19,8 +20,8 @@ PinRow::PinRow(QWidget *parent)
     m_remember->setToolTip(QStringLiteral("只在本次登录期间记住，不会写入磁盘"));
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(dpiScaled(10));
-    row->addWidget(new QLabel(QStringLiteral("钥匙密码:")));
+    row->setSpacing(captionGap());
+    row->addWidget(newCaption(QStringLiteral("钥匙密码:")));
     row->addWidget(m_pin, 1);
     row->addWidget(m_remember);
     setFocusProxy(m_pin);

@@ -105,7 +105,8 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     connect(again, &QToolButton::clicked, this, &SealPanel::switchUser);
 
     auto *top = new QHBoxLayout;
-    top->addWidget(new QLabel(chooseProvider ? QStringLiteral("签章厂商 :") : QStringLiteral("用户名称 :")));
+    top->setSpacing(captionGap());
+    top->addWidget(newCaption(chooseProvider ? QStringLiteral("签章厂商 :") : QStringLiteral("用户名称 :")));
     top->addWidget(chooseProvider ? static_cast<QWidget *>(m_providers) : m_user, 1);
     top->addWidget(again);
     m_providers->setVisible(chooseProvider);
@@ -116,6 +117,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addLayout(top);
     column->addWidget(m_seals);
     m_ownRows->setVerticalSpacing(dpiScaled(8));
+    m_ownRows->setHorizontalSpacing(captionGap());
     column->addLayout(m_ownRows);
     column->addWidget(m_pin);
     column->addWidget(m_closedSeal);

@@ -26,7 +26,7 @@ KWAddAffixDialog::KWAddAffixDialog(QWidget *parent)
     auto *content = new QWidget;
     QVBoxLayout *column = newStampColumn(content);
     column->addWidget(m_tabs, 1);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     findChild<QPushButton *>(QStringLiteral("dlgOK"))->setText(QStringLiteral("添加"));
     setFixedSize(dpiScaled(730), dpiScaled(630));

@@ -69,7 +69,7 @@ KWAddSealDialog::KWAddSealDialog(QWidget *parent)
     column->addLayout(sources);
     column->addWidget(new QLabel(QStringLiteral("预览：")));
     column->addLayout(row, 1);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     findChild<QPushButton *>(QStringLiteral("dlgOK"))->setText(QStringLiteral("添加"));
     setFixedSize(dpiScaled(570), dpiScaled(430));

@@ -28,7 +28,7 @@ KWAffixDialog::KWAffixDialog(IKWMainWindow *window)
     column->addWidget(hint);
     column->addWidget(m_size);
     column->addWidget(m_sign);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(540), dpiScaled(520));
 

@@ -10,6 +10,7 @@
 
 #include "ui/stamp/MarkForm.h"
 #include "ui/view/IKWDocViewScene.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 // The blue part tells the level; red and green are always the same.
@@ -47,14 +48,8 @@ KWAntiFakeDialog::KWAntiFakeDialog(IKWDocViewScene *view)
         reject();
         emit openTestFileClicked();
     });
-    auto *add = new QPushButton(QStringLiteral("添加防伪"));
-    add->setObjectName(QStringLiteral("dlgOK"));
-    add->setDefault(true);
-    connect(add, &QPushButton::clicked, this, &KWAntiFakeDialog::accept);
-    auto *buttons = new QHBoxLayout;
-    buttons->addStretch();
-    buttons->addWidget(test);
-    buttons->addWidget(add);
+    QHBoxLayout *buttons = newDialogButtons(this, true, "添加防伪");
+    buttons->insertWidget(1, test);
     auto *right = new QVBoxLayout;
     auto *caption = new QLabel(QStringLiteral("预览"));
     caption->setAlignment(Qt::AlignCenter);

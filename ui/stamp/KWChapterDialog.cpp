@@ -143,7 +143,7 @@ KWChapterDialog::KWChapterDialog(IKWMainWindow *window)
     column->addWidget(m_models, 1);
     column->addLayout(fields);
     column->addWidget(m_sign);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(560), dpiScaled(530));
 

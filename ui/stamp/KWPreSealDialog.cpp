@@ -24,7 +24,7 @@ KWPreSealDialog::KWPreSealDialog(IKWMainWindow *window)
     m_facts->setTextFormat(Qt::PlainText);
     m_facts->setWordWrap(true);
     column->addWidget(m_facts);
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(540), dpiScaled(460));
 

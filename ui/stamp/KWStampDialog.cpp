@@ -30,7 +30,7 @@ KWStampDialog::KWStampDialog(IKWMainWindow *window)
     column->addWidget(m_shelf, 1);
     column->addWidget(m_size);
     column->addWidget(m_sign);
-    QHBoxLayout *buttons = newDialogButtons(this, false);
+    QHBoxLayout *buttons = newDialogButtons(this, true);
     buttons->insertWidget(0, direct);
     column->addLayout(buttons);
     setContentWidget(content);

@@ -111,15 +111,12 @@ QVBoxLayout *KWWaterMarkDialog::newPreviewColumn()
     form->addRow(QStringLiteral("水印位置"), m_position);
     form->addRow(QStringLiteral("水印类型"), m_type);
     m_pages = new MarkPagesRows(form, this);
-    QHBoxLayout *buttons = newDialogButtons(this, false);
-    qobject_cast<QPushButton *>(buttons->itemAt(buttons->count() - 1)->widget())
-        ->setText(QStringLiteral("添加水印"));
     auto *column = new QVBoxLayout;
     column->setSpacing(dpiScaled(12));
     column->addWidget(caption);
     column->addWidget(m_preview, 1);
     column->addLayout(form);
-    column->addLayout(buttons);
+    column->addLayout(newDialogButtons(this, true, "添加水印"));
     return column;
 }
 

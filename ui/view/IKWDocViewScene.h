@@ -10,6 +10,8 @@
 #include "document/DocumentRecords.h"
 #include "document/SealRecords.h"
 
+#include <functional>
+
 #include <QAbstractScrollArea>
 #include <QPixmap>
 
@@ -105,7 +107,8 @@ public:
     virtual bool lockView() = 0; // no mouse, no wheel
     virtual bool unlockView() = 0;
     virtual bool isViewLocked() = 0;
-    virtual void finishAnnotDrawing() = 0;                                             // call before saving
+    // Call before saving. What it answers, unless it is null, opens again what was being typed.
+    virtual std::function<void()> finishAnnotDrawing() = 0;
     virtual void zoomToRect(int page, double x1, double y1, double x2, double y2) = 0; // px
     virtual void runOpenActions() = 0;
     virtual void performAction(const stActionInfo &action) = 0;

@@ -113,9 +113,12 @@ QVariant KWDocViewScene::setting(const char *name) const
     return m_window ? m_window->setting()->value(QLatin1String(name)) : QVariant();
 }
 
-void KWDocViewScene::finishAnnotDrawing()
+std::function<void()> KWDocViewScene::finishAnnotDrawing()
 {
+    std::function<void()> typing;
     for (ViewLayer *layer : layersOf(mouseMode()))
         if (d)
-            layer->finish();
+            if (const auto begun = layer->finish())
+                typing = begun;
+    return typing;
 }

@@ -58,7 +58,7 @@ public:
 
     // _Mouse
     void addLayer(ViewLayer *layer) override;
-    void finishAnnotDrawing() override;
+    std::function<void()> finishAnnotDrawing() override;
     void setMouseMode(int mode) override;
     int mouseMode() override;
     bool lockView() override;

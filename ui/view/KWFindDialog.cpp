@@ -4,6 +4,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
 
@@ -105,7 +106,7 @@ static bool hasLockedPages(IKWChildFrame *frame)
 
 bool KWFindDialog::find(bool backward)
 {
-    IKWChildFrame *frame = m_window->currentChildFrame();
+    const QPointer<IKWChildFrame> frame(m_window->currentChildFrame());
     if (!frame || m_text->text().isEmpty())
         return false;
     const int result = frame
@@ -113,6 +114,8 @@ bool KWFindDialog::find(bool backward)
                                { m_text->text(), m_wholeWord->isChecked(), m_caseSensitive->isChecked(),
                                    backward, false })
                            .toInt();
+    if (!frame || frame != m_window->currentChildFrame())
+        return true; // it took long, and nobody wants to hear of it over another document
     if (result != 0 && hasLockedPages(frame))
         m_message->setText(QStringLiteral("未找到，受保护的页面没有查找"));
     else if (result == 1)

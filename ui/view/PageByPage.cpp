@@ -38,6 +38,9 @@ PageByPage::PageByPage(IKWDocViewScene *view)
 
 PageByPage::~PageByPage() { documentEnds(); }
 
+// The answer may have to wait for that of another document: whoever asks last is answered first.
+bool PageByPage::isReading() const { return m_run && !m_run->isDone(0); }
+
 void PageByPage::documentEnds()
 {
     if (!m_run)
@@ -49,7 +52,7 @@ void PageByPage::documentEnds()
 PageByPage::Result PageByPage::read(
     const QVector<int> &pages, const QString &doing, const std::function<bool(int page)> &visit)
 {
-    if (m_run) // a host asks while the user waits
+    if (isReading()) // a host asks while the user waits
         return Stopped;
     m_missedRelease = false;
     const QPointer<IKWDocument> before = document();
@@ -80,10 +83,14 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
     mark->hide();
     mark->holdInput(); // elsewhere he could close the document
     int looks = 0;
+    bool missedRelease = false;
     QTimer timer;
     connect(&timer, &QTimer::timeout, &loop, [&] {
-        if (run->isDone(0) || !mark)
+        if (run->isDone(0) || !mark) {
+            missedRelease |= mark && mark->missedRelease();
+            delete mark; // the loop may have to wait for another one within it
             return loop.quit();
+        }
         mark->setText(run->count == 1
                 ? doing
                 : QStringLiteral("%1：第 %2 页，共 %3 页").arg(doing).arg(run->read).arg(run->count));
@@ -91,11 +98,12 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
     });
     timer.start(30);
     loop.exec();
+    delete mark;
     run->done.wait();
     if (!alive)
         return false;
-    m_missedRelease = mark && mark->missedRelease();
-    delete mark;
-    m_run.reset();
+    m_missedRelease = missedRelease;
+    if (m_run == run)
+        m_run.reset();
     return true;
 }

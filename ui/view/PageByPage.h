@@ -1,5 +1,6 @@
 // Reads page after page on a thread of its own while somebody waits for the answer. The window goes on; what
-// takes longer is told over the view, where it can be stopped.
+// takes longer is told over the view, where it can be stopped. Who has another document before him goes on
+// with that one.
 #ifndef UI_VIEW_PAGEBYPAGE_H
 #define UI_VIEW_PAGEBYPAGE_H
 
@@ -22,7 +23,7 @@ public:
 
     // `visit` runs on the thread and answers whether to go on. `doing` is what the user is told.
     Result read(const QVector<int> &pages, const QString &doing, const std::function<bool(int page)> &visit);
-    bool isReading() const { return bool(m_run); }
+    bool isReading() const;
     bool missedRelease() const { return m_missedRelease; } // of the mouse, while the last reading took long
 
     void documentEnds() override;

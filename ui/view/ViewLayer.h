@@ -6,6 +6,8 @@
 #ifndef UI_VIEW_VIEWLAYER_H
 #define UI_VIEW_VIEWLAYER_H
 
+#include <functional>
+
 #include <QCursor>
 #include <QMouseEvent>
 #include <QPainter>
@@ -52,9 +54,11 @@ public:
     virtual QString toolTip(int /*page*/, QPointF /*point*/) { return QString(); }
     virtual void paint(QPainter *) { } // in every mouse mode, over the pages, in pixels of the viewport
 
-    virtual void activate(int /*mode*/) { }    // one of its mouse modes was chosen, or is chosen again
-    virtual void leave() { }                   // another layer's was; what was begun is given up
-    virtual void finish() { }                  // the document is about to be saved: what was begun is kept
+    virtual void activate(int /*mode*/) { } // one of its mouse modes was chosen, or is chosen again
+    virtual void leave() { }                // another layer's was; what was begun is given up
+    // The document is about to be saved: what was begun is kept. Whoever was typing can go on with the
+    // answer.
+    virtual std::function<void()> finish() { return {}; }
     virtual void viewChanged() { }             // pages lie elsewhere: scrolled, zoomed, turned, resized
     virtual void pictureCame(int /*page*/) { } // the page is seen as the document has it now
     virtual void documentShown() { }

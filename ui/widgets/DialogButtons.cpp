@@ -7,12 +7,12 @@
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWTools.h"
 
-QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel)
+QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel, const char *okText)
 {
     auto *row = new QHBoxLayout;
     row->setSpacing(dpiScaled(10));
     row->addStretch(1);
-    auto *ok = new QPushButton(QStringLiteral("确定"));
+    auto *ok = new QPushButton(QString::fromUtf8(okText));
     ok->setObjectName(QStringLiteral("dlgOK"));
     ok->setDefault(true);
     QObject::connect(ok, &QPushButton::clicked, dialog, &QDialog::accept);
@@ -26,6 +26,15 @@ QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel)
     }
     return row;
 }
+
+QLabel *newCaption(const QString &text)
+{
+    auto *label = new QLabel(text);
+    label->setMinimumWidth(label->fontMetrics().horizontalAdvance(QStringLiteral("五个汉字宽")));
+    return label;
+}
+
+int captionGap() { return dpiScaled(10); }
 
 QLabel *newErrorLine()
 {

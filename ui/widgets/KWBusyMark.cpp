@@ -24,7 +24,7 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     m_cancel->setCursor(Qt::PointingHandCursor);
     m_cancel->setFont(themeFont(14));
     m_cancel->setStyleSheet(
-        QStringLiteral("QPushButton { color: #568FFF; background: transparent; border: none; min-width: "
+        QStringLiteral("QPushButton { color: #1F5FC4; background: transparent; border: none; min-width: "
                        "0; min-height: 0; } QPushButton:hover, QPushButton:focus { text-decoration: "
                        "underline; }"));
     connect(m_cancel, &QPushButton::clicked, this, &KWBusyMark::cancelBtnClicked);
@@ -106,6 +106,8 @@ bool KWBusyMark::keep(QObject *watched, QEvent *event)
 
 bool KWBusyMark::refuses(QObject *watched, QEvent *event)
 {
+    if (!parentWidget() || !parentWidget()->isVisible()) // another tab is in front
+        return false;
     switch (event->type()) {
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:

@@ -23,8 +23,8 @@ public:
 
     void setText(const QString &text);
     void setCancelVisible(bool visible);
-    // As long as it lives, the user can only stop what runs: by the button or by Escape. What he types may
-    // wait for its end; clicks never do, or they would hit what he does not see.
+    // As long as the user has before him what it covers, he can only stop what runs: by the button or by
+    // Escape. What he types may wait for its end; clicks never do, or they would hit what he does not see.
     void holdInput(bool typingWaits = false);
     bool missedRelease() const { return m_missedRelease; } // of the mouse, elsewhere since then
 

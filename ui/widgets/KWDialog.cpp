@@ -318,7 +318,7 @@ void KWDialog::showEvent(QShowEvent *event)
     // With a style sheet Qt writes hints as dark as text that was typed.
     for (QLineEdit *edit : findChildren<QLineEdit *>()) {
         QPalette palette = edit->palette();
-        palette.setColor(QPalette::PlaceholderText, QColor(0xA0, 0xA0, 0xA0));
+        palette.setColor(QPalette::PlaceholderText, QColor(0x75, 0x75, 0x75));
         edit->setPalette(palette);
     }
     QDialog::showEvent(event);

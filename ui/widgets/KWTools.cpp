@@ -1,7 +1,9 @@
 #include "ui/widgets/KWTools.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QComboBox>
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
@@ -10,6 +12,7 @@
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QStyledItemDelegate>
 #include <QSvgRenderer>
 #include <QTimer>
 #include <QToolTip>
@@ -40,14 +43,27 @@ QString themeFileOf(IKWGlobalManager *manager, const QString &name)
 }
 
 // Tips carry names from documents: what looks like markup there is none, and shows no pictures.
-class PlainToolTips : public QObject {
+// Lists to choose from look alike everywhere.
+class OneLook : public QObject {
 public:
     using QObject::QObject;
     bool eventFilter(QObject *watched, QEvent *event) override
     {
-        if (event->type() == QEvent::Polish && watched->inherits("QTipLabel"))
+        if (event->type() != QEvent::Polish)
+            return false;
+        if (watched->inherits("QTipLabel"))
             static_cast<QLabel *>(watched)->setTextFormat(Qt::PlainText);
+        else if (auto *choice = qobject_cast<QComboBox *>(watched))
+            polish(choice);
         return false;
+    }
+
+private:
+    static void polish(QComboBox *choice)
+    {
+        if (!qobject_cast<QStyledItemDelegate *>(choice->itemDelegate())) // Qt's own knows no style sheet
+            choice->setItemDelegate(new QStyledItemDelegate(choice));
+        loadStyleSheet(choice->view(), QStringLiteral("qss/choices.qss"));
     }
 };
 
@@ -67,7 +83,7 @@ void useLightColours()
     palette.setColor(QPalette::ToolTipText, QColor(0x66, 0x66, 0x66)); // also the tip's border
     palette.setColor(QPalette::Highlight, accent);
     palette.setColor(QPalette::HighlightedText, Qt::white);
-    palette.setColor(QPalette::Link, accent);
+    palette.setColor(QPalette::Link, QColor(0x1F, 0x5F, 0xC4));
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
 }
@@ -193,7 +209,7 @@ void showStatusTip(const QString &text, QWidget *widget)
     tip->setObjectName(QStringLiteral("statusTip"));
     tip->setTextFormat(Qt::PlainText);
     tip->setAttribute(Qt::WA_TransparentForMouseEvents);
-    tip->setStyleSheet(QStringLiteral("background: rgba(0, 0, 0, 160); color: white; border-radius: %1px; "
+    tip->setStyleSheet(QStringLiteral("background: #333333; color: white; border-radius: %1px; "
                                       "padding: %2px %3px;")
                            .arg(dpiScaled(4))
                            .arg(dpiScaled(8))
@@ -232,7 +248,7 @@ void installFontSubstitutes()
     }
     useLightColours();
     installAccessibleNames();
-    qApp->installEventFilter(new PlainToolTips(qApp));
+    qApp->installEventFilter(new OneLook(qApp));
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second

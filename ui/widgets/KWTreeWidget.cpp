@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QPainter>
 #include <QPointer>
 
 #include "ui/widgets/KWTools.h"
@@ -12,6 +13,24 @@ KWTreeWidget::KWTreeWidget(QWidget *parent)
     loadStyleSheet(this, QStringLiteral("qss/qtreewidget.qss"));
     addStyleSheet(this, QStringLiteral("qss/qscrollbar.qss"));
     setIndentation(dpiScaled(18));
+}
+
+void KWTreeWidget::setEmptyText(const QString &text)
+{
+    m_emptyText = text;
+    viewport()->update();
+}
+
+void KWTreeWidget::paintEvent(QPaintEvent *event)
+{
+    QTreeWidget::paintEvent(event);
+    if (indexAt({ 0, 0 }).isValid())
+        return;
+    QPainter painter(viewport());
+    painter.setPen(QColor(0x66, 0x66, 0x66));
+    const int margin = dpiScaled(12);
+    painter.drawText(viewport()->rect().adjusted(margin, dpiScaled(40), -margin, 0),
+        Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, m_emptyText);
 }
 
 void KWTreeWidget::mousePressEvent(QMouseEvent *event)

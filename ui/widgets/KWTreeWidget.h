@@ -14,11 +14,17 @@ class KW_EXPORT KWTreeWidget : public QTreeWidget {
 public:
     explicit KWTreeWidget(QWidget *parent = nullptr);
 
+    void setEmptyText(const QString &text); // stands there while it shows no row
+
 protected:
+    void paintEvent(QPaintEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
+
+private:
+    QString m_emptyText;
 };
 
 #endif

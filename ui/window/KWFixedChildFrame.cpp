@@ -26,6 +26,7 @@ KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     auto *centre = new QWidget(this);
     m_centre = new QVBoxLayout(centre);
     m_centre->setContentsMargins(0, 0, 0, 0);
+    m_centre->setSpacing(0);
     setCentralWidget(centre);
     relaySignals(IKWChildFrame::staticMetaObject, this, window);
 

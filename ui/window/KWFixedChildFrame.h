@@ -9,6 +9,7 @@
 
 class IKWDocViewScene;
 class KWBusyMark;
+class KWDialog;
 class KWMessageBox;
 class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
@@ -89,7 +90,8 @@ private:
     void applyViewPreferences();
     bool settleChanges(); // saved or given up; false as mayClose()
     void askBeforeClosing();
-    void ask(KWMessageBox *question);
+    void openOutsidePeriod(); // by its permission password
+    void ask(KWDialog *question);
     bool isComplete() const; // all of it is here
     void onDocLoadFinished();
     void onDocContentChanged();

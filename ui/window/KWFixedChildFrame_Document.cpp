@@ -16,6 +16,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/panel/KWDocPropDecrypt.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -147,25 +148,46 @@ void KWFixedChildFrame::onDocLoadFinished()
         emit OnFileDownloadFinished(true);
 }
 
-// A document may be read on certain days only. Its window closes however the notice is dismissed.
+// A document may be read on certain days only, but for who knows its permission password. Else its window
+// closes, however the notice is dismissed.
 bool KWFixedChildFrame::checkValidPeriod()
 {
-    const KWValidPeriod period = m_document->validPeriod();
-    if (period.holds())
+    if (m_document->isInPeriod())
         return true;
+    const KWValidPeriod period = m_document->validPeriod();
     const QString format = QStringLiteral("yyyy-MM-dd");
+    const int none = 2;
+    const bool opens = m_document->checkDocPassword(QString()) != none;
     auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
         QStringLiteral("请在有效期内(%1~%2)阅读此文件！")
             .arg(period.first.toString(format), period.last.toString(format)),
-        KWMessageBox::Yes, KWMessageBox::Information);
+        KWMessageBox::Yes | (opens ? KWMessageBox::No : 0), KWMessageBox::Information);
     notice->setButtonText(KWMessageBox::Yes, QStringLiteral("确认"));
-    connect(notice, &QDialog::finished, this, &KWFixedChildFrame::closeTab);
+    notice->setButtonText(KWMessageBox::No, QStringLiteral("输入权限口令"));
+    connect(notice, &QDialog::finished, this, [this, notice] {
+        if (notice->clickedButton() == KWMessageBox::No && m_document)
+            openOutsidePeriod();
+        else
+            closeTab();
+    });
     ask(notice);
     return false;
 }
 
+void KWFixedChildFrame::openOutsidePeriod()
+{
+    auto *question = new KWDocPropDecrypt(m_window, m_document);
+    connect(question, &QDialog::finished, this, [this](int result) {
+        if (result == QDialog::Accepted && m_document)
+            onDocLoadFinished();
+        else
+            closeTab();
+    });
+    ask(question);
+}
+
 // The host decides whether the caller waits for the answer.
-void KWFixedChildFrame::ask(KWMessageBox *question)
+void KWFixedChildFrame::ask(KWDialog *question)
 {
     question->setAttribute(Qt::WA_DeleteOnClose);
     if (m_window->invoke(QStringLiteral("getModalType")).toInt()) {

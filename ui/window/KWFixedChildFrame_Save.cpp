@@ -36,8 +36,14 @@ bool KWFixedChildFrame::save()
 {
     if (!m_document)
         return false;
-    m_view->finishAnnotDrawing();
-    return m_document->isModified() && featuresLetSave() && saveFile(m_document->filePath(), false);
+    const auto goOnTyping = m_view->finishAnnotDrawing();
+    const QPointer<KWFixedChildFrame> alive(this);
+    const QPointer<IKWDocument> document(m_document);
+    const bool saved = m_document->isModified() && featuresLetSave()
+        && saveFile(m_document->filePath(), false);
+    if (goOnTyping && alive && document && m_document == document)
+        goOnTyping();
+    return saved;
 }
 
 // Users are asked here; what hosts save by name goes past it.

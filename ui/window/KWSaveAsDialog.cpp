@@ -31,7 +31,7 @@ KWSaveAsDialog::KWSaveAsDialog(QWidget *parent)
     row->addWidget(browse);
     column->addLayout(row);
     column->addStretch();
-    column->addLayout(newDialogButtons(this, false));
+    column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedSize(dpiScaled(450), dpiScaled(220));
 }

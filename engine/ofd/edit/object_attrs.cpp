@@ -16,6 +16,14 @@
 #include <cmath>
 #include <cstring>
 
+fz_matrix ofd_object_matrix(const kwpw_object *object)
+{
+    const char *matrix = fz_xml_att(object->element, "CTM");
+    const fz_rect &box = object->box;
+    return object->kind == KWPW_OBJECT_IMAGE && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
+                                                        : ofd_parse_ctm(matrix);
+}
+
 void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
 {
     const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
@@ -40,20 +48,11 @@ void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
     kw_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
 }
 
-// From the object's own space to millimetres from the corner of its boundary.
-fz_matrix matrixOf(const kwpw_object *object)
-{
-    const char *matrix = fz_xml_att(object->element, "CTM");
-    const fz_rect &box = object->box;
-    return object->kind == KWPW_OBJECT_IMAGE && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
-                                                        : ofd_parse_ctm(matrix);
-}
-
 // Changes what the object shows, in millimetres from the corner of its boundary; what it is cut to goes
 // along.
 void transform(fz_context *ctx, kwpw_object *object, fz_matrix by)
 {
-    ofd_put_matrix(ctx, object->element, fz_concat(matrixOf(object), by));
+    ofd_put_matrix(ctx, object->element, fz_concat(ofd_object_matrix(object), by));
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
     if (ofd_has_fixed_clips(clips))
         ofd_move_clips(ctx, clips, by);
@@ -81,10 +80,10 @@ fz_rect boundsOfClip(fz_context *ctx, ofd_xml *clip, fz_matrix base)
 void fitPicture(fz_context *ctx, kwpw_object *object)
 {
     const fz_rect box = object->box;
-    fz_rect seen = fz_transform_rect(fz_unit_rect, matrixOf(object));
+    fz_rect seen = fz_transform_rect(fz_unit_rect, ofd_object_matrix(object));
     seen = fz_intersect_rect(seen, fz_translate_rect(box, -box.x0, -box.y0));
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
-    const fz_matrix base = ofd_has_fixed_clips(clips) ? fz_identity : matrixOf(object);
+    const fz_matrix base = ofd_has_fixed_clips(clips) ? fz_identity : ofd_object_matrix(object);
     for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
         seen = fz_intersect_rect(seen, boundsOfClip(ctx, clip, base));
     if (object->kind != KWPW_OBJECT_IMAGE || fz_is_empty_rect(seen))
@@ -98,7 +97,7 @@ void cutPicture(fz_context *ctx, kwpw_object *object, fz_rect seen)
 {
     ofd_document *doc = object->page->doc;
     ofd_xml *element = object->element;
-    const fz_matrix matrix = matrixOf(object);
+    const fz_matrix matrix = ofd_object_matrix(object);
     fz_image *image = ofd_load_image(ctx, doc, object->page, nullptr, element);
     if (!image)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the picture to cut cannot be read");
@@ -195,7 +194,7 @@ int ofd_object_rotate(fz_context *ctx, kwpw_object *object, float degrees)
 
 float ofd_object_get_rotation(const kwpw_object *object)
 {
-    const fz_matrix matrix = matrixOf(object);
+    const fz_matrix matrix = ofd_object_matrix(object);
     const float degrees = std::atan2(matrix.b, matrix.a) * 180 / FZ_PI;
     return degrees < 0 ? degrees + 360 : degrees;
 }
@@ -329,7 +328,7 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
     if (!fz_contains_rect(object->box, bounds))
         putBox(ctx, object, fz_expand_rect(bounds, ofd_object_get_line_width(ctx, object)));
     const fz_matrix local = fz_concat(toPage, fz_translate(-object->box.x0, -object->box.y0));
-    putPath(ctx, object->element, data, fz_concat(local, fz_invert_matrix(matrixOf(object))));
+    putPath(ctx, object->element, data, fz_concat(local, fz_invert_matrix(ofd_object_matrix(object))));
     return ofd_object_changed(ctx, object);
 }
 
@@ -348,7 +347,7 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     ofd_xml *area = kw_xml_append_child(
         ctx, kw_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
     if (!ofd_has_fixed_clips(clips))
-        ofd_put_matrix(ctx, area, fz_invert_matrix(matrixOf(object)));
+        ofd_put_matrix(ctx, area, fz_invert_matrix(ofd_object_matrix(object)));
     ofd_xml *path = kw_xml_append_child(ctx, area, "Path", nullptr);
     if (!path)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
@@ -377,101 +376,10 @@ static ofd_xml *layerOf(const kwpw_object *object)
     return layer;
 }
 
-static int placeOf(ofd_xml *layer)
+int ofd_layer_place(ofd_xml *layer)
 {
     const char *own = fz_xml_att(layer, "Type");
     return own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
-}
-
-static bool isDrawnAfter(const kwpw_object *object, const kwpw_object *other)
-{
-    const int place = placeOf(layerOf(object)), before = placeOf(layerOf(other));
-    if (place != before)
-        return place > before;
-    const auto depthOf = [](ofd_xml *element) {
-        int depth = 0;
-        while ((element = fz_xml_up(element)))
-            ++depth;
-        return depth;
-    };
-    ofd_xml *one = object->element, *two = other->element; // until they are siblings
-    int deeper = depthOf(one) - depthOf(two);
-    for (; deeper > 0; --deeper)
-        one = fz_xml_up(one);
-    for (; deeper < 0; ++deeper)
-        two = fz_xml_up(two);
-    while (fz_xml_up(one) != fz_xml_up(two)) {
-        one = fz_xml_up(one);
-        two = fz_xml_up(two);
-    }
-    ofd_xml *afterOne = one, *afterTwo = two;
-    while (afterOne && afterTwo && afterOne != two && afterTwo != one) {
-        afterOne = fz_xml_next(afterOne);
-        afterTwo = fz_xml_next(afterTwo);
-    }
-    return afterTwo == one || !afterOne;
-}
-
-// Many pictures have an alpha channel and make no use of it.
-static bool isOpaque(fz_context *ctx, fz_image *image)
-{
-    if (!image || image->mask || image->imagemask || image->use_colorkey)
-        return false;
-    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
-    if (stored && stored->params.type == FZ_IMAGE_JPEG)
-        return true;
-    fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
-    const bool opaque = kw_is_opaque(pixels);
-    fz_drop_pixmap(ctx, pixels);
-    return opaque;
-}
-
-static bool hasOpaquePicture(fz_context *ctx, kwpw_object *object)
-{
-    if (object->opaque >= 0)
-        return object->opaque;
-    object->opaque = 0;
-    fz_image *image = ofd_load_image(ctx, object->page->doc, object->page, nullptr, object->element);
-    fz_try(ctx) object->opaque = isOpaque(ctx, image);
-    fz_always(ctx) fz_drop_image(ctx, image);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return object->opaque;
-}
-
-static fz_rect filledRectangle(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
-{
-    ofd_xml *element = object->element, *color = fz_xml_find_down(element, "FillColor");
-    const char *data = kw_xml_get_text(fz_xml_find_down(element, "AbbreviatedData"));
-    if (!data || !isOn(element, "Fill", false) || !color || fz_xml_down(color) // a pattern
-        || ofd_int_attribute(color, "Alpha", 255) < 255)
-        return fz_empty_rect;
-    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
-    fz_rect place = fz_empty_rect;
-    fz_try(ctx)
-    {
-        if (ofd_is_rectangle(ctx, path, matrix))
-            place = fz_bound_path(ctx, path, nullptr, matrix);
-    }
-    fz_always(ctx) fz_drop_path(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return place;
-}
-
-fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below)
-{
-    ofd_xml *element = object->element;
-    if (object->part != below->part || object->unit != below->unit
-        || fz_is_empty_rect(fz_intersect_rect(object->box, below->seen))
-        || ofd_int_attribute(element, "Alpha", 255) < 255 || fz_xml_att(element, "BlendMode")
-        || fz_xml_find_down(element, "Clips") || !isDrawnAfter(object, below))
-        return fz_empty_rect;
-    const fz_matrix matrix = fz_concat(matrixOf(object), fz_translate(object->box.x0, object->box.y0));
-    fz_rect place = fz_empty_rect;
-    if (object->kind == KWPW_OBJECT_PATH)
-        place = filledRectangle(ctx, object, matrix);
-    else if (object->kind == KWPW_OBJECT_IMAGE && fz_is_rectilinear(matrix) && hasOpaquePicture(ctx, object))
-        place = fz_transform_rect(fz_unit_rect, matrix);
-    return fz_intersect_rect(place, object->box);
 }
 
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
@@ -479,7 +387,7 @@ int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
     ofd_xml *layer = object->unit ? fz_xml_up(object->element) : layerOf(object);
     if (!layer)
         return OFD_ERROR_NO_NODE;
-    const int wanted = placeOf(layer) + (up ? 1 : -1);
+    const int wanted = ofd_layer_place(layer) + (up ? 1 : -1);
     if (object->unit || wanted < 0 || wanted > 2) { // all that is left is its place within the layer
         kw_xml_detach(ctx, object->element);
         if (up)

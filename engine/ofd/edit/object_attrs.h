@@ -9,7 +9,8 @@ void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix);
 // Clips lie in the object's own space, or in that of its boundary.
 bool ofd_has_fixed_clips(ofd_xml *clips);
 void ofd_move_clips(fz_context *ctx, ofd_xml *clips, fz_matrix by);
-
+// From the object's own space to millimetres from the corner of its boundary.
+fz_matrix ofd_object_matrix(const kwpw_object *object);
 // The content is scaled with the boundary, but for text, which keeps its size.
 int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box);
 int ofd_object_move(fz_context *ctx, kwpw_object *object, fz_point by);
@@ -46,7 +47,6 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
 // One step towards the foreground or the background; there, before or behind all others.
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up);
-// Where a picture or a filled rectangle lets nothing be seen of an object that it lies on.
-fz_rect ofd_object_hides(fz_context *ctx, kwpw_object *object, const kwpw_object *below);
+int ofd_layer_place(ofd_xml *layer); // 0 background, 1 body, 2 foreground
 
 #endif

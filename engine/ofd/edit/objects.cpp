@@ -65,27 +65,59 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
         && !isColumn(object);
 }
 
-void place(ofd_page_objects *all, kwpw_object *object)
+// In the order of reading.
+bool isBefore(const kwpw_block *a, const kwpw_block *b)
 {
-    kwpw_block *block = nullptr;
-    for (kwpw_block *line : all->blocks) {
-        if (object->kind == KWPW_OBJECT_TEXT && continuesLine(line, object)) {
-            block = line;
-            break;
-        }
+    return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
+}
+
+// The lines of text by their height on the page: a drawing may have thousands of labels.
+class Lines {
+public:
+    // Where it reaches beyond what it was before.
+    void add(kwpw_block *line, fz_rect before)
+    {
+        const bool isNew = fz_is_empty_rect(before);
+        for (int row = firstRow(line->box); row <= lastRow(line->box); ++row)
+            if (isNew || row < firstRow(before) || row > lastRow(before))
+                rows[row].push_back(line);
     }
+    // The first one that the text continues, or null.
+    kwpw_block *find(const kwpw_object *text) const
+    {
+        kwpw_block *found = nullptr;
+        for (int row = rowAt(text->seen.y0); row <= rowAt(text->seen.y1); ++row)
+            for (kwpw_block *line : rows[row])
+                if (line != found && continuesLine(line, text))
+                    found = !found || isBefore(line, found) ? line : found;
+        return found;
+    }
+
+private:
+    static int firstRow(fz_rect line) { return rowAt(line.y0 - 2); }
+    static int lastRow(fz_rect line) { return rowAt(line.y1 + 2); }
+    static int rowAt(float y) { return int(std::clamp(y / 2, 0.f, float(rowCount - 1))); }
+
+    static const int rowCount = 600; // of 2 mm; what lies further down shares the last one
+    std::vector<kwpw_block *> rows[rowCount];
+};
+
+void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
+{
+    const bool isText = object->kind == KWPW_OBJECT_TEXT;
+    kwpw_block *block = isText ? lines->find(object) : nullptr;
+    const fz_rect before = block ? block->box : fz_empty_rect;
     if (!block) {
         block = new kwpw_block{ object->page, object->seen, {} };
-        const auto before = [](const kwpw_block *a, const kwpw_block *b) {
-            return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
-        };
-        all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, before), block);
+        all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
     }
     const auto further = [](const kwpw_object *a, const kwpw_object *b) { return a->seen.x0 < b->seen.x0; };
     block->objects.insert(
         std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
     block->box = fz_union_rect(block->box, object->seen);
     object->block = block;
+    if (isText)
+        lines->add(block, before);
 }
 
 kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
@@ -138,21 +170,21 @@ void findSeen(fz_context *ctx, kwpw_object *object)
         object->seen = bounds;
 }
 
-void readUnit(fz_context *ctx, ofd_page *page, ofd_xml *composite, const std::string &part);
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part);
 
 // Of a unit, `drawn` is the content that the page shows, and `parent` the page's own copy.
-void readObjects(fz_context *ctx, ofd_page *page, ofd_xml *parent, const std::string &part, int depth,
-    ofd_own_unit *unit = nullptr, ofd_xml *drawn = nullptr)
+void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent, const std::string &part,
+    int depth, ofd_own_unit *unit = nullptr, ofd_xml *drawn = nullptr)
 {
     drawn = fz_xml_down(drawn);
     for (ofd_xml *element = fz_xml_down(parent); element && depth < deepest;
          element = fz_xml_next(element), drawn = fz_xml_next(drawn)) {
         if (fz_xml_is_tag(element, "Layer") || fz_xml_is_tag(element, "PageBlock")) {
-            readObjects(ctx, page, element, part, depth + 1, unit, drawn);
+            readObjects(ctx, page, lines, element, part, depth + 1, unit, drawn);
             continue;
         }
         if (fz_xml_is_tag(element, "CompositeObject") && !unit) {
-            readUnit(ctx, page, element, part);
+            readUnit(ctx, page, lines, element, part);
             continue;
         }
         const int kind = kindOf(element);
@@ -167,17 +199,17 @@ void readObjects(fz_context *ctx, ofd_page *page, ofd_xml *parent, const std::st
         object->unit = unit;
         object->drawn = drawn;
         findSeen(ctx, object);
-        place(page->objects, object);
+        place(page->objects, lines, object);
     }
 }
 
-void readUnit(fz_context *ctx, ofd_page *page, ofd_xml *composite, const std::string &part)
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part)
 {
     ofd_own_unit *const unit = ofd_new_own_unit(ctx, page, composite, part);
     if (!unit)
         return;
     page->objects->units.push_back(unit);
-    readObjects(ctx, page, fz_xml_find_down(unit->element, "Content"), unit->part, 0, unit,
+    readObjects(ctx, page, lines, fz_xml_find_down(unit->element, "Content"), unit->part, 0, unit,
         fz_xml_find_down(unit->original, "Content"));
 }
 
@@ -190,6 +222,20 @@ ofd_xml *readPart(fz_context *ctx, ofd_document *doc, const std::string &path)
     return root;
 }
 
+void readPage(fz_context *ctx, ofd_page *page, Lines *lines)
+{
+    ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
+    for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
+        if (fz_xml_is_tag(node, "Content"))
+            readObjects(ctx, page, lines, node, page->fix->path, 0);
+        if (!fz_xml_is_tag(node, "Template"))
+            continue;
+        const std::string path = ofd_template_path(ctx, page->doc, fz_xml_att(node, "TemplateID"));
+        ofd_xml *content = path.empty() ? nullptr : readPart(ctx, page->doc, path);
+        readObjects(ctx, page, lines, fz_xml_find_down(content, "Content"), path, 0);
+    }
+}
+
 } // namespace
 
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
@@ -197,16 +243,10 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     if (page->objects)
         return page->objects;
     page->objects = new ofd_page_objects;
-    ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
-    for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
-        if (fz_xml_is_tag(node, "Content"))
-            readObjects(ctx, page, node, page->fix->path, 0);
-        if (!fz_xml_is_tag(node, "Template"))
-            continue;
-        const std::string path = ofd_template_path(ctx, page->doc, fz_xml_att(node, "TemplateID"));
-        ofd_xml *content = path.empty() ? nullptr : readPart(ctx, page->doc, path);
-        readObjects(ctx, page, fz_xml_find_down(content, "Content"), path, 0);
-    }
+    auto *const lines = new Lines;
+    fz_try(ctx) readPage(ctx, page, lines);
+    fz_always(ctx) delete lines;
+    fz_catch(ctx) fz_rethrow(ctx);
     return page->objects;
 }
 

@@ -25,10 +25,12 @@ struct kwpw_block {
     ofd_page *page;
     fz_rect box;
     std::vector<kwpw_object *> objects;
+    size_t last = 0;
 };
 
 struct ofd_page_objects {
     std::vector<kwpw_block *> blocks; // in reading order
+    size_t last = 0;                  // the one that was asked for
     std::vector<ofd_own_unit *> units;
 };
 

@@ -53,9 +53,11 @@ static const char *addBody(fz_context *ctx, ofd_document *doc, ofd_xml *element)
 
     readVersions(ctx, doc, body, fz_xml_find_down(element, "Versions"));
     if (const char *signatures = kw_xml_get_text(fz_xml_find_down(element, "Signatures"))) {
-        const std::string part = ofd_part_path(ctx, doc, "/", signatures);
-        if (ofd_has_part(ctx, doc, part))
-            body->signatures = part;
+        for (const std::string &folder : { body->folder, std::string("/") }) { // the latter is meant
+            const std::string part = ofd_part_path(ctx, doc, folder, signatures);
+            if (ofd_has_part(ctx, doc, part))
+                body->signatures = part;
+        }
     }
     return nullptr;
 }

@@ -88,12 +88,10 @@ static void renameRoot(fz_context *ctx, ofd_document *doc)
     const std::string actual = ofd_find_part(ctx, doc, "/OFD.xml");
     if (actual == "/OFD.xml")
         return;
-    ofd_entry *entry = ofd_read_entry(ctx, doc, actual.c_str());
-    if (entry && entry->xml) {
-        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFD.xml", entry->xml));
-        entry->xml = nullptr;
+    ofd_entry *entry = ofd_add_signed_xml(
+        ctx, doc, "/OFD.xml", ofd_read_entry_buffer(ctx, doc, actual.c_str()), nullptr);
+    if (entry)
         ofd_delete_entry(ctx, doc, actual.c_str());
-    }
     ofd_drop_entry(ctx, entry);
 }
 

@@ -89,7 +89,10 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
         return path;
     const ofd_zip_entry *entry = ofd_find_archive_entry_folded(doc->archive, path.c_str());
     const std::string actual = entry ? "/" + entry->name : ofd_find_protected_part(doc, path);
-    return ofd_has_part(ctx, doc, actual) ? actual : path;
+    if (ofd_has_part(ctx, doc, actual))
+        return actual;
+    const std::string root = "/OFD.xml"; // has this name since the package was opened, whatever it had before
+    return !strcasecmp(path.c_str(), root.c_str()) && ofd_has_part(ctx, doc, root) ? root : path;
 }
 
 bool ofd_is_part_taken(fz_context *ctx, ofd_document *doc, const std::string &path)

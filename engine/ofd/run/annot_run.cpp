@@ -22,7 +22,7 @@ bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts)
 // Marks on text and stamps let the page shine through unless they say otherwise.
 static int blendOf(const ofd_annot *annot)
 {
-    const int own = annot->page->doc->run_flags & RUN_CONVERT ? -1 : ofd_annot_get_blend_mode(annot);
+    const int own = ofd_annot_get_blend_mode(annot);
     const char *type = fz_xml_att(annot->element, "Type"), *subtype = fz_xml_att(annot->element, "Subtype");
     if (own >= 0 || !type)
         return own == 1 ? FZ_BLEND_MULTIPLY : FZ_BLEND_NORMAL;

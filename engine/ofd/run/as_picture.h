@@ -3,12 +3,38 @@
 #ifndef ENGINE_OFD_RUN_AS_PICTURE_H
 #define ENGINE_OFD_RUN_AS_PICTURE_H
 
+#include "engine/fitz/covered.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/run/context.h"
 
 #include <algorithm>
 
 inline bool ofd_needs_picture(const ofd_document *doc) { return doc->run_flags & RUN_PLAIN_DEVICE; }
+
+// What draw() touches of the current clip: many objects have the whole page as their Boundary.
+template <class Draw>
+fz_rect ofd_drawn_area(fz_context *ctx, ofd_document *doc, ofd_run_context *run, const Draw &draw)
+{
+    fz_device *const device = run->dev;
+    const int flags = doc->run_flags;
+    fz_rect drawn = fz_empty_rect;
+    fz_var(drawn);
+    fz_try(ctx)
+    {
+        drawn = kw_drawn_box(ctx, ofd_state(run)->clip, [&](fz_device *box, fz_matrix) {
+            run->dev = box;
+            doc->run_flags &= ~RUN_PLAIN_DEVICE;
+            draw();
+        });
+    }
+    fz_always(ctx)
+    {
+        run->dev = device;
+        doc->run_flags = flags;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return drawn;
+}
 
 // Runs draw() for a picture of the area (device units), where everything can be drawn, and puts it there.
 template <class Draw>

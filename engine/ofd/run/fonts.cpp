@@ -263,6 +263,7 @@ static void lookUpSystemFont(fz_context *ctx, ofd_document *doc, ofd_font_res *r
     const kw_font_kind *kind = kw_font_kind_of(kw_font_key(res->name));
     res->symbols = res->missing && kw_symbol_character(kw_font_key(res->name), 0xf0b7) != 0xf0b7;
     res->half_width = res->missing && (!kind || kind->half_width);
+    res->half_letters = res->half_width && kind;
     res->base = ofd_styled_font(ctx, doc, res, 0, res->italic);
 }
 

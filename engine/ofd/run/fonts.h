@@ -33,6 +33,7 @@ struct kwpw_font {
     bool symbols = false;         // one whose codes mean something else than in other fonts
     bool foreign_glyphs = false;  // the document names glyphs of the missing font by number
     bool half_width = false;      // so does one whose Latin letters are wider than half a Chinese character
+    bool half_letters = false;    // those of the missing one are known to be half as wide
     fz_buffer *bytes = nullptr;   // of the font file, when embedded
     int charmap = CHARMAP_NONE;   // of the embedded font
     std::vector<int> identifiers; // of the glyphs of a bare CID-keyed font

@@ -175,8 +175,7 @@ void ofd_parse_image(
             fz_clip_path(ctx, run->dev, border.path, 0, state.position, state.clip);
             ++clips;
         }
-        const int trimmed = doc->run_flags & (RUN_CONVERT | RUN_MILLIMETRES) ? 0
-                                                                             : trimEdges(ctx, run, matrix);
+        const int trimmed = doc->run_flags & RUN_MILLIMETRES ? 0 : trimEdges(ctx, run, matrix);
         clips += trimmed;
         fz_fill_image(ctx, run->dev, image, matrix, float(unit.alpha) / 255, fz_default_color_params);
         if (trimmed) // the border stands outside

@@ -140,8 +140,8 @@ static void runElement(
         fz_try(ctx)
         {
             if (run->dev && ofd_needs_picture(doc) && ofd_is_clipped_to_lines(element)) {
-                ofd_draw_as_picture(ctx, doc, run, ofd_state(run)->clip, 1,
-                    [&] { object.run(ctx, doc, page, run, element); });
+                const auto draw = [&] { object.run(ctx, doc, page, run, element); };
+                ofd_draw_as_picture(ctx, doc, run, ofd_drawn_area(ctx, doc, run, draw), 1, draw);
                 if (object.run == ofd_run_text)
                     ofd_run_unseen_text(ctx, doc, page, run, element);
             } else if (run->dev) {
@@ -190,8 +190,6 @@ void ofd_parse_element(
 {
     const char *name = fz_xml_tag(element);
     if (!name || (run->cookie && __atomic_load_n(&run->cookie->abort, __ATOMIC_RELAXED))) // set elsewhere
-        return;
-    if (doc->run_flags & RUN_TEXT_ONLY && strcmp(name, "PageBlock") && strcmp(name, "TextObject"))
         return;
     if (!ofd_may_draw(run) || isConcealed(doc, page, element))
         return;

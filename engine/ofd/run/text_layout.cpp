@@ -291,6 +291,13 @@ static void readText(ofd_xml *element, ofd_text_layout *layout)
     }
 }
 
+// The room of a Latin letter where the document tells none, but its missing font is known; else 0.
+static float knownRoom(const ofd_text_style &style, const ofd_glyph &glyph)
+{
+    const bool half = style.font->half_letters && glyph.unicode >= ' ' && glyph.unicode < 0x250;
+    return half ? style.size * style.hscale / 2 : 0;
+}
+
 // A stand-in's letter fits the room that the document leaves for the missing font's.
 static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_glyph *glyph)
 {
@@ -298,12 +305,14 @@ static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_g
         return;
     const float half = style.size * style.hscale / 2;
     float room = std::hypot(glyph->dx, glyph->dy);
-    if (room <= 0 && before
+    if (room <= 0 && before && !glyph->spread
         && before->unicode < 0x250) { // the last letter: as wide as the others, or as they are
         room = std::hypot(before->dx, before->dy);
         if (std::fabs(room - half) >= half * 0.04f)
             room = glyph->advance * before->stretch;
     }
+    if (room <= 0)
+        room = knownRoom(style, *glyph);
     if (room <= 0)
         return;
     if (room < glyph->advance)
@@ -324,7 +333,8 @@ static void spreadGlyphs(ofd_text_layout *layout)
         code = glyph.code;
         if (!glyph.spread)
             continue;
-        float width = glyph.advance;
+        const float known = knownRoom(style, glyph);
+        float width = known > 0 ? known : glyph.advance;
         if (width <= 0 && glyph.glyph >= 0 && glyph.unicode >= 0)
             width = (glyph.unicode < 128 ? 0.5f : 1) * style.size * style.hscale;
         glyph.dx = along.x * width;

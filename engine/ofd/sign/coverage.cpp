@@ -28,29 +28,31 @@ struct Reference {
 };
 
 // Nearly always the part has the stated name.
-static ofd_saved_part findStatedPart(fz_context *ctx, ofd_document *doc, const char *file, bool as_archived)
+static ofd_saved_part findStatedPart(
+    fz_context *ctx, ofd_document *doc, const std::string &path, const char *file, bool as_archived)
 {
     const ofd_zip_entry *entry = as_archived && *file == '/' ? ofd_find_archive_entry(doc->archive, file)
                                                              : nullptr;
-    return entry ? ofd_saved_part{ "", entry } : ofd_find_saved_part(doc, ofd_part_path(ctx, doc, "/", file));
+    return entry ? ofd_saved_part{ "", entry }
+                 : ofd_find_saved_part(doc, ofd_referenced_part(ctx, doc, path, file));
 }
 
-static int readReference(fz_context *ctx, ofd_document *doc, ofd_xml *node, bool as_archived,
-    Reference *reference, ofd_saved_part *part)
+static int readReference(fz_context *ctx, ofd_document *doc, const std::string &path, ofd_xml *node,
+    bool as_archived, Reference *reference, ofd_saved_part *part)
 {
     reference->file = fz_xml_att(node, "FileRef");
     reference->value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
     if (!reference->file || !reference->value)
         return OFD_ERROR_NO_NODE;
-    if (strncmp(reference->file, "../", 3) == 0 || strstr(reference->file, "/../")) {
+    if (*reference->file == '/' && strstr(reference->file, "/../")) {
         fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", reference->file);
         return KWPW_PART_CHANGED;
     }
-    *part = findStatedPart(ctx, doc, reference->file, as_archived);
+    *part = findStatedPart(ctx, doc, path, reference->file, as_archived);
     return 0;
 }
 
-static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
+static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
     const Reference &reference, const ofd_saved_part &part, const std::string &method,
     ofd_covered_parts *covered)
 {
@@ -58,7 +60,7 @@ static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     const bool hasOneName = part.unchanged && part.unchanged->stored_name.empty();
     const auto [place, isNew] = covered->emplace(hasOneName
             ? "/" + part.unchanged->name
-            : ofd_part_name(doc, ofd_part_path(ctx, doc, "/", reference.file)),
+            : ofd_part_name(doc, ofd_referenced_part(ctx, doc, path, reference.file)),
         std::string());
     const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
     if (code) {
@@ -73,8 +75,8 @@ static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     return KWPW_PART_CHANGED;
 }
 
-int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
-    ofd_covered_parts *covered)
+int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_xml *references, ofd_covered_parts *covered)
 {
     const std::string method = ofd_check_method(references);
     ofd_xml *node = fz_xml_find_down(references, "Reference");
@@ -89,7 +91,7 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     for (; node && !fault; node = fz_xml_find_next(node, "Reference")) {
         Reference reference = {};
         ofd_saved_part part = {};
-        fault = readReference(ctx, doc, node, asArchived, &reference, &part);
+        fault = readReference(ctx, doc, path, node, asArchived, &reference, &part);
         if (!fault) {
             stated.push_back(reference);
             parts.push_back(std::move(part));
@@ -98,12 +100,12 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     // Later signatures cover the files of those before them.
     for (const ofd_signature *signature : doc->signatures) {
         const std::string folder = ofd_path_folder(signature->path);
-        for (const std::string &path : { signature->path, folder + "Seal.esl", folder + "SignedValue.dat" })
-            parts.push_back(ofd_find_saved_part(doc, path));
+        for (const std::string &file : { signature->path, folder + "Seal.esl", folder + "SignedValue.dat" })
+            parts.push_back(ofd_find_saved_part(doc, file));
     }
     ofd_digest_ahead(ctx, doc, method, parts);
     for (size_t i = 0; i < stated.size(); ++i)
-        if (const int code = checkReference(ctx, doc, provider, stated[i], parts[i], method, covered))
+        if (const int code = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered))
             return code;
     return fault;
 }
@@ -219,15 +221,16 @@ struct FoundDigest {
 };
 using FoundDigests = std::unordered_map<std::string, FoundDigest>; // by path and method
 
-static bool isCoveredBy(
-    fz_context *ctx, ofd_document *doc, ofd_xml *references, const std::string &path, FoundDigests *digests)
+static bool isCoveredBy(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
+    ofd_xml *references, const std::string &path, FoundDigests *digests)
 {
     const std::string name = ofd_part_name(doc, path);
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
         const char *file = fz_xml_att(node, "FileRef");
         const char *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
-        if (!file || !value || ofd_part_name(doc, ofd_part_path(ctx, doc, "/", file)) != name)
+        if (!file || !value
+            || ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)) != name)
             continue;
         const std::string method = ofd_check_method(references);
         const auto [found, isNew] = digests->emplace(path + '\n' + method, FoundDigest());
@@ -248,7 +251,7 @@ static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature 
     ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
     ofd_xml *references = fz_xml_find_down(info, "References");
     const bool covered = std::any_of(paths.begin(), paths.end(),
-        [&](const std::string &path) { return isCoveredBy(ctx, doc, references, path, digests); });
+        [&](const std::string &path) { return isCoveredBy(ctx, doc, signature, references, path, digests); });
     ofd_drop_entry(ctx, entry);
     return covered;
 }
@@ -274,7 +277,7 @@ static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *sig
     ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
     ofd_provider none(nullptr);
     ofd_covered_parts covered;
-    const int code = ofd_check_references(ctx, doc, &none,
+    const int code = ofd_check_references(ctx, doc, &none, signature->path,
         fz_xml_find_down(fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References"),
         &covered);
     ofd_drop_entry(ctx, entry);

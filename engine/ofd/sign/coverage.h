@@ -18,9 +18,10 @@ enum {                    // further codes: kwpw_verdict and crypto/ses.h
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
 
-// Compares the covered parts with their digests; 0 or the code of the first that differs.
-int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
-    ofd_covered_parts *covered);
+// Of the Signature.xml at that path: compares the covered parts with their digests; 0 or the code of the
+// first that differs.
+int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_xml *references, ofd_covered_parts *covered);
 // 0, PARTLY_COVERED or OTHER_DOCUMENT. The signature gets what it leaves open, should it be valid.
 int ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);

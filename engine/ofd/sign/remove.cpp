@@ -37,9 +37,8 @@ static int removeList(fz_context *ctx, ofd_document *doc)
 
 static ofd_xml *findNode(fz_context *ctx, ofd_document *doc, const ofd_entry *list, const std::string &path)
 {
-    const std::string folder = ofd_path_folder(list->path);
     ofd_xml *node = fz_xml_find_down(list->xml, "Signature");
-    while (node && ofd_part_path(ctx, doc, folder, fz_xml_att(node, "BaseLoc")) != path)
+    while (node && ofd_listed_signature(ctx, doc, doc->active, list, node) != path)
         node = fz_xml_find_next(node, "Signature");
     return node;
 }

@@ -100,14 +100,35 @@ static bool isPlain(fz_context *ctx, ofd_document *doc, const char *type, const 
     return !ses_find_seal(der_from(files.signed_value)).size;
 }
 
+std::string ofd_listed_signature(
+    fz_context *ctx, ofd_document *doc, const pagewell *body, const ofd_entry *list, ofd_xml *node)
+{
+    const char *location = fz_xml_att(node, "BaseLoc");
+    const std::string path = ofd_part_path(ctx, doc, ofd_path_folder(list->path), location);
+    if (ofd_has_part(ctx, doc, path))
+        return path;
+    const std::string other = ofd_part_path(ctx, doc, body->folder, location); // as some programs mean it
+    return ofd_has_part(ctx, doc, other) ? other : path;
+}
+
+std::string ofd_referenced_part(
+    fz_context *ctx, ofd_document *doc, const std::string &signature_path, const char *file)
+{
+    const std::string rooted = ofd_part_path(ctx, doc, "/", file);
+    const bool climbs = !strncmp(file, "../", 3);
+    if (*file == '/' || (!climbs && ofd_has_part(ctx, doc, rooted)))
+        return rooted;
+    const std::string own = ofd_part_path(ctx, doc, ofd_path_folder(signature_path), file);
+    return ofd_has_part(ctx, doc, own) ? own : rooted;
+}
+
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *list = ofd_read_entry(ctx, doc, path);
     std::unordered_set<std::string> known;
     ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
     for (; node; node = fz_xml_find_next(node, "Signature")) {
-        const std::string place = ofd_part_path(
-            ctx, doc, ofd_path_folder(list->path), fz_xml_att(node, "BaseLoc"));
+        const std::string place = ofd_listed_signature(ctx, doc, doc->active, list, node);
         if (!fz_xml_att(node, "BaseLoc") || !known.insert(place).second)
             continue;
         const auto signature = new ofd_signature;
@@ -153,7 +174,7 @@ static bool coversAnnots(fz_context *ctx, const ofd_page *page, const ofd_signat
     ofd_xml *node = fz_xml_find_down(fz_xml_find_down(info, "References"), "Reference");
     const auto names = [&](const char *file) {
         return file && !name.empty()
-            && ofd_part_name(page->doc, ofd_part_path(ctx, page->doc, "/", file)) == name;
+            && ofd_part_name(page->doc, ofd_referenced_part(ctx, page->doc, signature->path, file)) == name;
     };
     while (node && !names(fz_xml_att(node, "FileRef")))
         node = fz_xml_find_next(node, "Reference");

@@ -66,6 +66,13 @@ struct ofd_signature {
 };
 
 void ofd_drop_signature(fz_context *ctx, ofd_signature *signature);
+// Signature.xml of an element of that list.
+std::string ofd_listed_signature(
+    fz_context *ctx, ofd_document *doc, const pagewell *body, const ofd_entry *list, ofd_xml *node);
+// What a Reference in that Signature.xml names. Most programs write it from the package's root, with or
+// without its "/", others from their own folder.
+std::string ofd_referenced_part(
+    fz_context *ctx, ofd_document *doc, const std::string &signature_path, const char *file);
 // The number in an ID such as "3" or "s003"; 0 without one.
 int ofd_signature_number(const char *id);
 // Of a Signature.xml.

@@ -23,8 +23,7 @@ static std::unordered_set<std::string> listedSignatures(fz_context *ctx, ofd_doc
                                                    : ofd_read_entry(ctx, doc, body->signatures.c_str());
         ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
         for (; node; node = fz_xml_find_next(node, "Signature"))
-            listed.insert(
-                plainName(ofd_part_path(ctx, doc, ofd_path_folder(list->path), fz_xml_att(node, "BaseLoc"))));
+            listed.insert(plainName(ofd_listed_signature(ctx, doc, body, list, node)));
         ofd_drop_entry(ctx, list);
     }
     return listed;

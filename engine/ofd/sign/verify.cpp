@@ -247,7 +247,8 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
 {
     ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
-    int parts = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
+    int parts = ofd_check_references(
+        ctx, doc, provider, signature->path, fz_xml_find_down(info, "References"), &covered);
     int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
     // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
     const bool isFalse = !signature->plain && ofd_judge_value(ctx, doc, *signature, files) == VALUE_WRONG;

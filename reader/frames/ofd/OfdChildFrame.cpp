@@ -120,7 +120,7 @@ protected:
     }
     QString whatMasksAre() const override
     {
-        return QStringLiteral("遮罩只遮住显示：文件中和打印后仍能看到被遮住的内容。\n"
+        return QStringLiteral("遮罩只遮住显示。\n文件中和打印后，仍能看到被遮住的内容。\n"
                               "要交给他人，请另存带遮罩的副本。");
     }
     bool writeMaskedCopy(const QString &path) override

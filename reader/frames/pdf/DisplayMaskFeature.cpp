@@ -39,6 +39,30 @@ QVector<KWMaskFeature::Road> DisplayMaskFeature::roads() const
               { "ribb_btn_modify_PDF2JPG", "转换" } };
 }
 
+// Who has drawn nothing but masks wants to save these.
+static const char *const saveControls[] = { "ribb_menu_save", "quick_access_save" };
+
+void DisplayMaskFeature::changeControls(KWControlTable *all)
+{
+    KWMaskFeature::changeControls(all);
+    for (const char *id : saveControls) {
+        KWControl &row = (*all)[QLatin1String(id)];
+        row.run = [this, run = row.run](const QString &text) {
+            const bool masksAlone = document() && !document()->isModified() && hasMasks();
+            return masksAlone ? mayLeaveMasks(QString()) : run(text);
+        };
+    }
+}
+
+void DisplayMaskFeature::updateControls(int parts)
+{
+    if (!(parts & (Controls::Rights | Controls::Saving)) || !hasMasks())
+        return;
+    for (const char *id : saveControls)
+        frame()->updateControlProp(
+            QLatin1String(id), QStringLiteral("enabled_modified"), true, QStringLiteral("enabled"));
+}
+
 bool DisplayMaskFeature::hasMasks() { return m_masks && !m_masks->masks().isEmpty(); }
 
 void DisplayMaskFeature::partsMade()
@@ -46,6 +70,7 @@ void DisplayMaskFeature::partsMade()
     m_masks = new DisplayMasks(view());
     view()->addLayer(m_masks);
     connect(m_masks, &DisplayMasks::added, this, &DisplayMaskFeature::tellOnce);
+    connect(m_masks, &DisplayMasks::removed, this, [this] { frame()->updateRibbons(Controls::Saving); });
 }
 
 QString DisplayMaskFeature::whatMasksAre() const
@@ -57,6 +82,7 @@ QString DisplayMaskFeature::whatMasksAre() const
 void DisplayMaskFeature::tellOnce()
 {
     maskAdded();
+    frame()->updateRibbons(Controls::Saving);
     if (!std::exchange(m_told, true) && document())
         showStatusTip(whatMasksAre(), frame());
 }

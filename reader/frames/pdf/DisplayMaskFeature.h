@@ -17,6 +17,8 @@ public:
 
     KWCommandTable commands() override;
     KWControlTable controls() override;
+    void changeControls(KWControlTable *all) override;
+    void updateControls(int parts) override;
     void partsMade() override;
     void documentEnds() override;
 

@@ -42,6 +42,7 @@ bool DisplayMasks::mousePress(QMouseEvent *event)
         if (mask < m_masks.size())
             m_masks.remove(mask);
         view()->viewport()->update();
+        emit removed();
     });
     menu->popup(event->globalPos());
     return true;

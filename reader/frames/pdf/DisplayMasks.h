@@ -35,6 +35,7 @@ public:
 
 signals:
     void added();
+    void removed(); // by the user
 
 private:
     const stAnnotParam *style() const; // null: another tool is in use
