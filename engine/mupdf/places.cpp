@@ -205,7 +205,8 @@ void readAll(fz_context *ctx, reading *all)
     }
     for (const int packing : all->packing)
         readPacked(ctx, all, packing);
-    all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf);
+    all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf)
+        || kw_pdf_lists_twice(ctx, pdf);
 }
 
 } // namespace

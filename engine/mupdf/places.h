@@ -25,6 +25,8 @@ void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *place
 // The same after the file was read anew, where that is due: from then on it stays as it is. It may raise.
 void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
 
+// Whether a table has an object in two places: some programs take the first one, some the last. It may raise.
+bool kw_pdf_lists_twice(fz_context *ctx, pdf_document *pdf);
 // Whether some programs begin with another table than the last one. It may raise.
 bool kw_pdf_begins_twice(fz_context *ctx, pdf_document *pdf);
 // Whether programs that read the file anew from its first byte to its last find objects behind that place

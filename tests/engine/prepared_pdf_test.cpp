@@ -232,11 +232,9 @@ TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
         char place[24];
         snprintf(place, sizeof place, "%010zu 00000 n \n", text.size());
         places.insert(0, place);
-        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n"
-            + std::string(100, ' ');
+        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n" + std::string(100, ' ');
     }
-    const std::string table = std::to_string(text.size()),
-                      before = std::to_string(text.find("\nxref\n") + 1);
+    const std::string table = std::to_string(text.size()), before = std::to_string(text.find("\nxref\n") + 1);
     Signed document(writeFile("endless.pdf",
         text + "xref\n10 " + std::to_string(count) + "\n" + places + "trailer<</Root 1 0 R/Size 20010/Prev "
             + before + ">>\nstartxref\n" + table + "\n%%EOF\n"));
@@ -259,6 +257,12 @@ TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
     const std::string sealed = readFile(document.save("sealed.pdf")),
                       table = sealed.substr(sealed.rfind("startxref")),
                       comment = "<</Type/Annot/Subtype/Text/Rect[9 9 20 20]/Contents(a)>>";
+    const auto row = [&](int number) { // of a table, for object 6
+        char text[32];
+        const size_t place = sealed.rfind("\n" + std::to_string(number) + " 0 obj") + 1;
+        snprintf(text, sizeof text, "6 1\n%010zu 00000 n \n", place);
+        return std::string(text);
+    };
     const std::string commented = revisedPdf(
         sealed, { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") }, { 90, comment } });
     const struct {
@@ -271,6 +275,9 @@ TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
         { "copies behind the last table",
             revisedPdf(sealed, { { 6, pdfStream("", red) } }) + "6 0 obj" + pdfObject(sealed, 6) + "endobj\n"
                 + std::string(3000, ' '),
+            "partly" },
+        { "a table that lists an object twice",
+            replaced(revisedPdf(sealed, {}), "xref\ntrailer", "xref\n" + row(6) + row(4) + "trailer"),
             "partly" },
         { "as many blanks as somebody waits for",
             sealed + std::string(length - sealed.size() - table.size(), ' ') + table, "partly" },
