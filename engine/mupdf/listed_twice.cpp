@@ -56,7 +56,8 @@ void readRows(
     int width[3];
     for (int i = 0; i < 3; ++i)
         width[i] = std::clamp(pdf_array_get_int(ctx, widths, i), 0, 8);
-    for (int part = 0; part < std::max(pdf_array_len(ctx, parts), 2); part += 2) {
+    const int wide = width[0] + width[1] + width[2];
+    for (int part = 0; wide && part < std::max(pdf_array_len(ctx, parts), 2); part += 2) {
         const int64_t first = pdf_array_get_int(ctx, parts, part),
                       count = parts ? pdf_array_get_int(ctx, parts, part + 1)
                                     : pdf_dict_get_int(ctx, dict, PDF_NAME(Size));
