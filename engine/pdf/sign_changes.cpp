@@ -512,6 +512,11 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
                                { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
         && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
         && sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
+    // Its ground and border are its author's; a picture is what somebody has chosen.
+    if (!untouched
+        && !sameBut(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(MK)), pdf_dict_get(ctx, now, PDF_NAME(MK)),
+            { "I", "IF" }))
+        all->found |= PDF_CHANGED_OTHERWISE;
     if (untouched && drawsValues(ctx, all->old) != drawsValues(ctx, all->now))
         all->drawn_anew.push_back(pdf_to_num(ctx, now));
     return untouched || mayBeFilled(ctx, all, old, now);

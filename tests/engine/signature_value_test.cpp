@@ -501,6 +501,9 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
                               fixed + ">>");
         Signed document(writeFile("fixed.pdf", revisedPdf(file, { { 6, fixed + "/V(12)>>" } })));
         EXPECT_EQ(document.verify(provider), calculates.empty() ? "partly" : "0");
+        Signed coloured(
+            writeFile("coloured.pdf", revisedPdf(file, { { 6, fixed + "/V(12)/MK<</BG[0]>>>>" } })));
+        EXPECT_EQ(coloured.verify(provider), "partly");
     }
 }
 
