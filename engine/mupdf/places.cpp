@@ -20,6 +20,7 @@ struct reading {
     std::map<int64_t, int64_t> marks; // where one ends, and from where it was the next
     int64_t parsed;                   // bytes
     std::set<int> packing;            // objects, by number
+    std::vector<pdf_obj *> open;      // parts of an object, still to be looked at
 };
 
 // MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
@@ -58,6 +59,30 @@ void findTwins(fz_context *ctx, reading *all, int64_t at)
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
 }
 
+// For some programs a reference of another generation leads nowhere.
+void checkReferences(fz_context *ctx, reading *all, pdf_obj *object)
+{
+    pdf_document *pdf = all->pdf;
+    all->open.assign(1, object);
+    while (!all->open.empty() && !all->places->ambiguous) {
+        pdf_obj *part = all->open.back();
+        all->open.pop_back();
+        if (pdf_is_indirect(ctx, part)) {
+            const int number = pdf_to_num(ctx, part), generation = pdf_to_gen(ctx, part);
+            const pdf_xref_entry *entry = number > 0 && number < pdf_xref_len(ctx, pdf)
+                ? pdf_get_xref_entry(ctx, pdf, number)
+                : nullptr;
+            all->places->ambiguous = entry
+                && ((entry->type == 'n' && entry->gen != generation) || (entry->type == 'o' && generation));
+            continue;
+        }
+        for (int i = 0; i < pdf_dict_len(ctx, part); ++i)
+            all->open.push_back(pdf_dict_get_val(ctx, part, i));
+        for (int i = 0; i < pdf_array_len(ctx, part); ++i)
+            all->open.push_back(pdf_array_get(ctx, part, i));
+    }
+}
+
 // False when no object stands there, or another one.
 bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int generation)
 {
@@ -73,6 +98,7 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
         object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         end = fz_tell(ctx, pdf->file);
         all->parsed += end - at;
+        checkReferences(ctx, all, object);
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
@@ -122,19 +148,31 @@ bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *numbe
     return is;
 }
 
+void readPackedObject(fz_context *ctx, reading *all, fz_stream *stream, int64_t place, pdf_lexbuf *word)
+{
+    fz_seek(ctx, stream, place, SEEK_SET);
+    pdf_obj *object = pdf_parse_stm_obj(ctx, all->pdf, stream, word);
+    fz_try(ctx) checkReferences(ctx, all, object);
+    fz_always(ctx) pdf_drop_obj(ctx, object);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // An object that packs others begins with their numbers and places.
 void readPacked(fz_context *ctx, reading *all, int packing)
 {
     pdf_document *pdf = all->pdf;
+    fz_buffer *bytes = nullptr;
     fz_stream *stream = nullptr;
     pdf_lexbuf word;
     int number = 0, place = 0;
-    const auto known = new std::set<int>;
+    const auto known = new std::set<int>, places = new std::set<int>;
+    fz_var(bytes);
     fz_var(stream);
     pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
     fz_try(ctx)
     {
-        stream = pdf_open_stream_number(ctx, pdf, packing);
+        bytes = pdf_load_stream_number(ctx, pdf, packing);
+        stream = fz_open_buffer(ctx, bytes);
         pdf_obj *object = pdf_get_xref_entry_no_null(ctx, pdf, packing)->obj;
         for (int left = pdf_dict_get_int(ctx, object, PDF_NAME(N)); left > 0; --left) {
             if (!readNumber(ctx, stream, &word, &number) || !readNumber(ctx, stream, &word, &place))
@@ -142,16 +180,23 @@ void readPacked(fz_context *ctx, reading *all, int packing)
             const pdf_xref_entry *entry = number > 0 && number < pdf_xref_len(ctx, pdf)
                 ? pdf_get_xref_entry(ctx, pdf, number)
                 : nullptr;
-            if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
-                all->places->ambiguous = true;
+            if (!entry || entry->type != 'o' || entry->ofs != packing)
+                continue;
+            all->places->ambiguous = all->places->ambiguous || !known->insert(number).second;
+            places->insert(place);
         }
         all->places->ambiguous = all->places->ambiguous || kw_pdf_has_twin_keys(ctx, stream, false);
+        const int first = pdf_dict_get_int(ctx, object, PDF_NAME(First));
+        for (const int each : *places)
+            readPackedObject(ctx, all, stream, int64_t(first) + each, &word);
     }
     fz_always(ctx)
     {
         pdf_lexbuf_fin(ctx, &word);
         fz_drop_stream(ctx, stream);
+        fz_drop_buffer(ctx, bytes);
         delete known;
+        delete places;
     }
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads what it packs
 }
@@ -173,6 +218,7 @@ void readAll(fz_context *ctx, reading *all)
             && !isChanged(pdf, number))
             all->places->lost = number;
     }
+    checkReferences(ctx, all, pdf_trailer(ctx, pdf));
     for (const int packing : all->packing)
         readPacked(ctx, all, packing);
 }
@@ -187,7 +233,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {}, 0, {} };
+    const auto all = new reading{ pdf, places, {}, 0, {}, {} };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)

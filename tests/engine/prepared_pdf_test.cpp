@@ -56,6 +56,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 2, kids + "/Contents 7 0 R/Kids[3 0 R 5 0 R]>>" }, { 5, page("/Resources<<>>") },
                 { 7, pdfStream("", red) } },
             "0", { { 5, page("/Resources<<>>/Contents 7 0 R") } }, "2" },
+        { "content that only some programs find", {}, "0", { { 5, page("/Resources<<>>/Contents 6 7 R") } },
+            "partly" },
         { "a font that a drawing waits for",
             { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
                 { 6, pdfStream("", "BT /#42 99 Tf 99 99 Td (9) Tj ET") } },
@@ -185,6 +187,18 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
     }
 }
 
+// The number is right, the generation is not.
+TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    Signed document(writeFile("other.pdf", replaced(readFile(file.name), "[3 0 R 5 0 R", "[3 0 R 5 7 R")));
+    EXPECT_NE(document.sign(provider), KWPW_OK);
+    const std::string copy = testFolder() + "/copy.pdf";
+    ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
+    EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
+}
+
 TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
 {
     TestProvider provider;
@@ -195,11 +209,9 @@ TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
         char place[24];
         snprintf(place, sizeof place, "%010zu 00000 n \n", text.size());
         places.insert(0, place);
-        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n"
-            + std::string(100, ' ');
+        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n" + std::string(100, ' ');
     }
-    const std::string table = std::to_string(text.size()),
-                      before = std::to_string(text.find("\nxref\n") + 1);
+    const std::string table = std::to_string(text.size()), before = std::to_string(text.find("\nxref\n") + 1);
     Signed document(writeFile("endless.pdf",
         text + "xref\n10 " + std::to_string(count) + "\n" + places + "trailer<</Root 1 0 R/Size 20010/Prev "
             + before + ">>\nstartxref\n" + table + "\n%%EOF\n"));

@@ -186,6 +186,7 @@ TEST(AnnotTools, WhoSavesWhileHeTypesGoesOnTyping)
         view.finishAnnotDrawing()();
         EXPECT_FALSE(view.doc->isModified()) << "nothing was typed since";
         QTest::keyClicks(editor, "bc");
+        EXPECT_TRUE(view.doc->isModified()) << "else its button to save would stay grey";
         view.finishAnnotDrawing();
     };
     view.choose(AnnotTextBox);

@@ -61,6 +61,18 @@ void whenShown(const std::function<void(KWMessageBox *)> &act)
 
 } // namespace
 
+TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
+{
+    QWidget window;
+    window.show();
+    KWDialog dialog(&window);
+    dialog.setWindowModality(Qt::WindowModal);
+    dialog.show();
+    window.activateWindow(); // as a click beside the dialog does
+    QApplication::processEvents();
+    EXPECT_EQ(QApplication::activeWindow(), &dialog);
+}
+
 TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
 {
     whenShown([](KWMessageBox *box) {

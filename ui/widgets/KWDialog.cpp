@@ -1,5 +1,6 @@
 #include "ui/widgets/KWDialog.h"
 
+#include <QApplication>
 #include <QLineEdit>
 #include <QMetaMethod>
 #include <QMouseEvent>
@@ -298,8 +299,20 @@ void KWDialog::fitInto(const QSize &room)
 }
 
 // In the middle of its window, unless the caller or the user put it elsewhere.
+// Qt keeps the mouse from the window below any modal dialog, but a click there can take the keys along:
+// Delete and Ctrl+W would reach a document that nobody expects to change.
+bool KWDialog::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::WindowActivate && watched != this && windowModality() == Qt::WindowModal
+        && QApplication::activeModalWidget() == this)
+        activateWindow();
+    return QDialog::eventFilter(watched, event);
+}
+
 void KWDialog::showEvent(QShowEvent *event)
 {
+    if (parentWidget())
+        parentWidget()->window()->installEventFilter(this);
     if (!event->spontaneous() && (m_centred || !testAttribute(Qt::WA_Moved))) {
         const QWidget *over = parentWidget() ? parentWidget()->window() : nullptr;
         const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();

@@ -192,7 +192,8 @@ void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run
         if (print && signature->printing == SEAL_NOT_PRINTED)
             continue;
         for (size_t k = 0; k < signature->stamps.size(); ++k)
-            if (signature->stamps[k].page_id == page->fix->id)
+            if (signature->stamps[k].page_id == page->fix->id
+                && ofd_stamp_page(doc, &signature->stamps[k]) == page->fix->number) // several may share an ID
                 drawSeal(ctx, run, page, signature, &signature->stamps[k]);
     }
 }

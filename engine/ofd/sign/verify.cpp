@@ -110,7 +110,7 @@ static std::string digestAsStated(const std::string &xml, der_bytes stated)
     return {};
 }
 
-static ofd_value_state judgeValue(const ofd_signature_files &files, const std::string &digest)
+ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
 {
     if (ofd_match_signed_value(files, digest))
         return VALUE_WRONG;
@@ -139,10 +139,10 @@ ofd_value_state ofd_judge_value(
     const int code = ofd_digest_part(
         ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code != SIGN_PROVIDER_FAILED)
-        return code ? VALUE_WRONG : judgeValue(files, digest);
+        return code ? VALUE_WRONG : ofd_judge_value(files, digest);
     digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    return digest.empty() || judgeValue(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
+    return digest.empty() || ofd_judge_value(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
