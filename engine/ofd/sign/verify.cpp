@@ -13,6 +13,8 @@
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/table/kwpw_ops.h"
 
+#include <algorithm>
+
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
@@ -58,9 +60,9 @@ const char *ofd_verify_text(int code)
 
 bool ofd_is_wrong(int code)
 {
-    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
-        && code != OTHER_PICTURE && code != TWO_FACED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
-        && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
+    static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
+        OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER, NO_SIGNED_VALUE };
+    return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -279,7 +281,7 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
     const int authority = state == SES_VALID
         ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
         : 0;
-    return authority == SIGN_UNKNOWN_SIGNER ? int(TIMESTAMP_OF_STRANGER)
+    return authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
         : authority                         ? int(SES_UNTRUSTED)
                                             : state;
 }
