@@ -53,9 +53,34 @@ void findTwins(fz_context *ctx, reading *all, int64_t at)
 {
     if (all->places->ambiguous)
         return;
-    fz_seek(ctx, all->pdf->file, at, SEEK_SET);
-    fz_try(ctx) all->places->ambiguous = kw_pdf_has_twin_keys(ctx, all->pdf->file, true);
+    fz_stream *file = all->pdf->file;
+    fz_try(ctx)
+    {
+        fz_seek(ctx, file, at, SEEK_SET);
+        if (kw_pdf_glance_at(ctx, file, true) == KW_GLANCE_UNCLEAR) {
+            fz_seek(ctx, file, at, SEEK_SET);
+            all->places->ambiguous = kw_pdf_has_twin_keys(ctx, file, true);
+        }
+    }
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
+}
+
+bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
+{
+    const bool is = pdf_lex(ctx, stream, word) == PDF_TOK_INT;
+    *number = is ? int(word->i) : 0;
+    return is;
+}
+
+// Most objects are nothing but a dictionary: these need not be parsed.
+kw_pdf_glance glanceAt(fz_context *ctx, pdf_document *pdf, int64_t at, int *number, int *generation)
+{
+    pdf_lexbuf *word = &pdf->lexbuf.base;
+    fz_seek(ctx, pdf->file, at, SEEK_SET);
+    return readNumber(ctx, pdf->file, word, number) && readNumber(ctx, pdf->file, word, generation)
+            && pdf_lex(ctx, pdf->file, word) == PDF_TOK_OBJ
+        ? kw_pdf_glance_at(ctx, pdf->file, true)
+        : KW_GLANCE_UNCLEAR;
 }
 
 // False when no object stands there, or another one.
@@ -64,13 +89,18 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     pdf_document *pdf = all->pdf;
     int foundNumber = number, foundGeneration = generation, lost = 0;
     int64_t stream = 0, end = at;
+    kw_pdf_glance look = KW_GLANCE_UNCLEAR;
     pdf_obj *object = nullptr;
+    fz_var(look);
     fz_var(object);
     fz_var(end);
     fz_try(ctx)
     {
-        fz_seek(ctx, pdf->file, at, SEEK_SET);
-        object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        look = glanceAt(ctx, pdf, at, &foundNumber, &foundGeneration);
+        if (look != KW_GLANCE_PLAIN) {
+            fz_seek(ctx, pdf->file, at, SEEK_SET);
+            object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        }
         end = fz_tell(ctx, pdf->file);
         all->parsed += end - at;
         if (stream) {
@@ -87,7 +117,8 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     }
     if (lost)
         return false;
-    findTwins(ctx, all, at);
+    if (look == KW_GLANCE_UNCLEAR)
+        findTwins(ctx, all, at);
     all->places->stretches.push_back({ at, end });
     all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
     all->places->ambiguous = all->places->ambiguous || (number && foundGeneration != generation);
@@ -115,13 +146,6 @@ bool isChanged(const pdf_document *pdf, int number) // and in memory
     return false;
 }
 
-bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
-{
-    const bool is = pdf_lex(ctx, stream, word) == PDF_TOK_INT;
-    *number = is ? int(word->i) : 0;
-    return is;
-}
-
 // An object that packs others begins with their numbers and places.
 void readPacked(fz_context *ctx, reading *all, int packing)
 {
@@ -145,7 +169,12 @@ void readPacked(fz_context *ctx, reading *all, int packing)
             if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
                 all->places->ambiguous = true;
         }
-        all->places->ambiguous = all->places->ambiguous || kw_pdf_has_twin_keys(ctx, stream, false);
+        if (!all->places->ambiguous && kw_pdf_glance_at(ctx, stream, false) == KW_GLANCE_UNCLEAR) {
+            fz_drop_stream(ctx, stream);
+            stream = nullptr;
+            stream = pdf_open_stream_number(ctx, pdf, packing);
+            all->places->ambiguous = kw_pdf_has_twin_keys(ctx, stream, false);
+        }
     }
     fz_always(ctx)
     {

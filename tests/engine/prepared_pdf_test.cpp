@@ -4,6 +4,10 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
+#include "engine/fitz/twin_keys.h"
+
+#include <cstring>
+
 namespace {
 
 using Objects = std::map<int, std::string>;
@@ -126,6 +130,35 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
     }
 }
 
+TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
+{
+    const TestContext ctx;
+    const struct {
+        const char *text;
+        bool twins, plain;
+    } cases[] = {
+        { "<</A 1/B<</A 2>>/C[/A/A]/D/A>>endobj", false, true },
+        { "<</A 1/B(\\)/A 2\\\\)/C</A>>>endobj", false, true },
+        { "<</A 1/B<</C 2/C 3>>>>endobj", true, false },
+        { "<</A 1/B(\\\\)/A 2>>endobj", true, false },
+        { "<</A 1/#41 2>>endobj", true, false },
+        { "<</A 1%>>endobj\n/A 2>>endobj", true, false },
+        { "<</A/A/A/B>>endobj", true, false },
+        { "[<</A 1>>]<</A 1/A 2>>endobj", true, false },
+        { "<</A 1>>stream", false, false },
+    };
+    for (const auto &each : cases) {
+        const auto bytes = reinterpret_cast<const unsigned char *>(each.text);
+        fz_stream *stream = fz_open_memory(ctx, bytes, strlen(each.text));
+        const kw_pdf_glance glance = kw_pdf_glance_at(ctx, stream, true);
+        EXPECT_EQ(glance == KW_GLANCE_PLAIN, each.plain) << each.text;
+        EXPECT_EQ(glance == KW_GLANCE_UNCLEAR, each.twins) << each.text;
+        fz_seek(ctx, stream, 0, SEEK_SET);
+        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, true), each.twins) << each.text;
+        fz_drop_stream(ctx, stream);
+    }
+}
+
 // A later revision that packs the second page into object 8, twice: some programs take the first one, some
 // the other, which shows nothing.
 static std::string packedTwice(const std::string &file)
@@ -195,11 +228,9 @@ TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
         char place[24];
         snprintf(place, sizeof place, "%010zu 00000 n \n", text.size());
         places.insert(0, place);
-        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n"
-            + std::string(100, ' ');
+        text += std::to_string(first + count - 1 - i) + " 0 obj<</Length 0>>stream\n" + std::string(100, ' ');
     }
-    const std::string table = std::to_string(text.size()),
-                      before = std::to_string(text.find("\nxref\n") + 1);
+    const std::string table = std::to_string(text.size()), before = std::to_string(text.find("\nxref\n") + 1);
     Signed document(writeFile("endless.pdf",
         text + "xref\n10 " + std::to_string(count) + "\n" + places + "trailer<</Root 1 0 R/Size 20010/Prev "
             + before + ">>\nstartxref\n" + table + "\n%%EOF\n"));
