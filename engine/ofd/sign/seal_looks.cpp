@@ -170,7 +170,7 @@ bool ofd_shows_seal(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
     ses_seal stated;
-    fz_image *picture = ofd_seal_picture(ctx, doc, signature);
+    fz_image *picture = ofd_seal_picture(ctx, doc, signature, &files);
     if (!picture || !ses_read_seal(der_from(files.seal), &stated))
         return true;
     fz_pixmap *seal = nullptr;
