@@ -7,6 +7,7 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_FONT_FORMATS_H
+#include <string_view>
 
 // The row decides before the place in the name, so "ExtraBold" counts as bold. An abbreviation counts alone:
 // "MS-Mincho" is no medium face, and "SimSun-ExtB" no bold one.
@@ -239,6 +240,29 @@ int kw_radical_letter(int character)
                                       u"黃黍黑黹黽鼎鼓鼠鼻齊齒龍龜龠";
     const int place = character - first, count = int(std::size(letters)) - 1;
     return place >= 0 && place < count && letters[place] != u'　' ? letters[place] : character;
+}
+
+bool kw_is_full_width(int character)
+{
+    static const struct {
+        int first, end;
+    } ranges[] = { { 0x2e80, 0xa4d0 }, { 0xac00, 0xd7a4 }, { 0xf900, 0xfb00 }, { 0xfe10, 0xfe50 },
+        { 0xff00, 0xfff0 }, { 0x20000, 0x110000 } };
+    return std::any_of(std::begin(ranges), std::end(ranges),
+        [character](const auto &range) { return character >= range.first && character < range.end; });
+}
+
+int kw_upright_letter(int character)
+{
+    static const struct {
+        int first;
+        std::u16string_view letters;
+    } forms[] = { { 0xfe10, u"，、。：；！？〖〗…" }, { 0xfe31, u"—–＿﹏（）｛｝〔〕【】《》〈〉「」『』" },
+        { 0xfe47, u"［］" } };
+    for (const auto &row : forms)
+        if (character >= row.first && character < row.first + int(row.letters.size()))
+            return row.letters[size_t(character - row.first)];
+    return character;
 }
 
 const char *kw_font_style_name(fz_font *font)

@@ -40,6 +40,10 @@ const char *kw_ligature_letters(int character);
 // Fonts draw the radical U+2F45 and the letter U+65B9 with one glyph, and programs that know only the glyph
 // write down the radical, which nobody searches for. Answers the letter, or the character itself.
 int kw_radical_letter(int character);
+// Whether it is as wide as it is high, as Chinese, Japanese and Korean letters and their stops are.
+bool kw_is_full_width(int character);
+// The bracket or stop whose form for vertical lines has a code of its own, such as U+FE35.
+int kw_upright_letter(int character);
 
 // The names of a face, null without a font file behind the font.
 const char *kw_font_style_name(fz_font *font);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -130,6 +131,7 @@ struct glance {
     std::vector<size_t> keys; // their hashes: what only looks like a twin is looked at closely
     char word[100];
     size_t length; // of the word, of which less may be kept
+    bool after_zero;
 };
 
 int nextByte(fz_context *ctx, fz_stream *stream)
@@ -211,9 +213,20 @@ bool closeLevel(glance *all, bool is_dict)
     return once;
 }
 
+// A reference ends with an R.
+bool readPlainWord(fz_context *ctx, glance *all, int byte, bool after_zero)
+{
+    readWord(ctx, all, byte);
+    all->after_zero = isWord(all, "0");
+    const size_t kept = std::min(all->length, sizeof all->word);
+    return all->length > 0 && all->length <= sizeof all->word && !memchr(all->word, '#', kept)
+        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R")));
+}
+
 bool readNext(fz_context *ctx, glance *all, int byte)
 {
     fz_stream *stream = all->stream;
+    const bool afterZero = std::exchange(all->after_zero, false);
     if (byte == '/')
         return readName(ctx, all);
     if (byte == ']')
@@ -230,8 +243,7 @@ bool readNext(fz_context *ctx, glance *all, int byte)
         return skipDigits(ctx, stream);
     if (byte == '<')
         return nextByte(ctx, stream) == '<' && openLevel(all, true);
-    readWord(ctx, all, byte);
-    return all->length > 0;
+    return readPlainWord(ctx, all, byte, afterZero);
 }
 
 kw_pdf_glance readAtGlance(fz_context *ctx, glance *all, bool in_first)

@@ -1,13 +1,12 @@
 // What MuPDF leaves to do when it puts a picture into a PDF document. Can go once pdf_add_image does it
 // itself.
 #include "engine/fitz/packed_image.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
+#include <cstring>
 
-extern "C" {
-pdf_obj *__real_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image);
-pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image);
-}
+KW_REDIRECT(pdf_add_image);
 
 // JPEG files hold CMYK inverted. MuPDF knows it when it draws them, but not here.
 static void invertCmyk(fz_context *ctx, fz_image *image, pdf_obj *added)
@@ -78,6 +77,102 @@ bool wantsFilter(fz_context *ctx, const Pixels &pixels)
     return lengths[true] < lengths[false];
 }
 
+// Up to 256 colours and their numbers.
+struct Palette {
+    unsigned char colors[256][3];
+    int count;
+    short places[1024]; // by colour: one more than its number
+
+    // -1: there are more.
+    int numberOf(const unsigned char *color)
+    {
+        unsigned place = (color[0] * 31u + color[1] * 7u + color[2]) * 2654435761u >> 22;
+        for (; places[place]; place = (place + 1) % 1024)
+            if (!memcmp(colors[places[place] - 1], color, 3))
+                return places[place] - 1;
+        if (count == 256)
+            return -1;
+        memcpy(colors[count], color, 3);
+        places[place] = short(++count);
+        return count - 1;
+    }
+};
+
+// A number for each pixel, or 0 and 1 for black and white where it is gray. False for more colours.
+bool readNumbers(const Pixels &pixels, Palette *palette, unsigned char *numbers)
+{
+    const size_t count = pixels.rows * pixels.length / pixels.step;
+    for (size_t i = 0; i < count; ++i) {
+        const unsigned char *const pixel = pixels.data + i * pixels.step;
+        if (pixels.step == 1 && *pixel > 0 && *pixel < 255)
+            return false;
+        const int number = pixels.step == 1     ? *pixel & 1
+            : i && !memcmp(pixel, pixel - 3, 3) ? numbers[i - 1]
+                                                : palette->numberOf(pixel);
+        if (number < 0)
+            return false;
+        numbers[i] = static_cast<unsigned char>(number);
+    }
+    return true;
+}
+
+fz_buffer *newBits(fz_context *ctx, const unsigned char *numbers, size_t rows, size_t width, int bits)
+{
+    const size_t length = (width * size_t(bits) + 7) / 8;
+    fz_buffer *packed = fz_new_buffer(ctx, rows * length);
+    packed->len = rows * length;
+    memset(packed->data, 0, packed->len);
+    for (size_t y = 0; y < rows; ++y)
+        for (size_t x = 0; x < width; ++x) {
+            const size_t bit = x * size_t(bits);
+            packed->data[y * length + bit / 8] |= static_cast<unsigned char>(
+                numbers[y * width + x] << (8 - bits - int(bit % 8)));
+        }
+    return packed;
+}
+
+// Scans have one bit for a pixel, drawings few colours; MuPDF spreads both to 8 bits for each component. Null
+// when it has more colours.
+fz_buffer *newWithPalette(fz_context *ctx, pdf_obj *added, const fz_buffer *bytes)
+{
+    const Pixels pixels = pixelsOf(ctx, added, bytes);
+    pdf_obj *const colors = pdf_dict_get(ctx, added, PDF_NAME(ColorSpace));
+    const bool gray = pixels.step == 1 && pdf_name_eq(ctx, colors, PDF_NAME(DeviceGray));
+    if ((!gray && !(pixels.step == 3 && pdf_name_eq(ctx, colors, PDF_NAME(DeviceRGB))))
+        || pdf_dict_get(ctx, added, PDF_NAME(Decode)) || pdf_dict_get(ctx, added, PDF_NAME(Mask)))
+        return nullptr;
+    const size_t width = pixels.length / pixels.step;
+    unsigned char *numbers = nullptr;
+    fz_buffer *packed = nullptr;
+    Palette palette = {};
+    fz_var(numbers);
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        numbers = static_cast<unsigned char *>(fz_malloc(ctx, pixels.rows * width));
+        if (readNumbers(pixels, &palette, numbers)) {
+            const int bits = palette.count <= 2 ? 1 : palette.count <= 4 ? 2 : palette.count <= 16 ? 4 : 8;
+            packed = newBits(ctx, numbers, pixels.rows, width, bits);
+            pdf_dict_put_int(ctx, added, PDF_NAME(BitsPerComponent), bits);
+            if (!gray) {
+                pdf_obj *indexed = pdf_dict_put_array(ctx, added, PDF_NAME(ColorSpace), 4);
+                pdf_array_push(ctx, indexed, PDF_NAME(Indexed));
+                pdf_array_push(ctx, indexed, PDF_NAME(DeviceRGB));
+                pdf_array_push_int(ctx, indexed, palette.count - 1);
+                pdf_array_push_string(
+                    ctx, indexed, reinterpret_cast<const char *>(palette.colors), size_t(palette.count) * 3);
+            }
+        }
+    }
+    fz_always(ctx) fz_free(ctx, numbers);
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, packed);
+        fz_rethrow(ctx);
+    }
+    return packed;
+}
+
 // Unpacked pixels would stay in memory until the document is written, those of all its pictures at once.
 void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
 {
@@ -85,8 +180,13 @@ void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
         return;
     fz_buffer *bytes = pdf_load_raw_stream(ctx, added), *packed = nullptr;
     fz_var(packed);
+    fz_var(bytes);
     fz_try(ctx)
     {
+        if (fz_buffer *fewer = newWithPalette(ctx, added, bytes)) {
+            fz_drop_buffer(ctx, bytes);
+            bytes = fewer;
+        }
         const Pixels pixels = pixelsOf(ctx, added, bytes);
         const bool filter = wantsFilter(ctx, pixels);
         packed = newPacked(ctx, pixels, filter);

@@ -20,6 +20,8 @@ struct reading {
     std::map<int64_t, int64_t> marks; // where one ends, and from where it was the next
     int64_t parsed;                   // bytes
     std::set<int> packing;            // objects, by number
+    std::vector<pdf_obj *> open;      // parts of an object, still to be looked at
+    bool has_generations;             // other than 0
 };
 
 // MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
@@ -73,14 +75,41 @@ bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *numbe
 }
 
 // Most objects are nothing but a dictionary: these need not be parsed.
-kw_pdf_glance glanceAt(fz_context *ctx, pdf_document *pdf, int64_t at, int *number, int *generation)
+kw_pdf_glance glanceAt(fz_context *ctx, const reading *all, int64_t at, int *number, int *generation)
 {
+    pdf_document *pdf = all->pdf;
+    if (all->has_generations)
+        return KW_GLANCE_UNCLEAR;
     pdf_lexbuf *word = &pdf->lexbuf.base;
     fz_seek(ctx, pdf->file, at, SEEK_SET);
     return readNumber(ctx, pdf->file, word, number) && readNumber(ctx, pdf->file, word, generation)
             && pdf_lex(ctx, pdf->file, word) == PDF_TOK_OBJ
         ? kw_pdf_glance_at(ctx, pdf->file, true)
         : KW_GLANCE_UNCLEAR;
+}
+
+// For some programs a reference of another generation leads nowhere.
+void checkReferences(fz_context *ctx, reading *all, pdf_obj *object)
+{
+    pdf_document *pdf = all->pdf;
+    all->open.assign(1, object);
+    while (!all->open.empty() && !all->places->ambiguous) {
+        pdf_obj *part = all->open.back();
+        all->open.pop_back();
+        if (pdf_is_indirect(ctx, part)) {
+            const int number = pdf_to_num(ctx, part), generation = pdf_to_gen(ctx, part);
+            const pdf_xref_entry *entry = number > 0 && number < pdf_xref_len(ctx, pdf)
+                ? pdf_get_xref_entry(ctx, pdf, number)
+                : nullptr;
+            all->places->ambiguous = entry
+                && ((entry->type == 'n' && entry->gen != generation) || (entry->type == 'o' && generation));
+            continue;
+        }
+        for (int i = 0; i < pdf_dict_len(ctx, part); ++i)
+            all->open.push_back(pdf_dict_get_val(ctx, part, i));
+        for (int i = 0; i < pdf_array_len(ctx, part); ++i)
+            all->open.push_back(pdf_array_get(ctx, part, i));
+    }
 }
 
 // False when no object stands there, or another one.
@@ -96,13 +125,14 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     fz_var(end);
     fz_try(ctx)
     {
-        look = glanceAt(ctx, pdf, at, &foundNumber, &foundGeneration);
+        look = glanceAt(ctx, all, at, &foundNumber, &foundGeneration);
         if (look != KW_GLANCE_PLAIN) {
             fz_seek(ctx, pdf->file, at, SEEK_SET);
             object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         }
         end = fz_tell(ctx, pdf->file);
         all->parsed += end - at;
+        checkReferences(ctx, all, object);
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
@@ -146,19 +176,31 @@ bool isChanged(const pdf_document *pdf, int number) // and in memory
     return false;
 }
 
+void readPackedObject(fz_context *ctx, reading *all, fz_stream *stream, int64_t place, pdf_lexbuf *word)
+{
+    fz_seek(ctx, stream, place, SEEK_SET);
+    pdf_obj *object = pdf_parse_stm_obj(ctx, all->pdf, stream, word);
+    fz_try(ctx) checkReferences(ctx, all, object);
+    fz_always(ctx) pdf_drop_obj(ctx, object);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // An object that packs others begins with their numbers and places.
 void readPacked(fz_context *ctx, reading *all, int packing)
 {
     pdf_document *pdf = all->pdf;
+    fz_buffer *bytes = nullptr;
     fz_stream *stream = nullptr;
     pdf_lexbuf word;
     int number = 0, place = 0;
-    const auto known = new std::set<int>;
+    const auto known = new std::set<int>, places = new std::set<int>;
+    fz_var(bytes);
     fz_var(stream);
     pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
     fz_try(ctx)
     {
-        stream = pdf_open_stream_number(ctx, pdf, packing);
+        bytes = pdf_load_stream_number(ctx, pdf, packing);
+        stream = fz_open_buffer(ctx, bytes);
         pdf_obj *object = pdf_get_xref_entry_no_null(ctx, pdf, packing)->obj;
         for (int left = pdf_dict_get_int(ctx, object, PDF_NAME(N)); left > 0; --left) {
             if (!readNumber(ctx, stream, &word, &number) || !readNumber(ctx, stream, &word, &place))
@@ -166,21 +208,27 @@ void readPacked(fz_context *ctx, reading *all, int packing)
             const pdf_xref_entry *entry = number > 0 && number < pdf_xref_len(ctx, pdf)
                 ? pdf_get_xref_entry(ctx, pdf, number)
                 : nullptr;
-            if (entry && entry->type == 'o' && entry->ofs == packing && !known->insert(number).second)
-                all->places->ambiguous = true;
+            if (!entry || entry->type != 'o' || entry->ofs != packing)
+                continue;
+            all->places->ambiguous = all->places->ambiguous || !known->insert(number).second;
+            places->insert(place);
         }
+        const int64_t begin = fz_tell(ctx, stream);
         if (!all->places->ambiguous && kw_pdf_glance_at(ctx, stream, false) == KW_GLANCE_UNCLEAR) {
-            fz_drop_stream(ctx, stream);
-            stream = nullptr;
-            stream = pdf_open_stream_number(ctx, pdf, packing);
+            fz_seek(ctx, stream, begin, SEEK_SET);
             all->places->ambiguous = kw_pdf_has_twin_keys(ctx, stream, false);
         }
+        const int first = pdf_dict_get_int(ctx, object, PDF_NAME(First));
+        for (const int each : *places)
+            readPackedObject(ctx, all, stream, int64_t(first) + each, &word);
     }
     fz_always(ctx)
     {
         pdf_lexbuf_fin(ctx, &word);
         fz_drop_stream(ctx, stream);
+        fz_drop_buffer(ctx, bytes);
         delete known;
+        delete places;
     }
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads what it packs
 }
@@ -189,6 +237,10 @@ void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
     const int64_t most = 8 * pdf->file_size; // many objects can say that they stand at one place
+    for (int number = 1; number < pdf_xref_len(ctx, pdf) && !all->has_generations; ++number) {
+        const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        all->has_generations = entry && entry->type == 'n' && entry->gen;
+    }
     addTable(ctx, all, pdf->startxref);
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
         for (pdf_obj *key : { PDF_NAME(Prev), PDF_NAME(XRefStm) })
@@ -202,6 +254,7 @@ void readAll(fz_context *ctx, reading *all)
             && !isChanged(pdf, number))
             all->places->lost = number;
     }
+    checkReferences(ctx, all, pdf_trailer(ctx, pdf));
     for (const int packing : all->packing)
         readPacked(ctx, all, packing);
 }
@@ -216,7 +269,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {}, 0, {} };
+    const auto all = new reading{ pdf, places, {}, 0, {}, {}, false };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)

@@ -15,8 +15,8 @@ struct kw_pdf_places {
     std::vector<kw_pdf_stretch> stretches; // of objects and tables
     int lost = 0;                          // a listed object that does not stand at its place; 0: all do
     bool has_ends = true;                  // of all streams: else they go on in what is appended to the file
-    // An object is packed twice, listed under another generation, or has two values for a key: some programs
-    // take it, some do not.
+    // An object is packed twice, listed or named under another generation, or has two values for a key: some
+    // programs take it, some do not.
     bool ambiguous = false;
     int count_readers(int64_t begin, int64_t end) const; // of these bytes
 };

@@ -1,6 +1,7 @@
 // Programs store the codes that people scan with one pixel for each module. MuPDF blurs the pixels of PNG,
 // GIF and BMP files when it enlarges them: those of small pictures in two colours stay sharp, as all do in
-// PDF files. Can go once MuPDF can be told so with a picture of these kinds.
+// PDF files. And a few bytes announce a picture that fills the memory. Can go once MuPDF can be told so with
+// a picture of these kinds, and looks at its size.
 #include "engine/fitz/mupdf.h"
 
 #include <cstring>
@@ -12,6 +13,9 @@ fz_pixmap *__real_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t
 fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size);
 fz_pixmap *__real_fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size);
 fz_pixmap *__wrap_fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size);
+using PictureInfo = void(fz_context *ctx, const unsigned char *data, size_t size, int *width, int *height,
+    int *xres, int *yres, fz_colorspace **colorspace);
+PictureInfo fz_load_png_info, fz_load_gif_info, fz_load_bmp_info;
 }
 
 namespace {
@@ -32,8 +36,20 @@ bool hasTwoColors(const fz_pixmap *picture)
     return second;
 }
 
-fz_pixmap *sharpen(fz_pixmap *picture)
+using Load = fz_pixmap *(fz_context *ctx, const unsigned char *data, size_t size);
+
+fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, PictureInfo *tell, Load *read)
 {
+    // Pixels; a plan of A0 at 600 dpi has half of them. Those of GIF files take several bytes each.
+    const int64_t most = tell == fz_load_gif_info ? 1 << 28 : 1 << 30;
+    int width = 0, height = 0, xres = 0, yres = 0;
+    fz_colorspace *colours = nullptr;
+    tell(ctx, data, size, &width, &height, &xres, &yres, &colours);
+    fz_drop_colorspace(ctx, colours);
+    if (int64_t(width) * height > most)
+        fz_throw(ctx, FZ_ERROR_GENERIC, "the picture is too large: %d x %d", width, height);
+
+    fz_pixmap *const picture = read(ctx, data, size);
     const int largestCode = 200; // pixels a side
     if (picture->w <= largestCode && picture->h <= largestCode && hasTwoColors(picture))
         picture->flags &= ~FZ_PIXMAP_FLAG_INTERPOLATE;
@@ -44,15 +60,15 @@ fz_pixmap *sharpen(fz_pixmap *picture)
 
 fz_pixmap *__wrap_fz_load_png(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    return sharpen(__real_fz_load_png(ctx, data, size));
+    return load(ctx, data, size, fz_load_png_info, __real_fz_load_png);
 }
 
 fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    return sharpen(__real_fz_load_gif(ctx, data, size));
+    return load(ctx, data, size, fz_load_gif_info, __real_fz_load_gif);
 }
 
 fz_pixmap *__wrap_fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    return sharpen(__real_fz_load_bmp(ctx, data, size));
+    return load(ctx, data, size, fz_load_bmp_info, __real_fz_load_bmp);
 }

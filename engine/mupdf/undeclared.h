@@ -7,6 +7,8 @@
 extern "C" {
 fz_pixmap *fz_scale_pixmap(
     fz_context *ctx, fz_pixmap *src, float x, float y, float w, float h, const fz_irect *clip);
+void fz_load_jpeg_info(fz_context *ctx, const unsigned char *data, size_t size, int *w, int *h, int *xres,
+    int *yres, fz_colorspace **colorspace, uint8_t *orientation);
 
 struct kw_html_font_set;
 void fz_add_html_font_face(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,

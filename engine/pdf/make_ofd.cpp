@@ -221,6 +221,34 @@ void runAnnot(
         run);
 }
 
+// A filled shape that fields stand on. Fields become a part of the page: it has to be one, too, or it hides
+// them.
+bool isGroundOfFields(fz_context *ctx, pdf_page *page, pdf_annot *annot)
+{
+    const int type = pdf_annot_type(ctx, annot);
+    const bool shape = type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE || type == PDF_ANNOT_POLYGON;
+    pdf_obj *const object = pdf_annot_obj(ctx, annot);
+    pdf_obj *const color = shape      ? pdf_dict_get(ctx, object, PDF_NAME(IC))
+        : type == PDF_ANNOT_FREE_TEXT ? pdf_dict_get(ctx, object, PDF_NAME(C))
+                                      : nullptr;
+    if (!pdf_array_len(ctx, color)
+        || pdf_annot_flags(ctx, annot) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
+        return false;
+    const fz_rect place = pdf_bound_annot(ctx, annot);
+    for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field))
+        if (!fz_is_empty_rect(fz_intersect_rect(pdf_bound_widget(ctx, field), place)))
+            return true;
+    return false;
+}
+
+void runGroundsOfFields(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm)
+{
+    for (pdf_annot *annot = page ? pdf_first_annot(ctx, page) : nullptr; annot;
+         annot = pdf_next_annot(ctx, annot))
+        if (isGroundOfFields(ctx, page, annot))
+            pdf_run_annot(ctx, annot, device, ctm, nullptr);
+}
+
 // Annotations stay what they are, unless a mask covers a part of them; links are actions of the page.
 void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
@@ -230,7 +258,8 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device 
         for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
             const int type = pdf_annot_type(ctx, annot);
             if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP
-                || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+                || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot))
+                || (masks->empty() && isGroundOfFields(ctx, page, annot)))
                 continue;
             ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
             fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
@@ -316,8 +345,10 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (masked)
             kw_run_page_out(ctx, page, device, ctm, fields, false);
-        else
+        else {
             fz_run_page_contents(ctx, page, device, ctm, cookie);
+            runGroundsOfFields(ctx, pdf, device, ctm);
+        }
         if (!fields)
             drawFrames(ctx, pdf, device, ctm);
         else if (!masked)

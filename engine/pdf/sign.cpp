@@ -85,6 +85,8 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
             pdf_drop_document(ctx, copy);
             copy = nullptr;
             copy = kw_pdf_open_stream(ctx, file, job->password);
+            if (!kw_pdf_is_steady(ctx, copy)) // somebody has prepared it so
+                refuse(ctx, job, "文件在其他程序中可能显示不同的内容，请将其导出为新的文件后再签章");
         }
         if (!kw_pdf_can_append(ctx, copy))
             refuse(ctx, job, "文件已损坏，无法签章");

@@ -1,8 +1,11 @@
 #include "engine/pdf/text.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/whole_page.h"
+
+#include <cmath>
 
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
@@ -25,10 +28,25 @@ static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode)
     return box;
 }
 
-static void addLine(fz_context *ctx, kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix,
-    const std::vector<fz_rect> &masks)
+// Programs place the letters of vertical lines one by one, which makes a line of each.
+static bool standsBelow(const fz_stext_char *above, const fz_stext_line *line)
 {
-    ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
+    const fz_stext_char *const letter = line->first_char;
+    if (!above || !letter || letter->next || !kw_is_full_width(above->c) || !kw_is_full_width(letter->c))
+        return false;
+    const float size = letter->size, step = letter->origin.y - above->origin.y;
+    return std::fabs(above->size - size) < 0.1f * size
+        && std::fabs(letter->origin.x - above->origin.x) < 0.15f * size && step > 0.45f * size
+        && step < 1.2f * size;
+}
+
+static void addLine(fz_context *ctx, kwpw_text *text, const fz_stext_line *line, bool goesOn, int id,
+    fz_matrix matrix, const std::vector<fz_rect> &masks)
+{
+    if (goesOn)
+        text->lines.back().level = false;
+    else
+        ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
     for (const fz_stext_char *character = line->first_char; character; character = character->next) {
         const fz_rect box = fz_rect_from_quad(boxOf(ctx, character, line->wmode));
         if (!ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
@@ -86,13 +104,19 @@ kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
     }
     kwpw_text *text = new kwpw_text;
     size_t count = 0;
-    int id = 0;
+    int id = -1;
     forEachLine(source, [&](const fz_stext_line *line) {
         for (const fz_stext_char *character = line->first_char; character; character = character->next)
             ++count;
     });
     text->chars.reserve(count);
-    forEachLine(source, [&](const fz_stext_line *line) { addLine(ctx, text, line, id++, matrix, *masks); });
+    const fz_stext_char *above = nullptr; // a line that was one letter, or the last of a vertical one
+    forEachLine(source, [&](const fz_stext_line *line) {
+        const bool goesOn = standsBelow(above, line);
+        id += !goesOn;
+        addLine(ctx, text, line, goesOn, id, matrix, *masks);
+        above = line->first_char && !line->first_char->next ? line->first_char : nullptr;
+    });
     delete masks;
     fz_drop_stext_page(ctx, source);
     ofd_finish_text(text);

@@ -28,7 +28,7 @@ static std::vector<int> codesOf(const char *needle, bool fold)
     for (const char *text = needle; *text;) {
         int code = 0;
         text += fz_chartorune(&code, text);
-        code = kw_radical_letter(code);
+        code = kw_upright_letter(kw_radical_letter(code));
         if (!isBlank(code))
             codes.push_back(fold ? folded(code) : code);
         else if (!codes.empty() && codes.back() != ' ')

@@ -37,7 +37,7 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
-    uint32_t letters[18] = { uint32_t(kw_radical_letter(code)) };
+    uint32_t letters[18] = { uint32_t(kw_upright_letter(kw_radical_letter(code))) };
     const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
     const int count = isJoined ? std::max(ucdn_compat_decompose(uint32_t(code), letters), 1) : 1;
     const float width = (box.x1 - box.x0) / float(count);

@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/run/fonts.h"
 #include "tests/engine/open_package.h"
@@ -37,6 +38,60 @@ TEST(NewParts, TakeNoNameThatIsThere)
     for (const std::string &name : names)
         EXPECT_EQ(package.text(name.c_str()), kept) << name;
     EXPECT_EQ(package->pages.size(), 3u);
+}
+
+// Else whoever puts his written signature onto one page could find it on another.
+TEST(NewParts, ShowNoPictureWhereAPlaceWasPrepared)
+{
+    PackageBuilder builder;
+    builder.page("").page("<ofd:ImageObject ID=\"7\" Boundary=\"0 0 9 9\" ResourceID=\"100003\"/>");
+    builder.page("<ofd:ImageObject ID=\"8\" Boundary=\"0 0 9 9\" ResourceID=\"10000&#52;\"/>");
+    builder.commonData = "<ofd:PublicRes>R.xml</ofd:PublicRes>";
+    std::string media;
+    for (const char *file : { "Res/100005.png", "100006.PNG" })
+        media += "<ofd:MultiMedia ID=\"9\" Type=\"Image\"><ofd:MediaFile>" + std::string(file)
+            + "</ofd:MediaFile></ofd:MultiMedia>";
+    builder.part("Doc_0/R.xml",
+        PackageBuilder::root("Res", " BaseLoc=\"Old\"") + "<ofd:MultiMedias>" + media
+            + "</ofd:MultiMedias></ofd:Res>");
+    const OpenPackage package(builder);
+    fz_buffer *picture = ofd_new_bytes(package.ctx, rgbPicture(1, 1, { 255, 0, 0 }));
+    const int id = ofd_add_image_resource(package.ctx, package, picture);
+    fz_drop_buffer(package.ctx, picture);
+    EXPECT_EQ(id, 100007);
+    EXPECT_FALSE(package.text("/Doc_0/Res/100007.png").empty());
+}
+
+TEST(NewParts, StayOnTheirPage)
+{
+    const std::string list = "Doc_0/Annotations.xml",
+                      more = "<ofd:Page PageID=\"200\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page>",
+                      end = "</ofd:Annotations>";
+    for (const bool sameId : { false, true }) {
+        PackageBuilder builder;
+        builder.page("").page("").annotations("<ofd:Annot ID=\"50\" Type=\"Path\"/>");
+        PackageParts parts = builder.parts();
+        for (auto &[name, bytes] : parts)
+            if (name == list && !sameId)
+                bytes.insert(bytes.find(end), more);
+            else if (name == "Doc_0/Document.xml" && sameId)
+                bytes.replace(bytes.find("\"200\""), 5, "\"100\"");
+        const OpenPackage package(zipOf(parts));
+        fz_context *ctx = package.ctx;
+        ofd_page *pages[] = { ofd_load_page(ctx, package, 0), ofd_load_page(ctx, package, 1) };
+        for (const size_t i : { 1, 0 }) {
+            ASSERT_NE(ofd_create_annot(ctx, pages[i], KWPW_ANNOT_RECTANGLE), nullptr);
+            EXPECT_EQ(pages[i]->annots.size(), 2u);
+            EXPECT_STREQ(fz_xml_att(pages[i]->annots.front()->element, "ID"), "50");
+        }
+        EXPECT_NE(pages[0]->annotation_path, pages[1]->annotation_path);
+        for (ofd_page *page : pages) {
+            const std::string text = package.text(page->annotation_path.c_str());
+            EXPECT_EQ(text.find("LastModDate"), text.rfind("LastModDate")) << "one that is new";
+            EXPECT_EQ(ofd_page_get_annot_path(ctx, package, page->fix), page->annotation_path);
+            fz_drop_page(ctx, &page->super);
+        }
+    }
 }
 
 TEST(AddResource, StoresFilesOnceAndGivesFontsTheirOwn)

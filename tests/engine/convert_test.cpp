@@ -329,6 +329,29 @@ TEST_F(Convert, DrawsNothingThickerOrTwice)
     }
 }
 
+// Scans have two colours, drawings few. The rows end within a byte.
+TEST_F(Convert, KeepsTheColoursOfPicturesThatHaveFew)
+{
+    const int width = 203, height = 96, cell = 16;
+    for (const int colors : { 2, 3, 12, 70, 300 }) {
+        std::vector<int> pixels;
+        for (int i = 0; i < width * height; ++i) {
+            const int color = (i % width / cell + i / width / cell * 13) % colors;
+            const int noise = colors > 256 ? i % 7 : 0;
+            for (const int part : { color * 255 / (colors - 1), color % 2 * 255, color % 3 * 110 + noise })
+                pixels.push_back(part);
+        }
+        const std::string png = writeFile("few.png", rgbPicture(width, height, pixels)),
+                          pdf = target + ".pdf";
+        ASSERT_EQ(ops->document_convert_file(png.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+        const Picture drawn(png), made(pdf);
+        for (double y = 2; y < 25; y += cell * 25.4 / 96)
+            for (double x = 2; x < 53; x += cell * 25.4 / 96)
+                EXPECT_EQ(made.at(x, y), drawn.at(x, y)) << colors << " colours, " << x << ", " << y;
+        EXPECT_EQ(readFile(pdf).find("/Indexed") != std::string::npos, colors < 256) << colors;
+    }
+}
+
 TEST_F(Convert, MakesPdfFilesNoLargerThanTheirContent)
 {
     std::vector<int> pixels; // smooth, as in a photo

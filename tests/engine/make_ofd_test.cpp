@@ -364,6 +364,23 @@ TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
     }
 }
 
+// Programs give photos another height than they have.
+TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(64, 64, { 200, 30, 30 }));
+    const std::string jpeg = testFolder() + "/photo.jpg";
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), jpeg.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Image/Width 64/Height 256/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                   "/Filter/DCTDecode",
+                readFile(jpeg))));
+    const std::vector<int> expected = squares(pdfFile({ ".784 .118 .118 rg 0 0 200 100 re f" }), 1);
+    EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
@@ -385,19 +402,49 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
     EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16);
 }
 
-// The font has one glyph for the letter and for the radical, and the file names the wrong one.
-TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
+static std::string pdfWithWords(const std::string &content, const std::string &characters)
 {
-    std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 60 Td (abc) Tj ET" }));
+    std::string bytes = readFile(pdfFile({ content }));
     bytes.replace(bytes.find("Helvetica>>"), 11, "Helvetica/ToUnicode 40 0 R>>");
     bytes.insert(bytes.find("trailer"),
         object(40,
             stream("",
-                "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <61> <7532> "
-                "<62> <2F45> <63> <2F3E> endbfchar")));
-    const std::string pdf = writeFile("radicals.pdf", bytes);
+                "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar " + characters
+                    + " endbfchar")));
+    return writeFile("words.pdf", bytes);
+}
+
+// The font has one glyph for the letter and for the radical, and the file names the wrong one.
+TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
+{
+    const std::string pdf = pdfWithWords(
+        "BT /F 20 Tf 10 60 Td (abc) Tj ET", "<61> <7532> <62> <2F45> <63> <2F3E>");
     for (const std::string &file : { pdf, convert(pdf) })
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
+// Two lines from top to bottom beside each other; the bracket has its form for them.
+TEST_F(MakeOfd, ReadsVerticalLinesOfSingleLetters)
+{
+    const std::string pdf = pdfWithWords("BT /F 20 Tf 100 75 Td (a) Tj 0 -20 Td (b) Tj 0 -20 Td (c) Tj ET "
+                                         "BT /F 20 Tf 75 75 Td (c) Tj 0 -20 Td (b) Tj 0 -20 Td (a) Tj ET",
+        "<61> <7532> <62> <FE35> <63> <65B9>");
+    open(pdf);
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_text *read = nullptr;
+    ASSERT_EQ(ops->page_load_text(page, &read), KWPW_OK);
+    std::string words;
+    for (kwpw_char *at = ops->text_get_glyph(page, read, 0); at; at = ops->text_next_glyph(page, read, at)) {
+        int code = 0;
+        ops->text_glyph_geometry(page, at, &code, nullptr, nullptr, nullptr, nullptr, nullptr);
+        char bytes[8] = {};
+        fz_runetochar(bytes, code);
+        words += bytes;
+    }
+    ops->page_drop_text(page, read);
+    ops->drop_page(page);
+    EXPECT_NE(words.find("甲（方"), std::string::npos) << words;
+    EXPECT_NE(words.find("方（甲"), std::string::npos) << words;
 }
 
 TEST_F(MakeOfd, KeepsAnnotations)
@@ -416,6 +463,26 @@ TEST_F(MakeOfd, KeepsAnnotations)
     EXPECT_EQ(ops->annot_get_kind(annot), 8);
     EXPECT_EQ(ops->page_count_annots(page), 2);
     ops->drop_page(page);
+}
+
+TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
+{
+    std::string bytes = readFile(pdfFile({ "" },
+        "/Annots[<</Subtype/Square/Rect[16 16 184 84]/IC[1 1 0]/F 4>>"
+        "<</Subtype/Widget/FT/Tx/T(a)/Rect[64 32 128 64]/F 4/AP<</N 40 0 R>>>>]"));
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Form/BBox[0 0 64 32]/Resources<<>>", "0 0 1 rg 0 0 64 32 re f")));
+    const std::string pdf = writeFile("ground.pdf", bytes);
+    const std::vector<int> shown = squares(pdf, 1);
+    EXPECT_LT(difference(shown, squares(convert(pdf), 1)), 16);
+    EXPECT_GT(difference(shown,
+                  squares(pdfFile({ "" },
+                              "/Annots[<</Subtype/Square/Rect[16 16 184 84]"
+                              "/IC[1 1 0]/F 4>>]"),
+                      1)),
+        200)
+        << "the field is seen at all";
 }
 
 // There and back, also where stamps become content.

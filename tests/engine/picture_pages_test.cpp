@@ -118,12 +118,17 @@ TEST_F(PicturePages, TakeNoMoreMemoryThanTheirFilesFill)
     const std::string sizes("\x17\x01\x03\0", 4); // those of its strips
     const size_t entry = bytes.find(sizes);
     ASSERT_NE(entry, std::string::npos);
-    bytes.replace(entry + 4, 4, "\xff\xff\xff\x1f"); // would be two gigabytes
-    rusage before, after;
-    getrusage(RUSAGE_SELF, &before);
-    EXPECT_EQ(describe(writeFile("greedy.tiff", bytes)), "nothing");
-    getrusage(RUSAGE_SELF, &after);
-    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 1 << 19); // kilobytes
+    bytes.replace(entry + 4, 4, "\xff\xff\xff\x1f");                         // would be two gigabytes
+    const std::string gif("GIF89a\x20\x4e\xe8\xfd\x80\0\0\0\0\0\xff\xff\xff" // 20000 x 65000
+                          ",\0\0\0\0\1\0\1\0\0\2\2\x4c\1\0;",
+        35);
+    for (const std::string &file : { writeFile("greedy.tiff", bytes), writeFile("greedy.gif", gif) }) {
+        rusage before, after;
+        getrusage(RUSAGE_SELF, &before);
+        EXPECT_EQ(describe(file), "nothing") << file;
+        getrusage(RUSAGE_SELF, &after);
+        EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 1 << 19) << file; // kilobytes
+    }
 }
 
 TEST_F(PicturePages, AreAsLargeAsOnPaperAndStandUpright)

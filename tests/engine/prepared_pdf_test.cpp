@@ -60,6 +60,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 2, kids + "/Contents 7 0 R/Kids[3 0 R 5 0 R]>>" }, { 5, page("/Resources<<>>") },
                 { 7, pdfStream("", red) } },
             "0", { { 5, page("/Resources<<>>/Contents 7 0 R") } }, "2" },
+        { "content that only some programs find", {}, "0", { { 5, page("/Resources<<>>/Contents 6 7 R") } },
+            "partly" },
         { "a font that a drawing waits for",
             { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
                 { 6, pdfStream("", "BT /#42 99 Tf 99 99 Td (9) Tj ET") } },
@@ -146,6 +148,7 @@ TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
         { "<</A/A/A/B>>endobj", true, false },
         { "[<</A 1>>]<</A 1/A 2>>endobj", true, false },
         { "<</A 1>>stream", false, false },
+        { "<</A 1 0 R/B[2 0 R 3 0 R]>>endobj", false, true },
     };
     for (const auto &each : cases) {
         const auto bytes = reinterpret_cast<const unsigned char *>(each.text);
@@ -216,6 +219,18 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
         ASSERT_EQ(sealed.sign(provider, 2), KWPW_OK) << each.what << sealed.message();
         EXPECT_EQ(sealed.verify(provider), "0 0") << each.what;
     }
+}
+
+// The number is right, the generation is not.
+TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    Signed document(writeFile("other.pdf", replaced(readFile(file.name), "[3 0 R 5 0 R", "[3 0 R 5 7 R")));
+    EXPECT_NE(document.sign(provider), KWPW_OK);
+    const std::string copy = testFolder() + "/copy.pdf";
+    ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
+    EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
 }
 
 TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)

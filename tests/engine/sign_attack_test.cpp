@@ -438,6 +438,27 @@ TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
     }
 }
 
+// Whoever seals the first page has not put his seal onto another one that bears its ID.
+TEST(SignAttack, ASealStandsOnOnePage)
+{
+    TestProvider provider;
+    PackageParts parts = threePages().parts();
+    apply(&parts, { { "Doc_0/Document.xml", "ID=\"300\"", "ID=\"0100\"" } });
+    const std::string path = writeFile("shared.ofd", zipOf(parts));
+    for (const int number : { 1, 3 }) {
+        Signed document(path);
+        ASSERT_EQ(document.sign(provider, number, 0.5f, 0.3f), KWPW_OK);
+        Signed saved(document.save());
+        EXPECT_EQ(saved.verify(provider), "0");
+        for (const int page : { 1, 3 })
+            EXPECT_EQ(colorAt(saved, page, 125, 109), page == number ? "090" : "999") << number << page;
+        parts = partsOf(testFolder() + "/saved.ofd");
+    }
+    // The list of pages is sealed, so that it stays as it is.
+    apply(&parts, { { "Doc_0/Document.xml", "ID=\"1", "ID=\"100\" Old=\"1" } });
+    EXPECT_EQ(colorAt(Signed(writeFile("other.ofd", zipOf(parts))), 3, 125, 109), "999");
+}
+
 // OFD.xml is open to those who sign later, so it can name another document, which gives its own page the
 // number of the sealed one.
 TEST(SignAttack, NoSealStandsOnAPageThatItDoesNotProtect)

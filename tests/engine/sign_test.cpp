@@ -1,3 +1,4 @@
+#include "crypto/base64.h"
 #include "crypto/digest.h"
 #include "engine/ofd/sign/signatures.h"
 #include "tests/engine/pdf_file.h"
@@ -311,7 +312,6 @@ TEST(Sign, WholePackagesAreCovered)
     }
 }
 
-// A fault of the seal or its people, and the text it is refused with. The seal's bytes are sound in each.
 // é.png can also be read as 茅.png. Nobody has looked at the picture when the document is signed.
 TEST(Sign, APartWithTwoNamesKeepsTheOneThatTheDocumentUses)
 {
@@ -331,21 +331,33 @@ TEST(Sign, APartWithTwoNamesKeepsTheOneThatTheDocumentUses)
     }
 }
 
+// A fault of the seal or its people, and the text it is refused with. The seal's bytes are sound in each.
 TEST(Sign, EveryWrongSealIsRefusedForItsOwnReason)
 {
+    const auto digestOf = [](const std::string &part) { // as Signature.xml has it
+        const std::string digest = digest_of(sm3_oid, der_from(part));
+        return base64_standard_encode(reinterpret_cast<const unsigned char *>(digest.data()), digest.size());
+    };
     for (const int version : { 2, 4 }) {
         TestProvider provider(version);
         const TestIdentity stranger = newIdentity("外人"),
                            late = newIdentity("过期", &provider.authority, -10, -1);
+        Signed document(threePages().file());
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        const PackageParts sound = partsOf(document.save());
         const auto sealed = [&](const TestIdentity &signer, const TestIdentity &listed, int to) {
             TestSeal seal;
             seal.version = version;
             seal.toDay = to;
-            provider.seal = seal.bytes(provider.maker, listed);
-            provider.signer = signer;
-            Signed document(threePages().file());
-            EXPECT_EQ(document.sign(provider), KWPW_OK);
-            return Signed(document.save()).verify(provider);
+            PackageParts parts = sound;
+            std::string &its = partOf(parts, std::string(place) + "Seal.esl"),
+                        &xml = partOf(parts, std::string(place) + "Signature.xml");
+            const std::string before = digestOf(its);
+            its = seal.bytes(provider.maker, listed);
+            xml = replaced(xml, before, digestOf(its));
+            partOf(parts, std::string(place) + "SignedValue.dat") = signedValue(
+                version, its, signer, digest_of(sm3_oid, der_from(xml)), provider.property);
+            return Signed(writeFile("wrong.ofd", zipOf(parts))).verify(provider);
         };
         const TestIdentity signer = provider.signer;
         EXPECT_EQ(sealed(signer, signer, 5), "0");
@@ -358,6 +370,25 @@ TEST(Sign, EveryWrongSealIsRefusedForItsOwnReason)
         provider.maker = forger;
         EXPECT_EQ(sealed(signer, signer, 5), "code 309");
     }
+}
+
+TEST(Sign, WhatNoCheckWouldAcceptIsNoSeal)
+{
+    TestProvider provider;
+    provider.signer = newIdentity("外人", &provider.authority); // the seal is not his
+    Signed document(threePages().file());
+    EXPECT_EQ(document.sign(provider), KWPW_SIGN_FAILED);
+    EXPECT_EQ(document.message(), "签章组件返回的签名值无效");
+    provider.table.OES_Sign = [](const unsigned char *, int, const unsigned char *, int,
+                                  const unsigned char *, int, const unsigned char *, int,
+                                  const unsigned char *, int, unsigned char *value, int *length) {
+        if (value)
+            memset(value, 'x', 100);
+        *length = 100;
+        return 0;
+    };
+    EXPECT_EQ(document.sign(provider), KWPW_SIGN_FAILED);
+    EXPECT_EQ(document.verify(provider), "") << "nothing of it stays";
 }
 
 static std::vector<std::string> stampsOf(kwpw_document *doc)

@@ -377,7 +377,7 @@ TEST(SignatureValue, OnlyTrustedAuthoritiesStamp)
         EXPECT_EQ(stamped.verify(provider), "0");
         return kwpw_sign_get_timestamp_state(stamped, kwpw_get_sign_list(stamped));
     };
-    EXPECT_EQ(state(), TIMESTAMP_OF_STRANGER);
+    EXPECT_EQ(state(), KWPW_TIMESTAMP_UNCONFIRMED);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 409; };
     EXPECT_EQ(state(), SES_UNTRUSTED);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };

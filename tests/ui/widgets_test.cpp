@@ -61,6 +61,18 @@ void whenShown(const std::function<void(KWMessageBox *)> &act)
 
 } // namespace
 
+TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
+{
+    QWidget window;
+    window.show();
+    KWDialog dialog(&window);
+    dialog.setWindowModality(Qt::WindowModal);
+    dialog.show();
+    window.activateWindow(); // as a click beside the dialog does
+    QApplication::processEvents();
+    EXPECT_EQ(QApplication::activeWindow(), &dialog);
+}
+
 TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
 {
     whenShown([](KWMessageBox *box) {
@@ -94,21 +106,24 @@ TEST(MessageBox, OnlyOkAndYesAccept)
     }
 }
 
-TEST(Dialog, ScrollsOnALowScreenAndKeepsItsButtonsInSight)
+TEST(Dialog, ScrollsOnASmallScreenAndKeepsItsButtonsInSight)
 {
-    KWDialog dialog;
-    auto *content = new QWidget, *high = new QWidget;
-    high->setFixedHeight(3000);
-    auto *column = new QVBoxLayout(content);
-    column->addWidget(high);
-    column->addLayout(newDialogButtons(&dialog, true));
-    dialog.setContentWidget(content);
-    dialog.show();
-    EXPECT_LE(dialog.height(), dialog.screen()->availableGeometry().height());
-    const auto *ok = dialog.findChild<QPushButton *>("dlgOK");
-    EXPECT_TRUE(dialog.rect().contains(QRect(ok->mapTo(&dialog, { 0, 0 }), ok->size())));
-    EXPECT_EQ(high->height(), 3000);
-    EXPECT_TRUE(content->isVisible());
+    for (const QSize size : { QSize(100, 3000), QSize(5000, 100), QSize(5000, 3000) }) {
+        KWDialog dialog;
+        auto *content = new QWidget, *large = new QWidget;
+        large->setFixedSize(size);
+        auto *column = new QVBoxLayout(content);
+        column->addWidget(large);
+        column->addLayout(newDialogButtons(&dialog, true));
+        dialog.setContentWidget(content);
+        dialog.show();
+        const QSize room = dialog.screen()->availableGeometry().size();
+        EXPECT_EQ(dialog.size().boundedTo(room), dialog.size());
+        const auto *ok = dialog.findChild<QPushButton *>("dlgOK");
+        EXPECT_TRUE(dialog.rect().contains(QRect(ok->mapTo(&dialog, { 0, 0 }), ok->size())));
+        EXPECT_EQ(large->size(), size);
+        EXPECT_TRUE(content->isVisible());
+    }
 }
 
 // One process serves the hosts of a user: some show him the reader, others work unseen.
@@ -231,6 +246,13 @@ TEST(ScreenReader, HearsWhatStandsBeforeAField)
     const auto labels = QAccessible::queryAccessibleInterface(choice)->relations(QAccessible::Label);
     ASSERT_EQ(labels.size(), 1);
     EXPECT_EQ(labels[0].first->text(QAccessible::Name), "类型");
+
+    KWDialog asksOneThing;
+    asksOneThing.setWindowTitle("查找");
+    auto *text = new QLineEdit;
+    asksOneThing.setContentWidget(text);
+    asksOneThing.show();
+    EXPECT_EQ(nameOf(text), "查找");
 }
 
 TEST(ScreenReader, FindsTheWindowRoundItsParts)

@@ -261,6 +261,10 @@ void KWDocViewAnnot::type(const QString &text)
     if (!m_editor) {
         m_editor = new KWTextEditCtrl(view()->viewport());
         connect(m_editor, &KWTextEditCtrl::resized, this, &KWDocViewAnnot::placeEditor);
+        connect(m_editor, &KWTextEditCtrl::textChanged, this, [this] {
+            if (isTyping() && isRetyped() && !document()->isModified())
+                document()->changeDocStatus(true); // it can be saved from now on
+        });
     }
     m_pageId = document()->pageNoToId(m_sketch.page);
     m_editor->setEditSize(textRect().size());
@@ -314,6 +318,11 @@ void KWDocViewAnnot::placeEditor()
     m_editor->moveTo(begin.toPoint());
 }
 
+bool KWDocViewAnnot::isRetyped() const
+{
+    return m_editor->text() != m_sketch.style.contents.join(QLatin1Char('\n'));
+}
+
 static QFont fontOf(const stAnnotParam &looks)
 {
     QFont font(looks.fontname, looks.fontsize);
@@ -332,8 +341,7 @@ void KWDocViewAnnot::keepText()
     const AnnotSketch sketch = m_sketch;
     kwpw_annot *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
-    const bool empty = m_editor->isEmpty(),
-               retyped = m_editor->text() != sketch.style.contents.join(QLatin1Char('\n'));
+    const bool empty = m_editor->isEmpty(), retyped = isRetyped();
     bool written = true;
     dropText();
     if (edited && empty) {
@@ -412,8 +420,7 @@ void KWDocViewAnnot::leave()
 
 std::function<void()> KWDocViewAnnot::finish()
 {
-    const bool typing = isTyping() && !m_editor->isEmpty() && m_sketch.style.type == AnnotTextBox
-        && document()->can(KWDocAbility::WriteInTextBox);
+    const bool typing = isTyping() && !m_editor->isEmpty() && m_sketch.style.type == AnnotTextBox;
     const int page = m_sketch.page;
     kwpw_annot *edited = m_edited;
     const QString text = typing ? m_editor->text() : QString();

@@ -45,7 +45,8 @@ private:
     void placeOnText(int page, QPointF point);
     void openEditor();
     void type(const QString &text);
-    QRectF textRect() const; // px
+    QRectF textRect() const;
+    bool isRetyped() const; // another text than before // px
     void placeEditor();
     bool isTyping() const;
     void keepText(); // makes the annotation from what was typed

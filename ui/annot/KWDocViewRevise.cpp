@@ -20,6 +20,10 @@ KWDocViewRevise::KWDocViewRevise(IKWDocViewScene *view)
     m_editor->setObjectName(QStringLiteral("reviseRemark"));
     m_editor->setStyleSheet(QStringLiteral("#reviseRemark{background:#FFFBE6;border:1px solid #3B86F5;}"));
     m_editor->installEventFilter(this);
+    connect(m_editor, &QTextEdit::textChanged, this, [this] {
+        if (!m_editor->isHidden() && m_editor->toPlainText() != m_edited.remark && !document()->isModified())
+            document()->changeDocStatus(true); // it can be saved from now on
+    });
 }
 
 QVector<int> KWDocViewRevise::mouseModes() const

@@ -116,6 +116,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
             m_text->setFocus();
         });
     connect(m_text, &QTextEdit::textChanged, this, &KWTextEditCtrl::fit);
+    connect(m_text, &QTextEdit::textChanged, this, &KWTextEditCtrl::textChanged);
 }
 
 void KWTextEditCtrl::setText(const QString &text)

@@ -41,6 +41,7 @@ public:
 
 signals:
     void resized();
+    void textChanged();
 
 private:
     class Letters;

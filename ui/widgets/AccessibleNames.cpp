@@ -161,6 +161,8 @@ private:
                 field->setAccessibleName(text);
             return;
         }
+        if (qobject_cast<QLineEdit *>(field)) // the only thing that its dialog asks for
+            field->setAccessibleName(field->window()->windowTitle());
     }
 };
 

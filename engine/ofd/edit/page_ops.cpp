@@ -9,6 +9,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/version_files.h"
@@ -32,16 +33,7 @@ struct PageList {
     PageList(const PageList &) = delete;
     PageList &operator=(const PageList &) = delete;
 
-    // The elements that are pages, as the descriptors count them.
-    std::vector<ofd_xml *> elements() const
-    {
-        std::vector<ofd_xml *> found;
-        for (ofd_xml *page = fz_xml_find_down(node, "Page"); page; page = fz_xml_find_next(page, "Page")) {
-            if (fz_xml_att(page, "ID") && fz_xml_att(page, "BaseLoc"))
-                found.push_back(page);
-        }
-        return found;
-    }
+    std::vector<ofd_xml *> elements() const { return ofd_page_elements(node); }
 
     // Puts the element into the place from 1 among the pages.
     void place(ofd_xml *page, int number) const

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -59,6 +60,16 @@ static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, 
         else if (fz_xml_is_tag(node, "DefaultCS"))
             doc->default_colorspace = fz_atoi(text);
     }
+}
+
+std::vector<ofd_xml *> ofd_page_elements(ofd_xml *pages)
+{
+    std::vector<ofd_xml *> found;
+    for (ofd_xml *page = fz_xml_find_down(pages, "Page"); page; page = fz_xml_find_next(page, "Page")) {
+        if (fz_xml_att(page, "ID") && fz_xml_att(page, "BaseLoc"))
+            found.push_back(page);
+    }
+    return found;
 }
 
 static void readPages(fz_context *ctx, ofd_document *doc, ofd_xml *pages, const pagewell *body)
@@ -154,6 +165,26 @@ int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
     return doc->max_unit_id++;
 }
 
+// The IDs that are given, and those that pictures are asked for by: what is new must not show where somebody
+// had prepared a place for it.
+static void raiseByAttributes(ofd_document *doc, std::string_view part)
+{
+    const auto raise = [doc](std::string_view id) { raiseMaxUnitId(doc, atoi(std::string(id).c_str())); };
+    ofd_scan_attribute(part, "ID", raise);
+    for (const char *name : ofd_media_attributes)
+        ofd_scan_attribute(part, name, raise);
+}
+
+static void raiseByAttributes(ofd_document *doc, ofd_xml *node)
+{
+    for (; node; node = fz_xml_next(node)) {
+        raiseMaxUnitId(doc, ofd_int_attribute(node, "ID", 0));
+        for (const char *name : ofd_media_attributes)
+            raiseMaxUnitId(doc, ofd_int_attribute(node, name, 0));
+        raiseByAttributes(doc, fz_xml_down(node));
+    }
+}
+
 void ofd_check_unit_ids(fz_context *ctx, ofd_document *doc)
 {
     if (doc->all_ids_checked)
@@ -163,8 +194,12 @@ void ofd_check_unit_ids(fz_context *ctx, ofd_document *doc)
                                                          : nullptr;
         unsigned char *data = nullptr;
         const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-        ofd_scan_attribute({ reinterpret_cast<const char *>(data), length }, "ID",
-            [doc](std::string_view id) { raiseMaxUnitId(doc, atoi(std::string(id).c_str())); });
+        if (length && kw_xml_may_mention(data, length, "&#")) { // its bytes don't say it plainly
+            ofd_xml *root = ofd_parse_bytes(ctx, data, length);
+            raiseByAttributes(doc, root);
+            kw_drop_xml_tree(ctx, root);
+        } else
+            raiseByAttributes(doc, std::string_view(reinterpret_cast<const char *>(data), length));
         fz_drop_buffer(ctx, bytes);
     }
     doc->all_ids_checked = true;

@@ -24,6 +24,9 @@ private:
     ofd_entry *entry;
 };
 
+// Below Pages: those elements that are pages, as the descriptors count them.
+std::vector<ofd_xml *> ofd_page_elements(ofd_xml *pages);
+
 // A new object ID. The resource files are looked through for higher ones before the first is given.
 int ofd_take_unit_id(fz_context *ctx, ofd_document *doc);
 // The same for all parts, before many new IDs are given: some programs state a MaxUnitID that is too low.

@@ -1,5 +1,6 @@
 #include "engine/ofd/read/page_text.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
@@ -25,17 +26,11 @@ struct Reader {
 
 } // namespace
 
-static bool isFullWidth(int code)
-{
-    return (code >= 0x2e80 && code < 0xa4d0) || (code >= 0xac00 && code < 0xd7a4)
-        || (code >= 0xf900 && code < 0xfb00) || (code >= 0xff00 && code < 0xfff0) || code >= 0x20000;
-}
-
 fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
 {
     const float size = style.size;
     float width = glyph.advance * glyph.stretch + 2 * glyph.indent;
-    if (width <= 0 || isFullWidth(glyph.unicode))
+    if (width <= 0 || kw_is_full_width(glyph.unicode))
         width = (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
     const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(

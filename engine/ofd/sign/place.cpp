@@ -4,13 +4,21 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <map>
 
-// Null for a page that there is not, or that cannot be read.
+// Signatures name pages by their IDs.
+static bool sharesId(const ofd_document *doc, const fixpage *fix)
+{
+    return std::any_of(doc->pages.begin(), doc->pages.end(),
+        [fix](const fixpage *other) { return other != fix && other->id == fix->id; });
+}
+
+// Null for a page that there is not, that cannot be read, or whose seal would stand on another one.
 static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
 {
     fixpage *fix = ofd_find_page(doc, number);
@@ -19,9 +27,11 @@ static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
     {
         if (fix)
             ofd_complete_page(ctx, doc, fix);
+        if (fix && sharesId(doc, fix))
+            ofd_part_page_ids(ctx, doc);
     }
     fz_catch(ctx) fix = nullptr;
-    return fix;
+    return fix && ofd_page_number_from_id(doc, fix->id) == number ? fix : nullptr;
 }
 
 bool ofd_is_fraction(const ofd_stamp_request &request)

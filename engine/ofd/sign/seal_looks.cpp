@@ -130,11 +130,9 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
 
 ofd_annot *findAnnot(const ofd_page *page, const ofd_signature *signature)
 {
-    for (ofd_annot *annot : page->annots) {
-        const char *reference = ofd_annot_get_parameter(annot, "SignRef");
-        if (reference && std::to_string(signature->id) == reference)
+    for (ofd_annot *annot : page->annots)
+        if (ofd_is_named_by(signature, annot))
             return annot;
-    }
     return nullptr;
 }
 

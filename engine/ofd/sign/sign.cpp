@@ -14,6 +14,7 @@
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/version_files.h"
 
@@ -219,7 +220,11 @@ int Signing::run()
     if (code)
         return code;
     const der_bytes signedDigest = ses_find_digest(der_from(value));
-    if (signedDigest && !(signedDigest == der_from(digest))) {
+    const bool isOther = signedDigest && !(signedDigest == der_from(digest));
+    ofd_signature_files made;
+    made.seal = request.seal;
+    made.signed_value = value;
+    if (request.plain ? isOther : ofd_judge_value(made, digest) == VALUE_WRONG) {
         provider->message = "签章组件返回的签名值无效";
         return SIGN_PROVIDER_FAILED;
     }

@@ -13,6 +13,8 @@
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/table/kwpw_ops.h"
 
+#include <algorithm>
+
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
@@ -58,9 +60,9 @@ const char *ofd_verify_text(int code)
 
 bool ofd_is_wrong(int code)
 {
-    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
-        && code != OTHER_PICTURE && code != TWO_FACED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
-        && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
+    static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
+        OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER, NO_SIGNED_VALUE };
+    return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -110,7 +112,7 @@ static std::string digestAsStated(const std::string &xml, der_bytes stated)
     return {};
 }
 
-static ofd_value_state judgeValue(const ofd_signature_files &files, const std::string &digest)
+ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
 {
     if (ofd_match_signed_value(files, digest))
         return VALUE_WRONG;
@@ -139,10 +141,10 @@ ofd_value_state ofd_judge_value(
     const int code = ofd_digest_part(
         ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
     if (code != SIGN_PROVIDER_FAILED)
-        return code ? VALUE_WRONG : judgeValue(files, digest);
+        return code ? VALUE_WRONG : ofd_judge_value(files, digest);
     digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    return digest.empty() || judgeValue(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
+    return digest.empty() || ofd_judge_value(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -280,7 +282,7 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
     const int authority = state == SES_VALID
         ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
         : 0;
-    return authority == SIGN_UNKNOWN_SIGNER ? int(TIMESTAMP_OF_STRANGER)
+    return authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
         : authority                         ? int(SES_UNTRUSTED)
                                             : state;
 }

@@ -30,7 +30,8 @@ extern const char ofd_unknown_signer_too[];               // after the text of a
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
 int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);
-// The same for the Signature.xml of the document, and whether the signer has made the value.
+// The same, and whether the signer has made the value.
+ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest);
 ofd_value_state ofd_judge_value(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files);
 

@@ -5,8 +5,11 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/parts.h"
 
+#include <algorithm>
 #include <cstring>
+#include <strings.h>
 
 namespace {
 
@@ -59,6 +62,15 @@ std::string addedBefore(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
     return "";
 }
 
+// Whether the document names such a file already, wherever that is looked for: it may lack it so far.
+bool isNamed(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const auto fileOf = [](const std::string &part) { return part.c_str() + part.rfind('/') + 1; };
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    return std::any_of(shown.begin(), shown.end(),
+        [&](const auto &part) { return !strcasecmp(fileOf(part.first), fileOf(path)); });
+}
+
 // Stores the bytes and names them in that child of the element, from the package's root.
 bool putFile(fz_context *ctx, ofd_document *doc, ofd_xml *element, const char *child, const std::string &path,
     fz_buffer *bytes)
@@ -86,9 +98,12 @@ int ofd_add_media_resource(
             id = ofd_int_attribute(medium, "ID", -1);
     }
     if (list && id < 0) {
-        id = ofd_take_unit_id(ctx, doc);
-        const std::string path = ofd_free_part(
-            ctx, doc, doc->active->folder + "Res/" + std::to_string(id) + "." + suffix);
+        ofd_check_unit_ids(ctx, doc);
+        std::string path;
+        do {
+            id = ofd_take_unit_id(ctx, doc);
+            path = ofd_free_part(ctx, doc, doc->active->folder + "Res/" + std::to_string(id) + "." + suffix);
+        } while (isNamed(ctx, doc, path));
         ofd_xml *medium = kw_xml_append_child(ctx, list, "MultiMedia",
             kw_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", type));
         if (!putFile(ctx, doc, medium, "MediaFile", path, bytes)) {
