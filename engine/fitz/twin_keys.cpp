@@ -22,7 +22,7 @@ struct reading {
     pdf_lexbuf word;
     std::string text; // of the object, in one form however it was written
     std::vector<level> open;
-    bool twins;
+    bool long_too, twins;
 };
 
 void closeEntry(reading *all)
@@ -46,15 +46,17 @@ void addWord(reading *all, pdf_token token)
     all->text += ' ';
 }
 
-bool hasTwins(const std::string &text, std::vector<entry> &entries)
+bool hasTwins(const reading *all, std::vector<entry> &entries)
 {
-    const std::string_view all = text;
-    const auto keyOf = [&](const entry &one) { return all.substr(one.key, one.value - one.key); };
-    const auto valueOf = [&](const entry &one) { return all.substr(one.value, one.end - one.value); };
+    const size_t longest = 127, besides = 2; // of a name; its token and a blank
+    const std::string_view text = all->text;
+    const auto keyOf = [&](const entry &one) { return text.substr(one.key, one.value - one.key); };
+    const auto valueOf = [&](const entry &one) { return text.substr(one.value, one.end - one.value); };
     std::sort(
         entries.begin(), entries.end(), [&](const entry &a, const entry &b) { return keyOf(a) < keyOf(b); });
     return std::adjacent_find(entries.begin(), entries.end(), [&](const entry &a, const entry &b) {
-        return keyOf(a) == keyOf(b) && valueOf(a) != valueOf(b);
+        return keyOf(a) == keyOf(b) && valueOf(a) != valueOf(b)
+            && (all->long_too || keyOf(a).size() < longest + besides);
     }) != entries.end();
 }
 
@@ -64,7 +66,7 @@ void readWord(reading *all, pdf_token token)
     level *inside = all->open.empty() ? nullptr : &all->open.back();
     const size_t begin = all->text.size();
     if (ends && inside) {
-        all->twins = all->twins || hasTwins(all->text, inside->entries);
+        all->twins = all->twins || hasTwins(all, inside->entries);
         all->open.pop_back();
     }
     addWord(all, token);
@@ -82,10 +84,12 @@ void readWord(reading *all, pdf_token token)
 
 void readAll(fz_context *ctx, fz_stream *stream, reading *all, bool in_first)
 {
+    int heads = 0;
     while (!all->twins) {
         const pdf_token token = pdf_lex(ctx, stream, &all->word);
+        heads += token == PDF_TOK_OBJ;
         const bool ends = token == PDF_TOK_EOF || token == PDF_TOK_ERROR || token == PDF_TOK_ENDOBJ
-            || token == PDF_TOK_STREAM || token == PDF_TOK_STARTXREF;
+            || token == PDF_TOK_STREAM || token == PDF_TOK_STARTXREF || heads > 1;
         if (ends)
             return;
         readWord(all, token);
@@ -268,9 +272,10 @@ kw_pdf_glance readAtGlance(fz_context *ctx, glance *all, bool in_first)
 
 } // namespace
 
-bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first)
+bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first, bool long_too)
 {
     const auto all = new reading{};
+    all->long_too = long_too;
     bool twins = false;
     fz_var(twins);
     pdf_lexbuf_init(ctx, &all->word, PDF_LEXBUF_SMALL);

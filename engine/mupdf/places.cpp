@@ -24,31 +24,58 @@ struct reading {
     bool has_generations;             // other than 0
 };
 
-// MuPDF reads a stream on to the next such mark, whatever length it states. Without one the file's end is
-// the answer.
+// Where the next such word ends; behind the file's end when there is none, 0 when none begins before
+// `enough`.
+int64_t findWord(
+    fz_context *ctx, pdf_document *pdf, const char *word, int64_t from, int64_t enough = INT64_MAX)
+{
+    const size_t length = strlen(word);
+    unsigned char bytes[1 << 12];
+    for (size_t size = 32; from < enough; size = sizeof bytes) { // mostly it stands there
+        fz_seek(ctx, pdf->file, from, SEEK_SET);
+        const size_t count = fz_read(ctx, pdf->file, bytes, size);
+        const auto found = std::search(bytes, bytes + count, word, word + length);
+        if (found != bytes + count)
+            return from + (found - bytes) + int64_t(length);
+        if (count < size)
+            return pdf->file_size + int64_t(length);
+        from += int64_t(count - std::min(count, length - 1));
+    }
+    return 0;
+}
+
+// MuPDF reads a stream on to the next such mark, whatever length it states.
 int64_t findMark(fz_context *ctx, reading *all, int64_t from)
 {
     const auto known = all->marks.lower_bound(from + int64_t(markLength));
     if (known != all->marks.end() && known->second <= from)
         return known->first;
-    unsigned char bytes[1 << 12];
-    int64_t at = from, end = 0;
-    for (size_t size = 32; !end; size = sizeof bytes) { // mostly it stands there
-        if (known != all->marks.end() && at >= known->second) {
-            end = known->first;
-            break;
-        }
-        fz_seek(ctx, all->pdf->file, at, SEEK_SET);
-        const size_t count = fz_read(ctx, all->pdf->file, bytes, size);
-        const auto found = std::search(bytes, bytes + count, mark, mark + markLength);
-        if (found != bytes + count)
-            end = at + (found - bytes) + int64_t(markLength);
-        else if (count < size)
-            end = all->pdf->file_size + int64_t(markLength);
-        at += int64_t(count - std::min(count, markLength - 1));
-    }
+    const int64_t found = findWord(
+                      ctx, all->pdf, mark, from, known == all->marks.end() ? INT64_MAX : known->second),
+                  end = found ? found : known->first;
     all->marks[end] = from;
     return end;
+}
+
+bool isLineEnd(fz_context *ctx, pdf_document *pdf, int64_t begin, int64_t end) // or nothing
+{
+    unsigned char bytes[2];
+    if (end - begin > 2)
+        return false;
+    fz_seek(ctx, pdf->file, begin, SEEK_SET);
+    const size_t count = fz_read(ctx, pdf->file, bytes, size_t(std::max<int64_t>(end - begin, 0)));
+    return std::all_of(bytes, bytes + count, [](int byte) { return byte == '\r' || byte == '\n'; });
+}
+
+// Who misses the mark where it should stand looks for it from the stream's beginning, or for the last one
+// before the next object.
+bool hasOtherEnd(fz_context *ctx, reading *all, int64_t stream, int64_t stated, int64_t end)
+{
+    if (end > all->pdf->file_size || isLineEnd(ctx, all->pdf, stated, end - int64_t(markLength)))
+        return false;
+    const int64_t next = findMark(ctx, all, end);
+    return findMark(ctx, all, stream) != end
+        || (next <= all->pdf->file_size && findWord(ctx, all->pdf, " obj", end) > next);
 }
 
 void findTwins(fz_context *ctx, reading *all, int64_t at)
@@ -65,6 +92,7 @@ void findTwins(fz_context *ctx, reading *all, int64_t at)
         }
     }
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
+    all->parsed += fz_tell(ctx, all->pdf->file) - at;
 }
 
 bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
@@ -127,6 +155,8 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     {
         look = glanceAt(ctx, all, at, &foundNumber, &foundGeneration);
         if (look != KW_GLANCE_PLAIN) {
+            foundNumber = number;
+            foundGeneration = generation;
             fz_seek(ctx, pdf->file, at, SEEK_SET);
             object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         }
@@ -135,7 +165,9 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
         checkReferences(ctx, all, object);
         if (stream) {
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
-            end = findMark(ctx, all, stream + std::clamp<int64_t>(length, 0, pdf->file_size));
+            const int64_t stated = stream + std::clamp<int64_t>(length, 0, pdf->file_size);
+            end = findMark(ctx, all, stated);
+            all->places->ambiguous = all->places->ambiguous || hasOtherEnd(ctx, all, stream, stated, end);
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
@@ -236,7 +268,7 @@ void readPacked(fz_context *ctx, reading *all, int packing)
 void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
-    const int64_t most = 8 * pdf->file_size; // many objects can say that they stand at one place
+    const int64_t most = 16 * pdf->file_size; // many objects can say that they stand at one place
     for (int number = 1; number < pdf_xref_len(ctx, pdf) && !all->has_generations; ++number) {
         const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
         all->has_generations = entry && entry->type == 'n' && entry->gen;
@@ -257,6 +289,8 @@ void readAll(fz_context *ctx, reading *all)
     checkReferences(ctx, all, pdf_trailer(ctx, pdf));
     for (const int packing : all->packing)
         readPacked(ctx, all, packing);
+    all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf)
+        || kw_pdf_lists_twice(ctx, pdf);
 }
 
 } // namespace

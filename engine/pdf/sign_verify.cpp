@@ -259,6 +259,9 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     }
     if (changes & PDF_PAGES_CHANGED)
         return KWPW_PAGES_CHANGED;
+    // Who repairs a file in his own way may find other objects in what nobody has signed.
+    if (pdf->repair_attempted && signature->open_parts)
+        changes |= PDF_CHANGED_OTHERWISE;
     if (changes & PDF_FILLED_IN) {
         signature->open_parts |= KWPW_OPEN_FORM;
         changes |= isOpenForm(ctx, pdf, provider, checked, end) ? PDF_CERTIFIED : 0;

@@ -493,6 +493,18 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
             writeFile("moved.pdf", revisedPdf(file, { { 6, replaced(field, "9 60", "9 6") + ">>" } })));
         EXPECT_EQ(moved.verify(provider), "2") << each.reference;
     }
+    // What the author shows, and what his form calculates.
+    for (const std::string calculates : { "", "/AA<</C<</S/JavaScript/JS(a)>>>>" }) {
+        const std::string fixed = field + "/Ff 1" + calculates,
+                          file = signedPdf(testFolder() + "/openssl", "-md sha256",
+                              "adbe.pkcs7.detached/Reference[" + author(2) + "]", time(nullptr),
+                              fixed + ">>");
+        Signed document(writeFile("fixed.pdf", revisedPdf(file, { { 6, fixed + "/V(12)>>" } })));
+        EXPECT_EQ(document.verify(provider), calculates.empty() ? "partly" : "0");
+        Signed coloured(
+            writeFile("coloured.pdf", revisedPdf(file, { { 6, fixed + "/V(12)/MK<</BG[0]>>>>" } })));
+        EXPECT_EQ(coloured.verify(provider), "partly");
+    }
 }
 
 // The bytes of the value are the only ones that are not signed.

@@ -212,10 +212,10 @@ TEST(PanelToolBar, FitsALowScreen)
         button->setButtonSize(28, 28);
         bar.addButton(button);
     }
-    bar.resize(45, 330);
+    bar.resize(45, 200);
     bar.show();
     for (const KWButton *button : bar.findChildren<KWButton *>())
-        EXPECT_LE(button->geometry().bottom(), 330);
+        EXPECT_LE(button->geometry().bottom(), 200);
 }
 
 TEST(ScreenReader, HearsWhatStandsBeforeAField)

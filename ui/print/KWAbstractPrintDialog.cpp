@@ -72,6 +72,7 @@ KWAbstractPrintDialog::KWAbstractPrintDialog(IKWDocument *document, QWidget *par
     panes->addWidget(newPreviewPane());
     panes->addWidget(newSettingsPane(), 1);
     setContentWidget(body);
+    m_printer->setFocus();
 
     for (QComboBox *box : findChildren<QComboBox *>())
         connect(box, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
@@ -125,11 +126,11 @@ QWidget *KWAbstractPrintDialog::newPreviewPane()
         made->setIcon(
             svgPixmap(themeFile(QStringLiteral("ribbon/%1.svg").arg(picture)), dpiScaled(16), dpiScaled(16)));
         made->setToolTip(tip);
-        made->setFocusPolicy(Qt::NoFocus);
+        made->setFocusPolicy(Qt::TabFocus);
         made->setAutoDefault(false);
         made->setStyleSheet(QStringLiteral(
             "QPushButton { min-width: 0; min-height: 0; padding: 0; border: none; background: transparent; }"
-            "QPushButton:hover { background: #E1E4EA; }"));
+            "QPushButton:hover, QPushButton:focus { background: #E1E4EA; }"));
         made->setFixedSize(dpiScaled(28), dpiScaled(28));
         return made;
     };
