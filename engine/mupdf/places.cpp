@@ -155,6 +155,8 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     {
         look = glanceAt(ctx, all, at, &foundNumber, &foundGeneration);
         if (look != KW_GLANCE_PLAIN) {
+            foundNumber = number;
+            foundGeneration = generation;
             fz_seek(ctx, pdf->file, at, SEEK_SET);
             object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
         }
