@@ -302,8 +302,9 @@ void dropLinks(fz_context *ctx, kw_pdf_maker *maker)
 }
 
 // What is finished need not wait in memory until the document is written. Small streams may.
-void layAside(fz_context *ctx, kw_pdf_maker *maker)
+void layAside(fz_context *ctx, void *user)
 {
+    const auto maker = static_cast<kw_pdf_maker *>(user);
     const size_t large = 1 << 16, harmless = 32 << 20;
     if (!maker->shelf)
         return;
@@ -650,9 +651,8 @@ void kw_pdf_make_pages(
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
-            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
+            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker);
             kw_add_covered_text(ctx, source, pages, &maker->covered);
-            layAside(ctx, maker);
         } else {
             drawPages(ctx, maker, source, pages, firstPage);
         }

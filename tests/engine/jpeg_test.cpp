@@ -1,8 +1,8 @@
 #include "engine/fitz/replace_file.h"
+#include "engine/ofd/read/open.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
 #include "engine/table/kwpw_ops.h"
-#include "tests/engine/open_package.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/picture.h"
 
@@ -104,20 +104,27 @@ protected:
 
 TEST_F(LargePhotos, WaitOnTheDiskForTheirPdf)
 {
-    const OpenPackage source(package());
-    fz_context *const ctx = source.ctx;
-    kw_pdf_maker *maker = kw_pdf_new_file_maker(0);
-    kw_pdf_make_pages(ctx, maker, &source->super, { 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12 });
-    size_t inMemory = 0;
-    for (int i = 1; i < pdf_xref_len(ctx, maker->pdf); ++i) {
-        const fz_buffer *stream = pdf_get_xref_entry(ctx, maker->pdf, i)->stm_buf;
-        inMemory += stream && !stream->shared ? stream->len : 0;
+    const TestContext ctx;
+    const std::string again = testFolder() + "/photos-again.pdf";
+    const std::string package = this->package().file("photos.ofd");
+    for (const bool fromPdf : { false, true }) {
+        fz_document *source = fromPdf ? fz_open_document(ctx, pdf.c_str())
+                                      : &ofd_open_document(ctx, package.c_str())->super;
+        const std::string &made = fromPdf ? again : pdf;
+        kw_pdf_maker *maker = kw_pdf_new_file_maker(0);
+        kw_pdf_make_pages(ctx, maker, source, { 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12 });
+        size_t inMemory = 0;
+        for (int i = 1; i < pdf_xref_len(ctx, maker->pdf); ++i) {
+            const fz_buffer *stream = pdf_get_xref_entry(ctx, maker->pdf, i)->stm_buf;
+            inMemory += stream && !stream->shared ? stream->len : 0;
+        }
+        EXPECT_LT(inMemory, 40u << 20) << made;
+        kw_replace_file(ctx, made.c_str(), kw_pdf_write_made, maker);
+        kw_pdf_drop_maker(ctx, maker);
+        delete maker;
+        fz_drop_document(ctx, source);
+        expectAllIn(made);
     }
-    EXPECT_LT(inMemory, 40u << 20);
-    kw_replace_file(ctx, pdf.c_str(), kw_pdf_write_made, maker);
-    kw_pdf_drop_maker(ctx, maker);
-    delete maker;
-    expectAllIn(pdf);
 }
 
 TEST_F(LargePhotos, NeedNoRoomToWaitIn)
