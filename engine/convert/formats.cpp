@@ -49,16 +49,15 @@ fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *f
 void writePdf(fz_context *ctx, fz_output *out, void *user)
 {
     const kw_conversion &work = *static_cast<const kw_conversion *>(user);
-    kw_pdf_maker *maker = new kw_pdf_maker;
+    kw_pdf_maker *maker = kw_pdf_new_file_maker(work.making);
     fz_try(ctx)
     {
-        maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
         kw_pdf_add_bookmarks(ctx, maker, work.source.doc, work.pages);
         kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_subset_fonts(ctx, maker);
-        kw_pdf_write_made(ctx, out, maker->pdf);
+        kw_pdf_write_made(ctx, out, maker);
     }
     fz_always(ctx)
     {

@@ -79,10 +79,9 @@ void kw_join_into_ofd(fz_context *ctx, kw_joining *work, const char *path)
 
 void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
 {
-    kw_pdf_maker *maker = new kw_pdf_maker;
+    kw_pdf_maker *maker = kw_pdf_new_file_maker(work->making);
     fz_try(ctx)
     {
-        maker->making = work->making;
         joinAll(
             ctx, work,
             [&](fz_document *source, const std::vector<int> &pages) {
@@ -96,7 +95,7 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
             });
         checkJoined(ctx, work);
         kw_pdf_subset_fonts(ctx, maker);
-        kw_replace_file(ctx, path, kw_pdf_write_made, maker->pdf);
+        kw_replace_file(ctx, path, kw_pdf_write_made, maker);
     }
     fz_always(ctx)
     {

@@ -4,6 +4,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/paper.h"
 #include "engine/fitz/progress.h"
+#include "engine/fitz/shelf.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/outline.h"
@@ -300,6 +301,32 @@ void dropLinks(fz_context *ctx, kw_pdf_maker *maker)
     maker->links.clear();
 }
 
+// What is finished need not wait in memory until the document is written. Small streams may.
+void layAside(fz_context *ctx, void *user)
+{
+    const auto maker = static_cast<kw_pdf_maker *>(user);
+    const size_t large = 1 << 16, harmless = 32 << 20;
+    if (!maker->shelf)
+        return;
+    const int end = pdf_xref_len(ctx, maker->pdf);
+    const auto largeStream = [&](int number) {
+        pdf_xref_entry *const entry = pdf_get_xref_entry(ctx, maker->pdf, number);
+        return entry && entry->stm_buf && entry->stm_buf->len >= large ? &entry->stm_buf : nullptr;
+    };
+    for (; maker->counted < end; ++maker->counted)
+        if (fz_buffer **const stream = largeStream(maker->counted))
+            maker->waiting += (*stream)->len;
+    if (maker->waiting < harmless)
+        return;
+    for (; maker->in_memory < end; ++maker->in_memory)
+        if (fz_buffer **const stream = largeStream(maker->in_memory))
+            if (fz_buffer *const aside = kw_lay_on_shelf(ctx, maker->shelf, *stream)) {
+                fz_drop_buffer(ctx, *stream);
+                *stream = aside;
+            }
+    maker->waiting = 0;
+}
+
 void drawPages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
@@ -314,6 +341,7 @@ void drawPages(
                 drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
                 kw_add_covered_text(ctx, page, &maker->covered);
+                layAside(ctx, maker);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -603,6 +631,14 @@ pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *p
     return pdf;
 }
 
+kw_pdf_maker *kw_pdf_new_file_maker(int making)
+{
+    kw_pdf_maker *maker = new kw_pdf_maker;
+    maker->making = making;
+    maker->shelf = kw_new_shelf();
+    return maker;
+}
+
 void kw_pdf_make_pages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
 {
@@ -615,7 +651,7 @@ void kw_pdf_make_pages(
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
-            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
+            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker);
             kw_add_covered_text(ctx, source, pages, &maker->covered);
         } else {
             drawPages(ctx, maker, source, pages, firstPage);
@@ -693,4 +729,6 @@ void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)
     kw_drop_shown_glyphs(ctx, &maker->glyphs);
     pdf_drop_document(ctx, maker->pdf);
     maker->pdf = nullptr;
+    kw_drop_shelf(maker->shelf);
+    maker->shelf = nullptr;
 }

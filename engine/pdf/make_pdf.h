@@ -10,6 +10,7 @@
 #include <vector>
 
 struct kw_page_form;
+struct kw_shelf;
 struct kwpw_outline;
 struct ofd_action;
 
@@ -33,7 +34,13 @@ struct kw_pdf_maker {
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
     std::vector<kw_pdf_pin> pins;    // of the last source, whose attachments come after its pages
     std::string covered;             // on all pages (covered_text.h)
+    kw_shelf *shelf = nullptr;       // for the large streams of a document that is only made to be written
+    int counted = 1, in_memory = 1; // the first objects that have not been looked at, or may have to go there
+    size_t waiting = 0;             // bytes of the streams between them
 };
+
+// For a document that kw_pdf_write_made writes. Its objects must not go into another one: they end with it.
+kw_pdf_maker *kw_pdf_new_file_maker(int making);
 
 // Adds these pages (from 1) to the end, with the links and outline entries that lead to them. A PDF source
 // hands its pages over as they are, every other one draws them.

@@ -634,8 +634,8 @@ void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
     makeRoom(pdf, to);
 }
 
-void kw_pdf_import_pages(
-    fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages)
+void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
+    const std::vector<int> &pages, kw_pdf_page_added *added, void *user)
 {
     const auto newPlace = [&](int page) {
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
@@ -652,6 +652,8 @@ void kw_pdf_import_pages(
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
             importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
+            if (added)
+                added(ctx, user);
         }
         for (size_t i = 0; i < pages.size(); ++i) {
             pdf_obj *from = pdf_lookup_page_obj(ctx, source, pages[i] - 1);

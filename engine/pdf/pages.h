@@ -30,8 +30,10 @@ void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // From another document (pages from 1), with the look of its signatures, with its layers and form fields, and
 // with the links between these pages. All of them come, or none when it raises.
-void kw_pdf_import_pages(
-    fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages);
+// `added` is called after each.
+typedef void kw_pdf_page_added(fz_context *ctx, void *user);
+void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
+    const std::vector<int> &pages, kw_pdf_page_added *added = nullptr, void *user = nullptr);
 
 // For a document of which only a part is to be kept: its seals become mere pictures, and deleted pages leave
 // the file.

@@ -2,10 +2,12 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/fitz/shelf.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
+#include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/replaced.h"
 
@@ -141,6 +143,12 @@ void write(fz_context *ctx, fz_output *out, void *user)
     checkSteady(ctx, pdf); // else the copied bytes may be those of two files
 }
 
+void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto maker = static_cast<kw_pdf_maker *>(user);
+    kw_write_from_shelf(ctx, maker->shelf, out, write, maker->pdf);
+}
+
 } // namespace
 
 bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf)
@@ -165,18 +173,18 @@ void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
     kw_replace_file(ctx, path, write, pdf);
 }
 
-void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *made)
+void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *maker)
 {
-    pdf_document *const pdf = static_cast<pdf_document *>(made);
+    pdf_document *const pdf = static_cast<kw_pdf_maker *>(maker)->pdf;
     const int harmless = 1000;
     int unused = 0;
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number)
         unused += !pdf_get_xref_entry(ctx, pdf, number)->obj;
     if (unused <= harmless)
-        return writeAnew(ctx, pdf, out, false);
+        return writeFromShelf(ctx, out, maker);
     // In memory one object may stand in several places, and would get a new number in each.
     const int64_t large = 100 << 20; // nobody knows before
-    fz_stream *file = kw_written_file(ctx, write, pdf, large);
+    fz_stream *file = kw_written_file(ctx, writeFromShelf, maker, large);
     pdf_document *copy = nullptr;
     fz_var(copy);
     fz_try(ctx)
