@@ -100,7 +100,8 @@ struct PreSealPlacement { // a place that is kept for a seal
     int heightMM = 0, widthMM = 0;
     QPixmap seal; // as it will look
 
-    // What stands there until then: the seal, so pale and with such words in a frame that nobody takes it for one.
+    // What stands there until then: the seal, so pale and with such words in a frame that nobody takes it for
+    // one.
     KW_EXPORT QPixmap picture() const;
 };
 

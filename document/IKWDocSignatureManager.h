@@ -53,7 +53,7 @@ public:
     // What none of the signatures covers that were checked: pages with such annotations; attachments.
     virtual QVector<int> openAnnotPages() = 0;
     virtual bool hasOpenAttachments() = 0;
-    virtual bool wasFilledIn() = 0; // the form, after it was signed
+    virtual bool wasFilledIn() = 0;                  // the form, after it was signed
     virtual bool setSignPrintStatus(int status) = 0; // 0 not printed, 1 printed, 2 printed grey
     virtual bool addSignatureWithAnnot(
         int page, double x, double y, const stSealData &record, kwpw_annot *annot, int widthMM, int heightMM)

@@ -30,6 +30,8 @@ static int statusOf(kwpw_result result)
     }
 }
 
+static_assert(int(TimestampUnconfirmed) == KWPW_TIMESTAMP_UNCONFIRMED);
+
 // What anybody could change without the signature telling.
 static QString openParts(int parts)
 {

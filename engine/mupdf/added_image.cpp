@@ -1,14 +1,12 @@
 // What MuPDF leaves to do when it puts a picture into a PDF document. Can go once pdf_add_image does it
 // itself.
 #include "engine/fitz/packed_image.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <cstring>
 
-extern "C" {
-pdf_obj *__real_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image);
-pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image);
-}
+KW_REDIRECT(pdf_add_image);
 
 // JPEG files hold CMYK inverted. MuPDF knows it when it draws them, but not here.
 static void invertCmyk(fz_context *ctx, fz_image *image, pdf_obj *added)

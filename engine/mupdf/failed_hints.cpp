@@ -2,14 +2,12 @@
 // document leave the hints broken: then there would be no outline at all. The letter is loaded again without
 // them, as MuPDF does itself for the letters that it draws small. Can go once MuPDF takes outlines so, too.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-extern "C" {
-FT_Error __real_FT_Load_Glyph(FT_Face face, FT_UInt glyph, FT_Int32 flags);
-FT_Error __wrap_FT_Load_Glyph(FT_Face face, FT_UInt glyph, FT_Int32 flags);
-}
+KW_REDIRECT(FT_Load_Glyph);
 
 FT_Error __wrap_FT_Load_Glyph(FT_Face face, FT_UInt glyph, FT_Int32 flags)
 {

@@ -2,16 +2,14 @@
 // text. It may write them here: subsetFont() in engine/pdf/make_pdf.cpp puts the one face that is meant in
 // the collection's place. Can go once MuPDF writes such a face by itself.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <cstring>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_SYSTEM_H
 
-extern "C" {
-int __real_pdf_font_writing_supported(fz_font *font);
-int __wrap_pdf_font_writing_supported(fz_font *font);
-}
+KW_REDIRECT(pdf_font_writing_supported);
 
 int __wrap_pdf_font_writing_supported(fz_font *font)
 {

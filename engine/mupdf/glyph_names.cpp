@@ -2,15 +2,13 @@
 // table of names. MuPDF then shows whatever letters stand at the codes of the text. Can go once it reads such
 // names.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-extern "C" {
-FT_UInt __real_FT_Get_Name_Index(FT_Face face, const FT_String *name);
-FT_UInt __wrap_FT_Get_Name_Index(FT_Face face, const FT_String *name);
-}
+KW_REDIRECT(FT_Get_Name_Index);
 
 FT_UInt __wrap_FT_Get_Name_Index(FT_Face face, const FT_String *name)
 {

@@ -1,14 +1,12 @@
 // MuPDF reads whole numbers of 32 bits. In a file beyond 2 GB the places of older tables, and those of what
 // was signed, are larger. Can go once it reads 64.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
 #include <cstring>
 
-extern "C" {
-pdf_token __real_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word);
-pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word);
-}
+KW_REDIRECT(pdf_lex);
 
 pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 {

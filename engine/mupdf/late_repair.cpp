@@ -7,16 +7,13 @@
 // nothing is left of a document that was shown before: it goes on as it was. Can go once MuPDF keeps all
 // that.
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <utility>
 
-extern "C" {
-void __real_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
-void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
-void __real_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf);
-void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf);
-}
+KW_REDIRECT(pdf_repair_xref);
+KW_REDIRECT(pdf_repair_obj_stms);
 
 namespace {
 

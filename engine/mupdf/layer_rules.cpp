@@ -1,15 +1,11 @@
 // MuPDF combines the layers that a rule names wrongly, and shows all that has a rule in writing (VE):
 // contents are hidden that every other program shows, and the other way round. Can go once it does both.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <cstring>
 
-extern "C" {
-int __real_pdf_is_ocg_hidden(
-    fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer);
-int __wrap_pdf_is_ocg_hidden(
-    fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer);
-}
+KW_REDIRECT(pdf_is_ocg_hidden);
 
 namespace {
 

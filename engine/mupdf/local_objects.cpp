@@ -3,13 +3,11 @@
 // for them in the document's index, which ends before them, and writes behind its end. Can go once it looks
 // at the length.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 
-extern "C" {
-void __real_pdf_annot_pop_local_xref(fz_context *ctx, pdf_annot *annot);
-void __wrap_pdf_annot_pop_local_xref(fz_context *ctx, pdf_annot *annot);
-}
+KW_REDIRECT(pdf_annot_pop_local_xref);
 
 void __wrap_pdf_annot_pop_local_xref(fz_context *ctx, pdf_annot *annot)
 {

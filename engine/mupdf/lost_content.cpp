@@ -1,10 +1,9 @@
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 
-extern "C" {
-fz_stream *__wrap_pdf_open_contents_stream(fz_context *ctx, pdf_document *pdf, pdf_obj *contents);
-}
+KW_REDIRECT(pdf_open_contents_stream);
 
 namespace {
 

@@ -4,25 +4,14 @@
 // A mask m becomes a mask of two greys: that of nothing everywhere, and over it, as far as m lets through,
 // that of everything. For a function that is no straight line its ends count.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 
-extern "C" {
-pdf_processor *__real_pdf_new_run_processor(fz_context *ctx, fz_device *device, fz_matrix ctm,
-    const char *usage, pdf_gstate *state, fz_default_colorspaces *colors, fz_cookie *cookie);
-pdf_processor *__wrap_pdf_new_run_processor(fz_context *ctx, fz_device *device, fz_matrix ctm,
-    const char *usage, pdf_gstate *state, fz_default_colorspaces *colors, fz_cookie *cookie);
-void __real_fz_begin_mask(fz_context *ctx, fz_device *device, fz_rect area, int luminosity,
-    fz_colorspace *colorspace, const float *background, fz_color_params params);
-void __wrap_fz_begin_mask(fz_context *ctx, fz_device *device, fz_rect area, int luminosity,
-    fz_colorspace *colorspace, const float *background, fz_color_params params);
-void __real_fz_end_mask(fz_context *ctx, fz_device *device);
-void __wrap_fz_end_mask(fz_context *ctx, fz_device *device);
-void __real_fz_fill_path(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix ctm,
-    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params);
-void __wrap_fz_fill_path(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix ctm,
-    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params);
-}
+KW_REDIRECT(pdf_new_run_processor);
+KW_REDIRECT(fz_begin_mask);
+KW_REDIRECT(fz_end_mask);
+KW_REDIRECT(fz_fill_path);
 
 namespace {
 

@@ -2,8 +2,9 @@
 // from any other that "../" leads to: a document from somewhere else would get this machine's files into its
 // pages. Can go once MuPDF looks for none when it opens a stream.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
-extern "C" fz_archive *__wrap_fz_open_directory(fz_context *ctx, const char *path);
+KW_REDIRECT(fz_open_directory);
 
 fz_archive *__wrap_fz_open_directory(fz_context *ctx, const char *)
 {

@@ -2,15 +2,13 @@
 // that lack their looks: thousands of open pages take a time that grows with the square of their number. Here
 // it looks at the one page alone. Can go once MuPDF does.
 #include "engine/mupdf/open_pages.h"
+#include "engine/mupdf/redirect.h"
 
 extern "C" {
 void __real_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots);
 void __wrap_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots);
-void *__real_fz_process_opened_pages(
-    fz_context *ctx, fz_document *doc, fz_process_opened_page_fn *process, void *state);
-void *__wrap_fz_process_opened_pages(
-    fz_context *ctx, fz_document *doc, fz_process_opened_page_fn *process, void *state);
 }
+KW_REDIRECT(fz_process_opened_pages);
 
 static thread_local pdf_page *lookedAt = nullptr;
 

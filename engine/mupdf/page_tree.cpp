@@ -11,23 +11,17 @@
 // pages. Here such a page is null, as is one whose object is missing; only loading it raises.
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 
-extern "C" {
-fz_page *__real_fz_load_page(fz_context *ctx, fz_document *doc, int number);
-fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number);
-pdf_obj *__real_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number);
-pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number);
-void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf);
-void __wrap_pdf_drop_page_tree(fz_context *ctx, pdf_document *pdf);
-void __real_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page);
-void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page);
-void __real_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number);
-void __wrap_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number);
-void __real_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end);
-void __wrap_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end);
-}
+KW_REDIRECT(fz_load_page);
+KW_REDIRECT(pdf_lookup_page_obj);
+KW_REDIRECT(pdf_load_page_tree);
+KW_REDIRECT(pdf_drop_page_tree);
+KW_REDIRECT(pdf_insert_page);
+KW_REDIRECT(pdf_delete_page);
+KW_REDIRECT(pdf_delete_page_range);
 
 namespace {
 

@@ -1,13 +1,12 @@
 // Some programs store red, green and blue in a JPEG file as they are, and say so by the names of the
 // components alone. MuPDF takes them for brightness and colour: photos become magenta. Can go once it looks
 // at the names.
+#include "engine/mupdf/redirect.h"
+
 #include <cstdio>
 #include <jpeglib.h>
 
-extern "C" {
-int __real_jpeg_read_header(j_decompress_ptr jpeg, boolean needsPicture);
-int __wrap_jpeg_read_header(j_decompress_ptr jpeg, boolean needsPicture);
-}
+KW_REDIRECT(jpeg_read_header);
 
 int __wrap_jpeg_read_header(j_decompress_ptr jpeg, boolean needsPicture)
 {

@@ -1,13 +1,11 @@
 // MuPDF answers places in points of the page as it is shown, but a rectangle as the file has it, from the
 // bottom. Can go once all are answered alike.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 
-extern "C" {
-fz_link_dest __real_pdf_resolve_link_dest(fz_context *ctx, pdf_document *pdf, const char *uri);
-fz_link_dest __wrap_pdf_resolve_link_dest(fz_context *ctx, pdf_document *pdf, const char *uri);
-}
+KW_REDIRECT(pdf_resolve_link_dest);
 
 fz_link_dest __wrap_pdf_resolve_link_dest(fz_context *ctx, pdf_document *pdf, const char *uri)
 {

@@ -6,12 +6,10 @@
 #include "engine/mupdf/stored_jpx.h"
 
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 #include "engine/mupdf/undeclared.h"
 
-extern "C" {
-fz_image *__real_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict);
-fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict);
-}
+KW_REDIRECT(pdf_load_image);
 
 static thread_local bool keeping = false;
 

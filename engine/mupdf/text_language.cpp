@@ -1,11 +1,9 @@
 // For text boxes and fields without a drawing of their own MuPDF takes Chinese characters for Japanese ones,
 // unless the document says otherwise, and leaves out what Japanese fonts lack. Can go once it looks at them.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
 
-extern "C" {
-fz_text_language __real_pdf_annot_language(fz_context *ctx, pdf_annot *annot);
-fz_text_language __wrap_pdf_annot_language(fz_context *ctx, pdf_annot *annot);
-}
+KW_REDIRECT(pdf_annot_language);
 
 fz_text_language __wrap_pdf_annot_language(fz_context *ctx, pdf_annot *annot)
 {

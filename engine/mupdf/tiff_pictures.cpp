@@ -4,6 +4,7 @@
 // file's size before it makes room for what a list is said to hold.
 #include "engine/fitz/mupdf.h"
 #include "engine/fitz/tiff_file.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <iterator>
@@ -11,13 +12,12 @@
 extern "C" {
 fz_pixmap *__real_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
 fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
-fz_pixmap *__real_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page);
-fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page);
 void __real_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,
     int *height, int *xres, int *yres, fz_colorspace **colorspace);
 void __wrap_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,
     int *height, int *xres, int *yres, fz_colorspace **colorspace);
 }
+KW_REDIRECT(fz_load_tiff_subimage);
 
 namespace {
 

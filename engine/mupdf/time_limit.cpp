@@ -1,16 +1,12 @@
 #include "engine/mupdf/time_limit.h"
 
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
 #include <ctime>
 
-extern "C" {
-void __real_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie);
-void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
-    pdf_obj *resources, pdf_obj *content, fz_cookie *cookie);
-}
+KW_REDIRECT(pdf_process_contents);
 
 namespace {
 

@@ -3,18 +3,13 @@
 //
 // The maps of others name radicals for letters. Can go once MuPDF tells the letters.
 #include "engine/fitz/font_rules.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <cstring>
 
-extern "C" {
-void __real_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
-    char *collection, pdf_obj *cmapstm);
-void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
-    char *collection, pdf_obj *cmapstm);
-int __real_pdf_lookup_cmap_full(pdf_cmap *map, unsigned code, int *characters);
-int __wrap_pdf_lookup_cmap_full(pdf_cmap *map, unsigned code, int *characters);
-}
+KW_REDIRECT(pdf_load_to_unicode);
+KW_REDIRECT(pdf_lookup_cmap_full);
 
 void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
     char *collection, pdf_obj *cmapstm)

@@ -2,9 +2,9 @@
 // whatever differs must stand where others may change something, and an object that has several parts to play
 // is compared in each of them. It is what they say that counts, never where it stands in the file: programs
 // write objects anew without changing them.
+#include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
 #include "engine/pdf/beginning.h"
-#include "engine/fitz/below.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
@@ -153,8 +153,10 @@ bool addsNames(fz_context *ctx, comparison *all, const object_pair &pair)
         for (int k = 0; pair.as == RESOURCES && k < pdf_dict_len(ctx, added); ++k)
             all->new_names.insert(pdf_to_name(ctx, pdf_dict_get_key(ctx, added, k)));
     }
-    return !all->new_names.count("DefaultGray") && !all->new_names.count("DefaultRGB")
-        && !all->new_names.count("DefaultCMYK");
+    const std::initializer_list<const char *> general = { "DefaultGray", "DefaultRGB", "DefaultCMYK",
+        "DeviceGray", "DeviceRGB", "DeviceCMYK" };
+    return std::none_of(
+        general.begin(), general.end(), [all](const char *name) { return all->new_names.count(name); });
 }
 
 bool sameDict(fz_context *ctx, comparison *all, const object_pair &pair)
@@ -327,11 +329,25 @@ comparison *findLater(fz_context *ctx, comparison *all, int id)
     return own;
 }
 
+// Some programs draw a picture at its own size where the place for it has none, and the ground of a field
+// that has no picture.
+bool showsNothing(fz_context *ctx, pdf_obj *annot)
+{
+    pdf_obj *ground = pdf_dict_get(ctx, annot, PDF_NAME(MK));
+    for (int i = 0; i < pdf_dict_len(ctx, ground); ++i)
+        if (!pdf_name_eq(ctx, pdf_dict_get_key(ctx, ground, i), PDF_NAME(R)))
+            return false;
+    return !kw_pdf_is_below(ctx, pdf_dict_get(ctx, annot, PDF_NAME(AP)), [ctx](pdf_obj *object) {
+        return pdf_is_stream(ctx, object) && pdf_dict_get_int(ctx, object, PDF_NAME(Length))
+            && !fz_is_empty_rect(pdf_dict_get_rect(ctx, object, PDF_NAME(BBox)));
+    });
+}
+
 // A later signature may paint on the page, for its signer answers for what it shows: it must be good, and
 // look as it did when it was made. One that shows nothing may be whatever it is.
 bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
-    if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+    if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))) && showsNothing(ctx, annot))
         return true;
     comparison *own = findLater(ctx, all, kw_pdf_signature_field_id(ctx, annot));
     const int number = pdf_to_num(ctx, annot);
@@ -385,7 +401,8 @@ bool isComment(fz_context *ctx, pdf_obj *annot)
 
 bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
-    if (all->rights.closes && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+    if (all->rights.closes
+        && !(fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))) && showsNothing(ctx, annot)))
         return false;
     if (all->rights.takes_comments && isComment(ctx, annot)) {
         all->comments.push_back(pdf_to_num(ctx, annot));
@@ -393,6 +410,8 @@ bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
     }
     if (isSigned(ctx, annot))
         return isLaterSignature(ctx, all, annot);
+    if (!showsNothing(ctx, annot)) // but only its ground, perhaps
+        all->found |= PDF_CHANGED_OTHERWISE;
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
 }
 
@@ -452,13 +471,21 @@ bool isLocked(fz_context *ctx, comparison *all, pdf_obj *field)
     return locked;
 }
 
+// Nobody fills these in, but some programs calculate them.
+bool isForReading(fz_context *ctx, pdf_obj *field)
+{
+    const int readOnly = 1;
+    pdf_obj *actions = pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA));
+    return (pdf_field_flags(ctx, field) & readOnly) && !pdf_dict_get(ctx, actions, PDF_NAME(C));
+}
+
 bool mayBeFilled(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (all->rights.closes || !pdf_to_num(ctx, now) || isLocked(ctx, all, old)
         || hasLayers(ctx, pdf_dict_get(ctx, now, PDF_NAME(AP))))
         return false;
     all->changed.push_back(pdf_to_num(ctx, now));
-    all->found |= PDF_FILLED_IN;
+    all->found |= PDF_FILLED_IN | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
     return true;
 }
 
@@ -485,6 +512,11 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
                                { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
         && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
         && sameEntries(ctx, all, old, now, pdf_dict_get, DRAWN, { PDF_NAME(AP), PDF_NAME(AS), PDF_NAME(MK) });
+    // Its ground and border are its author's; a picture is what somebody has chosen.
+    if (!untouched
+        && !sameBut(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(MK)), pdf_dict_get(ctx, now, PDF_NAME(MK)),
+            { "I", "IF" }))
+        all->found |= PDF_CHANGED_OTHERWISE;
     if (untouched && drawsValues(ctx, all->old) != drawsValues(ctx, all->now))
         all->drawn_anew.push_back(pdf_to_num(ctx, now));
     return untouched || mayBeFilled(ctx, all, old, now);
@@ -502,7 +534,10 @@ bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         return sameField(ctx, all, old, now);
     return same(ctx, all, old, now, SAID)
         && sameEntries(
-            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) });
+            ctx, all, old, now, pdf_dict_get_inheritable, SAID, { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(AA) })
+        // Text on the page that has no picture is drawn like that of fields.
+        && (!pdf_dict_get(ctx, old, PDF_NAME(DA)) || pdf_dict_getp(ctx, old, "AP/N")
+            || sameForm(ctx, all, old));
 }
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change
@@ -584,20 +619,30 @@ void listPages(fz_context *ctx, pdf_document *pdf, int count, page_places *place
             places->emplace(number, i);
 }
 
-// A name behind a slash, as drawings write it: "#46" stands for "F".
+// A name behind a slash, as drawings write it: "#46" stands for "F", but "#4" and "#00" for themselves.
+std::string readName(const std::string &text, size_t at, size_t end)
+{
+    std::string name;
+    for (; at < end; ++at) {
+        const bool coded = text[at] == '#' && end - at > 2 && isxdigit((unsigned char)text[at + 1])
+            && isxdigit((unsigned char)text[at + 2]);
+        const char code = coded ? char(std::stoi(text.substr(at + 1, 2), nullptr, 16)) : '\0';
+        name += code ? code : text[at];
+        at += code ? 2 : 0;
+    }
+    return name;
+}
+
+// The last name may go on in the next part of a page's drawing.
 bool usesName(fz_buffer *drawing, const std::set<std::string> &names)
 {
     const std::string text(reinterpret_cast<const char *>(drawing->data), drawing->len);
     for (size_t at = text.find('/'); at != std::string::npos; at = text.find('/', at)) {
-        std::string name;
         const size_t end = text.find_first_of(std::string("\0\t\n\f\r ()<>[]{}/%", 16), ++at);
-        for (; at < std::min(end, text.size()); ++at) {
-            unsigned code = 0;
-            if (text[at] == '#' && sscanf(text.c_str() + at + 1, "%2x", &code) == 1)
-                at += 2;
-            name += code ? char(code) : text[at];
-        }
-        if (names.count(name))
+        const std::string name = readName(text, at, std::min(end, text.size()));
+        const auto found = names.lower_bound(name);
+        if (found != names.end()
+            && (*found == name || (end == std::string::npos && found->compare(0, name.size(), name) == 0)))
             return true;
     }
     return false;
@@ -613,8 +658,11 @@ bool asksForNewNames(fz_context *ctx, comparison *all)
         if (std::get<2>(both) != DRAWN || !pdf_obj_num_is_stream(ctx, all->old, number))
             continue;
         pdf_obj *object = pdf_load_object(ctx, all->old, number);
-        const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
+        const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image)),
+                   asks = all->new_names.count(pdf_dict_get_name(ctx, object, PDF_NAME(ColorSpace)));
         pdf_drop_obj(ctx, object);
+        if (picture && asks)
+            return true;
         if (picture)
             continue;
         fz_buffer *drawing = pdf_load_stream_number(ctx, all->old, number);

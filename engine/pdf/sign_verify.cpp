@@ -259,6 +259,9 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     }
     if (changes & PDF_PAGES_CHANGED)
         return KWPW_PAGES_CHANGED;
+    // Who repairs a file in his own way may find other objects in what nobody has signed.
+    if (pdf->repair_attempted && signature->open_parts)
+        changes |= PDF_CHANGED_OTHERWISE;
     if (changes & PDF_FILLED_IN) {
         signature->open_parts |= KWPW_OPEN_FORM;
         changes |= isOpenForm(ctx, pdf, provider, checked, end) ? PDF_CERTIFIED : 0;
@@ -286,6 +289,37 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
         return 0; // no provider, or no seal: then the certificate alone is judged
     return provider->verify(seal.seal.text(), seal.property.text(), seal.hash.text(), seal.method.text(),
         der_time_text(seal.time), value.whole.text(), 0);
+}
+
+void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
+{
+    if (info.time)
+        signature->time = der_time_text(info.time);
+    signature->signer = info.signer;
+    signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
+    signature->timestamp_state = info.timestamp_state;
+    signature->timestamp_authority = info.timestamp.authority;
+    signature->timestamp_time = info.timestamp.time;
+    signature->seal.method = methodName(info);
+}
+
+// Whether the pages say what a signature with a good value has signed. The verdict has the words for doubts.
+int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
+    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end)
+{
+    std::vector<int> later;
+    const int changed = changesSince(ctx, pdf, password, provider, checked, signature, end, &later);
+    if (changed)
+        return changed < 0 ? int(SES_BAD_SIGNATURE) : changed;
+    if (const int hidden = findHiddenPage(ctx, pdf, checked, later))
+        signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden) + " 页的内容。";
+    else if (checked->places.ambiguous)
+        signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
+    else if (hasTwoFaces(ctx, pdf))
+        signature->verdict = ofd_verify_text(TWO_FACED);
+    else
+        return 0;
+    return PARTLY_COVERED;
 }
 
 // All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
@@ -384,8 +418,8 @@ void fitValues(
 
 } // namespace
 
-kw_pdf_digesting *kw_pdf_begin_digesting(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    int id, kw_pdf_checked_values **checked)
+kw_pdf_digesting *kw_pdf_begin_digesting(
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
 {
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
@@ -443,14 +477,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = checkValue(ctx, pdf, *checked, signature->id, value, &info);
         if (code == SES_UNUSABLE_KEY) // its number means changed pages here
             code = SES_UNSUPPORTED;
-        if (info.time)
-            signature->time = der_time_text(info.time);
-        signature->signer = info.signer;
-        signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
-        signature->timestamp_state = info.timestamp_state;
-        signature->timestamp_authority = info.timestamp.authority;
-        signature->timestamp_time = info.timestamp.time;
-        signature->seal.method = methodName(info);
+        keepValue(value, info, signature);
     } else {
         signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
@@ -468,23 +495,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = changed == KWPW_PAGES_CHANGED ? changed : code;
         signature->verdict.clear();
     }
-    if (code == 0) {
-        std::vector<int> later;
-        code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
-        const int hidden = code == 0 ? findHiddenPage(ctx, pdf, *checked, later) : 0;
-        code = code < 0 ? int(SES_BAD_SIGNATURE) : code;
-        if (hidden) {
-            code = PARTLY_COVERED;
-            signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
-                + " 页的内容。";
-        } else if (code == 0 && (*checked)->places.ambiguous) {
-            code = PARTLY_COVERED;
-            signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
-        } else if (code == 0 && hasTwoFaces(ctx, pdf)) {
-            code = PARTLY_COVERED;
-            signature->verdict = ofd_verify_text(TWO_FACED);
-        }
-    }
+    if (code == 0)
+        code = judgePages(ctx, pdf, password.c_str(), provider, *checked, signature, value.end());
     const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
     if (maker && !isStranger
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it

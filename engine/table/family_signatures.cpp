@@ -146,13 +146,10 @@ kwpw_annot *kwpw_sign_get_annot(kwpw_document *doc, kwpw_sign *sign)
     const ofd_signature *signature = find(doc, sign);
     if (!signature || !kwpw_has(doc, ofd_load_page))
         return nullptr;
-    const std::string id = std::to_string(signature->id);
     for (const kwpw_page *page : doc->pages)
-        for (ofd_annot *annot : page->ofd->annots) {
-            const char *reference = ofd_annot_get_parameter(annot, "SignRef");
-            if (reference && id == reference)
+        for (ofd_annot *annot : page->ofd->annots)
+            if (ofd_is_named_by(signature, annot))
                 return kwpw_handle(annot);
-        }
     return nullptr;
 }
 

@@ -109,6 +109,9 @@ enum kwpw_verdict {
     KWPW_OTHER_DATA = 311,     // it belongs to another document
 };
 
+// Of sign_get_timestamp_state, beside 0 for a good one, -1 and 1 for none. All else is bad.
+enum { KWPW_TIMESTAMP_UNCONFIRMED = 2 }; // a sound one, of an authority that nobody here knows
+
 // Of annot_get_kind and page_create_annot.
 enum kwpw_annot_kind {
     KWPW_ANNOT_UNKNOWN = -1,

@@ -7,6 +7,7 @@
 
 #include "programs/yHandwriting/DrawingSettings.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 TemplateList::TemplateList(QWidget *parent)
     : QFrame(parent, Qt::Popup)
@@ -19,7 +20,7 @@ TemplateList::TemplateList(QWidget *parent)
     column->addWidget(m_rows);
     column->addWidget(m_none);
     m_none->setAlignment(Qt::AlignCenter);
-    m_none->setStyleSheet(QStringLiteral("color: #666666;"));
+    setTextColour(m_none, quietText);
     m_rows->setFrameShape(QFrame::NoFrame);
     m_rows->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
     m_rows->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

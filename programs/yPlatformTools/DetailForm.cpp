@@ -4,6 +4,7 @@
 
 #include "programs/yPlatformTools/PageParts.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 DetailForm::DetailForm()
 {
@@ -16,7 +17,7 @@ DetailForm::DetailForm()
 void DetailForm::addWidget(const QString &caption, QWidget *widget)
 {
     auto *label = new QLabel(caption);
-    label->setStyleSheet(QStringLiteral("color: #666666;"));
+    setTextColour(label, quietText);
     addRow(label, widget);
 }
 

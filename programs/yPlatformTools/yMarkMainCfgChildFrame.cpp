@@ -13,6 +13,7 @@
 #include "programs/yPlatformTools/PlatformClient.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 static const QString boxTitle = QStringLiteral("提示信息");
 
@@ -96,7 +97,7 @@ QHBoxLayout *yMarkMainCfgChildFrame::newHint()
     const QString picture = themeFile(QStringLiteral("MessageBox/information.svg"));
     auto *mark = new QLabel;
     mark->setPixmap(svgPixmap(picture, dpiScaled(14), dpiScaled(14)));
-    m_hint->setStyleSheet(QStringLiteral("color: #666666;"));
+    setTextColour(m_hint, quietText);
     auto *row = new QHBoxLayout;
     row->setSpacing(dpiScaled(6));
     row->addWidget(mark);
@@ -167,7 +168,7 @@ void yMarkMainCfgChildFrame::hintAtReader(const QString &hint)
     if (pageArgument() != QLatin1String("ymaincfg"))
         return;
     m_hint->setText(hint);
-    m_hint->setStyleSheet(QStringLiteral("color: #8F5200;"));
+    setTextColour(m_hint, doubtText);
 }
 
 // ---- the local service ----

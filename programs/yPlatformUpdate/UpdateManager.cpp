@@ -30,7 +30,7 @@ static QString withoutLastSlash(const QString &address)
 QString UpdateManager::readConfig(const char *section, const char *key)
 {
     const std::string own = platformSettings().value(section, key);
-    // The user's copy is as old as his first start: what was named since stands in the installed file.
+    // Installations name a server when they have one: until then these are empty, also in users' copies.
     return QString::fromStdString(own.empty() ? installedSettings().value(section, key) : own);
 }
 

@@ -21,6 +21,7 @@
 #include "ui/jobs/NewDocument.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 static QLabel *newLabel(const QString &text, int pixels, const QColor &color, int weight = QFont::Normal)
 {
@@ -169,8 +170,8 @@ QWidget *KWHomePage::buildRecentFiles()
     });
     column->addWidget(m_recent, 1);
 
-    m_noRecent = newLabel(QStringLiteral("最近打开的文档会显示在这里，也可以把文件拖到窗口中打开"), 14,
-        QColor(0x66, 0x66, 0x66));
+    m_noRecent = newLabel(
+        QStringLiteral("最近打开的文档会显示在这里，也可以把文件拖到窗口中打开"), 14, QColor(quietText));
     m_noRecent->setAlignment(Qt::AlignCenter);
     column->addWidget(m_noRecent, 1);
     return area;

@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 QRect RecentFileDelegate::crossRect(const QRect &row)
 {
@@ -44,7 +45,7 @@ void RecentFileDelegate::paint(
         Qt::AlignVCenter | Qt::TextSingleLine,
         painter->fontMetrics().elidedText(index.data().toString(), Qt::ElideMiddle, textWidth));
     painter->setFont(themeFont(12));
-    painter->setPen(QColor(0x66, 0x66, 0x66));
+    painter->setPen(QColor(quietText));
     painter->drawText(QRect(textLeft, row.top() + half, textWidth, half - dpiScaled(4)),
         Qt::AlignVCenter | Qt::TextSingleLine,
         painter->fontMetrics().elidedText(index.data(Path).toString(), Qt::ElideMiddle, textWidth));

@@ -131,7 +131,7 @@ TEST(Annotations, AreFoundUnderThePoint)
     };
     EXPECT_EQ(found(10.2f, 15), 1); // on its outline
     EXPECT_EQ(found(20, 15), 2);    // within it only the highlight counts, which is seen
-    EXPECT_EQ(found(20, 30), 4); // a mask shows no outline
+    EXPECT_EQ(found(20, 30), 4);    // a mask shows no outline
     EXPECT_EQ(found(40, 40), -1);
 }
 

@@ -4,6 +4,10 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
+#include "engine/fitz/twin_keys.h"
+
+#include <cstring>
+
 namespace {
 
 using Objects = std::map<int, std::string>;
@@ -16,7 +20,7 @@ std::string picture(const std::string &operators, const std::string &entries = "
 const std::string green = "0 1 0 rg 0 0 600 900 re f", red = "1 0 0 rg 0 0 600 900 re f",
                   black = "0 g 100 100 200 200 re f", white = "1 g 0 0 600 900 re f",
                   font = "<</Type/Font/Subtype/Type1/BaseFont/Symbol>>",
-                  ownPage = "/Resources<<>>/Contents 6 0 R";
+                  ownPage = "/Resources<<>>/Contents 6 0 R", longName = "/" + std::string(127, 'a');
 
 } // namespace
 
@@ -72,8 +76,40 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/New Do") },
                 { 7, "<<>>" } },
             "0", { { 7, "<</XObject<</New 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
+        { "a picture under a name that is no code",
+            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/A#4G Do") },
+                { 7, "<<>>" } },
+            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
+        { "a signature without size that has a picture", {}, "0",
+            { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
+                { 90,
+                    "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 0 0]/V 91 0 R/AP<</N 92 0 R>>>>" },
+                { 91, "<</Type/Sig/SubFilter/none/Contents<30>>>" }, { 92, picture(red) } },
+            "305 2" },
+        { "a place for a signature that has a ground", {}, "0",
+            { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
+                { 90, "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 595 842]/MK<</BG[1]>>>>" } },
+            "partly" },
+        { "a picture whose long name ends otherwise",
+            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", longName + "b Do") },
+                { 7, "<</XObject<<" + longName + "a 8 0 R>>>>" }, { 8, picture(green) } },
+            "0",
+            { { 7, "<</XObject<<" + longName + "b 90 0 R" + longName + "a 8 0 R>>>>" },
+                { 90, picture(red) } },
+            "partly" },
         { "other colours", { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 7, "<<>>" } }, "0",
             { { 7, "<</ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 1]/Gamma[9 9 9]>>]>>>>" } }, "2" },
+        { "colours that a picture waits for",
+            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "99 0 0 99 0 0 cm /I Do") },
+                { 7, "<</XObject<</I 8 0 R>>>>" },
+                { 8, pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/Own", "9") } },
+            "0", { { 7, "<</XObject<</I 8 0 R>>/ColorSpace<</Own/DeviceGray>>>>" } }, "2" },
+        { "the font of a note that others draw",
+            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]/DR<</Font<</H 8 0 R>>>>>>>>" },
+                { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/FreeText/F 4/Rect[9 9 99 99]/Contents(1)/DA(/H 9 Tf)>>" },
+                { 8, font } },
+            "0", { { 8, "<</Type/Font/Subtype/Type1/BaseFont/Courier>>" } }, "2" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
@@ -128,6 +164,36 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
     }
 }
 
+TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
+{
+    const TestContext ctx;
+    const struct {
+        const char *text;
+        bool twins, plain;
+    } cases[] = {
+        { "<</A 1/B<</A 2>>/C[/A/A]/D/A>>endobj", false, true },
+        { "<</A 1/B(\\)/A 2\\\\)/C</A>>>endobj", false, true },
+        { "<</A 1/B<</C 2/C 3>>>>endobj", true, false },
+        { "<</A 1/B(\\\\)/A 2>>endobj", true, false },
+        { "<</A 1/#41 2>>endobj", true, false },
+        { "<</A 1%>>endobj\n/A 2>>endobj", true, false },
+        { "<</A/A/A/B>>endobj", true, false },
+        { "[<</A 1>>]<</A 1/A 2>>endobj", true, false },
+        { "<</A 1>>stream", false, false },
+        { "<</A 1 0 R/B[2 0 R 3 0 R]>>endobj", false, true },
+    };
+    for (const auto &each : cases) {
+        const auto bytes = reinterpret_cast<const unsigned char *>(each.text);
+        fz_stream *stream = fz_open_memory(ctx, bytes, strlen(each.text));
+        const kw_pdf_glance glance = kw_pdf_glance_at(ctx, stream, true);
+        EXPECT_EQ(glance == KW_GLANCE_PLAIN, each.plain) << each.text;
+        EXPECT_EQ(glance == KW_GLANCE_UNCLEAR, each.twins) << each.text;
+        fz_seek(ctx, stream, 0, SEEK_SET);
+        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, true), each.twins) << each.text;
+        fz_drop_stream(ctx, stream);
+    }
+}
+
 // A later revision that packs the second page into object 8, twice: some programs take the first one, some
 // the other, which shows nothing.
 static std::string packedTwice(const std::string &file)
@@ -167,6 +233,11 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
             replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
         { "a stream without end", revisedPdf(original, { { 8, "<</Length 9999>>stream\n" } }) },
         { "a page that is packed twice", packedTwice(original) },
+        { "a stream that ends earlier for some",
+            revisedPdf(original,
+                { { 6,
+                    "<</Length " + std::to_string(green.size()) + ">>stream\n" + green + " % endstream\n"
+                        + red + "\nendstream" } }) },
         { "a page with two contents",
             revisedPdf(original, { { 5, page("/Resources<<>>/Contents 4 0 R/Contents 6 0 R") } }) },
     };
@@ -226,12 +297,20 @@ TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
 {
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
-    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    // For the web, says its first object: once it is that long, some programs take the table behind that.
+    const size_t length = 90000;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297, "/Linearized 1/L " + std::to_string(length));
     Signed document(file.name);
     ASSERT_EQ(document.sign(provider), KWPW_OK);
     const std::string sealed = readFile(document.save("sealed.pdf")),
                       table = sealed.substr(sealed.rfind("startxref")),
                       comment = "<</Type/Annot/Subtype/Text/Rect[9 9 20 20]/Contents(a)>>";
+    const auto row = [&](int number) { // of a table, for object 6
+        char text[32];
+        const size_t place = sealed.rfind("\n" + std::to_string(number) + " 0 obj") + 1;
+        snprintf(text, sizeof text, "6 1\n%010zu 00000 n \n", place);
+        return std::string(text);
+    };
     const std::string commented = revisedPdf(
         sealed, { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") }, { 90, comment } });
     const struct {
@@ -245,6 +324,11 @@ TEST(PreparedPdf, NothingIsAppendedThatOthersMayShow)
             revisedPdf(sealed, { { 6, pdfStream("", red) } }) + "6 0 obj" + pdfObject(sealed, 6) + "endobj\n"
                 + std::string(3000, ' '),
             "partly" },
+        { "a table that lists an object twice",
+            replaced(revisedPdf(sealed, {}), "xref\ntrailer", "xref\n" + row(6) + row(4) + "trailer"),
+            "partly" },
+        { "as many blanks as somebody waits for",
+            sealed + std::string(length - sealed.size() - table.size(), ' ') + table, "partly" },
         { "blanks", sealed + std::string(99, '\n'), "0" },
         { "a comment that was taken away again",
             replaced(revisedPdf(commented, { { 5, page("/Resources<<>>/Contents 6 0 R") } }), "trailer",

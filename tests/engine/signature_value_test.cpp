@@ -377,7 +377,7 @@ TEST(SignatureValue, OnlyTrustedAuthoritiesStamp)
         EXPECT_EQ(stamped.verify(provider), "0");
         return kwpw_sign_get_timestamp_state(stamped, kwpw_get_sign_list(stamped));
     };
-    EXPECT_EQ(state(), TIMESTAMP_OF_STRANGER);
+    EXPECT_EQ(state(), KWPW_TIMESTAMP_UNCONFIRMED);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 409; };
     EXPECT_EQ(state(), SES_UNTRUSTED);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
@@ -492,6 +492,18 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
         Signed moved(
             writeFile("moved.pdf", revisedPdf(file, { { 6, replaced(field, "9 60", "9 6") + ">>" } })));
         EXPECT_EQ(moved.verify(provider), "2") << each.reference;
+    }
+    // What the author shows, and what his form calculates.
+    for (const std::string calculates : { "", "/AA<</C<</S/JavaScript/JS(a)>>>>" }) {
+        const std::string fixed = field + "/Ff 1" + calculates,
+                          file = signedPdf(testFolder() + "/openssl", "-md sha256",
+                              "adbe.pkcs7.detached/Reference[" + author(2) + "]", time(nullptr),
+                              fixed + ">>");
+        Signed document(writeFile("fixed.pdf", revisedPdf(file, { { 6, fixed + "/V(12)>>" } })));
+        EXPECT_EQ(document.verify(provider), calculates.empty() ? "partly" : "0");
+        Signed coloured(
+            writeFile("coloured.pdf", revisedPdf(file, { { 6, fixed + "/V(12)/MK<</BG[0]>>>>" } })));
+        EXPECT_EQ(coloured.verify(provider), "partly");
     }
 }
 

@@ -1,5 +1,6 @@
 // Feeds damaged documents to the engine, for libFuzzer. Run it by hand (preset "fuzz"):
 //
+//     export ASAN_OPTIONS=allocator_may_return_null=1
 //     fuzz_engine -max_len=20000 -rss_limit_mb=4096 -timeout=20 some-folder
 //
 // The first byte of an input says which part of a package the others are, or that they are a whole file. What

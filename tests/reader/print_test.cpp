@@ -1,5 +1,7 @@
 // Printing, by every road that ends in a PDF file: what comes out is opened again and read.
+#include <future>
 #include <memory>
+#include <thread>
 
 #include <QComboBox>
 #include <QElapsedTimer>
@@ -9,6 +11,7 @@
 #include <QSignalSpy>
 #include <QTcpServer>
 #include <QTemporaryDir>
+#include <QTemporaryFile>
 #include <QTest>
 #include <QTimer>
 #include <gtest/gtest.h>
@@ -256,6 +259,26 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
     }
 }
 
+TEST(PrinterSheet, isOneThatThePrinterTakes)
+{
+    const QPageSize a4(QPageSize::A4), label(QSizeF(283, 425), QPageSize::Point),
+        small(QSizeF(200, 300), QPageSize::Point);
+    PrinterFacts printer;
+    const auto sheet = [&](const QPageSize &paper, QPageLayout::Orientation lies = QPageLayout::Portrait) {
+        return sheetOf(printer, QPageLayout(paper, lies, QMarginsF()));
+    };
+    EXPECT_EQ(sheet(a4).printable, QRectF(QPointF(), sheet(a4).size)) << "who says nothing takes all";
+    printer.papers = { { small, {} }, { label, QMarginsF(5, 10, 5, 10) } };
+    printer.usual = label;
+    EXPECT_EQ(sheet(a4).size, QSizeF(283, 425));
+    EXPECT_EQ(sheet(a4, QPageLayout::Landscape).printable, QRectF(10, 5, 405, 273));
+    EXPECT_EQ(sheet(small).size, QSizeF(200, 300));
+    printer.most = QSizeF(2000, 2000);
+    printer.margins = QMarginsF(1, 1, 1, 1);
+    EXPECT_EQ(sheet(a4).size, a4.size(QPageSize::Point)) << "by its size";
+    EXPECT_EQ(sheet(a4).printable.topLeft(), QPointF(1, 1));
+}
+
 // The print server may take the connection and say nothing.
 TEST_F(Printing, aSilentPrintServerHasNoPrinters)
 {
@@ -269,5 +292,18 @@ TEST_F(Printing, aSilentPrintServerHasNoPrinters)
     again.start();
     EXPECT_EQ(usualPrinter(), pdfFilePrinter());
     EXPECT_LT(again.elapsed(), 1000) << "nobody waits twice";
+    EXPECT_TRUE(askPrinter("that was there a moment ago", nullptr).name.isEmpty());
+    EXPECT_LT(longest.milliseconds(), 100) << "nor for a printer's papers";
+
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    PrinterJob job;
+    job.printer = "printer";
+    std::atomic<bool> stopped{ false };
+    auto sent = std::async(std::launch::async, [&] { return sendToPrinter(file.fileName(), job, stopped); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    stopped = true;
+    EXPECT_EQ(sent.wait_for(std::chrono::seconds(10)), std::future_status::ready) << "who stops it is free";
+    EXPECT_FALSE(sent.get().isEmpty());
     qunsetenv("CUPS_SERVER");
 }

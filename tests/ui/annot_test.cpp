@@ -21,8 +21,8 @@ namespace {
 
 class AnnotatedView : public View {
 public:
-    explicit AnnotatedView(const QStringList &texts = pages(2))
-        : View(ofdOf(texts), "ofd")
+    explicit AnnotatedView(const QStringList &texts = pages(2), const QString &kind = "ofd")
+        : View(kind == "pdf" ? pdfOf(texts) : ofdOf(texts), kind)
         , annots(doc->annotManager())
     {
         style.creator = "张三";
@@ -171,36 +171,38 @@ TEST(AnnotTools, TextIsTypedAsItWillStandOnATurnedPage)
 
 TEST(AnnotTools, WhoSavesWhileHeTypesGoesOnTyping)
 {
-    AnnotatedView view;
-    view.resize(1200, 700);
-    const auto saveAndGoOn = [&](QTextEdit *editor) {
+    const auto saveAndGoOn = [](View *view, QTextEdit *editor) {
         ASSERT_TRUE(editor && editor->isVisible());
         QTest::keyClicks(editor, "ad");
         QTest::keyClick(editor, Qt::Key_Left);
-        const auto goOn = view.finishAnnotDrawing();
+        const auto goOn = view->finishAnnotDrawing();
         EXPECT_FALSE(editor->isVisible());
         ASSERT_TRUE(goOn);
-        view.doc->changeDocStatus(false);
+        view->doc->changeDocStatus(false);
         goOn();
         ASSERT_TRUE(editor->isVisible());
-        view.finishAnnotDrawing()();
-        EXPECT_FALSE(view.doc->isModified()) << "nothing was typed since";
+        view->finishAnnotDrawing()();
+        EXPECT_FALSE(view->doc->isModified()) << "nothing was typed since";
         QTest::keyClicks(editor, "bc");
-        EXPECT_TRUE(view.doc->isModified()) << "else its button to save would stay grey";
-        view.finishAnnotDrawing();
+        EXPECT_TRUE(view->doc->isModified()) << "else its button to save would stay grey";
+        view->finishAnnotDrawing();
     };
-    view.choose(AnnotTextBox);
-    drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
-    saveAndGoOn(view.findChild<QTextEdit *>("annotText"));
-    ASSERT_EQ(view.count(), 1);
-    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "abcd");
-
+    for (const char *kind : { "ofd", "pdf" }) {
+        AnnotatedView view(pages(1), kind);
+        view.choose(AnnotTextBox);
+        drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
+        saveAndGoOn(&view, view.findChild<QTextEdit *>("annotText"));
+        ASSERT_EQ(view.count(), 1) << kind;
+        EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "abcd") << kind;
+    }
+    AnnotatedView view;
+    view.resize(1200, 700);
     view.setReviseColumnVisible(true);
     view.choose(AnnotInsertion, ReviseCharacterTool);
     const QPointF letter = view.doc->textManager()->getText(1).value(3).rect.center();
     QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(letter.x(), letter.y()));
-    saveAndGoOn(view.findChild<QTextEdit *>("reviseRemark"));
-    EXPECT_EQ(view.annots->loadAnnot(1).value(1).remark, "abcd");
+    saveAndGoOn(&view, view.findChild<QTextEdit *>("reviseRemark"));
+    EXPECT_EQ(view.first().remark, "abcd");
     EXPECT_FALSE(view.finishAnnotDrawing()) << "nobody types";
 }
 

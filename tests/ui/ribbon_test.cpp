@@ -4,6 +4,7 @@
 #include <QDomDocument>
 #include <QFile>
 #include <QLineEdit>
+#include <QScreen>
 #include <QSet>
 #include <QTest>
 #include <QToolButton>
@@ -12,6 +13,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/ribbon/KWRibbonMenu.h"
 
 namespace {
 
@@ -326,4 +328,20 @@ TEST(Ribbon, EditingTabsComeAndGo)
     EXPECT_FALSE(ribbon.control("ribb_txtedit_bold"));
     EXPECT_EQ(pages.value(0), "ribb_tab_txtedittab");
     EXPECT_EQ(pages.size(), 2);
+}
+
+TEST(RibbonMenu, ShowsAllEntriesOnALowScreen)
+{
+    QToolButton button;
+    button.show();
+    KWRibbonMenu menu(&button);
+    const int room = button.screen()->availableGeometry().height(), count = room / 25;
+    for (int i = 0; i < count; ++i)
+        menu.addItem(new KWMenuItem("导出图片资源", QIcon(), QSize(16, 16)));
+    menu.popupBelow(&button);
+    EXPECT_LE(menu.height(), room);
+    for (const KWMenuItem *item : menu.findChildren<KWMenuItem *>()) {
+        EXPECT_LE(item->geometry().bottom(), menu.height());
+        EXPECT_GE(item->width(), item->sizeHint().width());
+    }
 }

@@ -106,21 +106,24 @@ TEST(MessageBox, OnlyOkAndYesAccept)
     }
 }
 
-TEST(Dialog, ScrollsOnALowScreenAndKeepsItsButtonsInSight)
+TEST(Dialog, ScrollsOnASmallScreenAndKeepsItsButtonsInSight)
 {
-    KWDialog dialog;
-    auto *content = new QWidget, *high = new QWidget;
-    high->setFixedHeight(3000);
-    auto *column = new QVBoxLayout(content);
-    column->addWidget(high);
-    column->addLayout(newDialogButtons(&dialog, true));
-    dialog.setContentWidget(content);
-    dialog.show();
-    EXPECT_LE(dialog.height(), dialog.screen()->availableGeometry().height());
-    const auto *ok = dialog.findChild<QPushButton *>("dlgOK");
-    EXPECT_TRUE(dialog.rect().contains(QRect(ok->mapTo(&dialog, { 0, 0 }), ok->size())));
-    EXPECT_EQ(high->height(), 3000);
-    EXPECT_TRUE(content->isVisible());
+    for (const QSize size : { QSize(100, 3000), QSize(5000, 100), QSize(5000, 3000) }) {
+        KWDialog dialog;
+        auto *content = new QWidget, *large = new QWidget;
+        large->setFixedSize(size);
+        auto *column = new QVBoxLayout(content);
+        column->addWidget(large);
+        column->addLayout(newDialogButtons(&dialog, true));
+        dialog.setContentWidget(content);
+        dialog.show();
+        const QSize room = dialog.screen()->availableGeometry().size();
+        EXPECT_EQ(dialog.size().boundedTo(room), dialog.size());
+        const auto *ok = dialog.findChild<QPushButton *>("dlgOK");
+        EXPECT_TRUE(dialog.rect().contains(QRect(ok->mapTo(&dialog, { 0, 0 }), ok->size())));
+        EXPECT_EQ(large->size(), size);
+        EXPECT_TRUE(content->isVisible());
+    }
 }
 
 // One process serves the hosts of a user: some show him the reader, others work unseen.
@@ -209,10 +212,10 @@ TEST(PanelToolBar, FitsALowScreen)
         button->setButtonSize(28, 28);
         bar.addButton(button);
     }
-    bar.resize(45, 330);
+    bar.resize(45, 200);
     bar.show();
     for (const KWButton *button : bar.findChildren<KWButton *>())
-        EXPECT_LE(button->geometry().bottom(), 330);
+        EXPECT_LE(button->geometry().bottom(), 200);
 }
 
 TEST(ScreenReader, HearsWhatStandsBeforeAField)
@@ -243,6 +246,13 @@ TEST(ScreenReader, HearsWhatStandsBeforeAField)
     const auto labels = QAccessible::queryAccessibleInterface(choice)->relations(QAccessible::Label);
     ASSERT_EQ(labels.size(), 1);
     EXPECT_EQ(labels[0].first->text(QAccessible::Name), "类型");
+
+    KWDialog asksOneThing;
+    asksOneThing.setWindowTitle("查找");
+    auto *text = new QLineEdit;
+    asksOneThing.setContentWidget(text);
+    asksOneThing.show();
+    EXPECT_EQ(nameOf(text), "查找");
 }
 
 TEST(ScreenReader, FindsTheWindowRoundItsParts)
@@ -256,6 +266,9 @@ TEST(ScreenReader, FindsTheWindowRoundItsParts)
     EXPECT_EQ(roleOf(&button), QAccessible::PushButton);
     EXPECT_EQ(roleOf(&window), QAccessible::Window);
     EXPECT_EQ(roleOf(part), QAccessible::Client);
+    QWidget notice;
+    notice.setProperty("speaksUp", true);
+    EXPECT_EQ(roleOf(&notice), QAccessible::Notification);
 }
 
 TEST(TabStrip, NoTitleShowsThroughTheButtonForAllTabs)

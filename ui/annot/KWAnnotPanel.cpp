@@ -10,6 +10,7 @@
 
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 static const struct {
     int id;
@@ -62,7 +63,7 @@ KWAnnotPanel::Range KWAnnotPanel::addRange(
 {
     auto *column = static_cast<QVBoxLayout *>(page->layout());
     auto *caption = new QLabel(label);
-    caption->setStyleSheet(QStringLiteral("color:#666666;"));
+    setTextColour(caption, quietText);
     column->addWidget(caption);
     const Range range = { new QSlider(Qt::Horizontal), new QComboBox };
     range.slider->setRange(least, least + step * (steps - 1));
@@ -107,7 +108,7 @@ QWidget *KWAnnotPanel::makeColorPage()
 {
     QWidget *page = newPage();
     auto *caption = new QLabel(QStringLiteral("线条颜色"));
-    caption->setStyleSheet(QStringLiteral("color:#666666;"));
+    setTextColour(caption, quietText);
     page->layout()->addWidget(caption);
     auto *row = new QHBoxLayout;
     for (const auto &color : colors) {

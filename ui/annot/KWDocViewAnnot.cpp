@@ -420,8 +420,7 @@ void KWDocViewAnnot::leave()
 
 std::function<void()> KWDocViewAnnot::finish()
 {
-    const bool typing = isTyping() && !m_editor->isEmpty() && m_sketch.style.type == AnnotTextBox
-        && document()->can(KWDocAbility::WriteInTextBox);
+    const bool typing = isTyping() && !m_editor->isEmpty() && m_sketch.style.type == AnnotTextBox;
     const int page = m_sketch.page;
     kwpw_annot *edited = m_edited;
     const QString text = typing ? m_editor->text() : QString();

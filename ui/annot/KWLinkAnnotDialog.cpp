@@ -13,6 +13,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 enum LinkKind { ToPage, ToAddress, ToSound, ToMovie, ToAttachment };
 
@@ -28,7 +29,7 @@ KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
         m_document = frame->getDoc();
     m_kind->addItems({ QStringLiteral("本文档内跳转"), QStringLiteral("打开或者访问一个URI链接"),
         QStringLiteral("播放一段音频"), QStringLiteral("播放一段视频"), QStringLiteral("打开本文档附件") });
-    m_hint->setStyleSheet(QStringLiteral("color:#666666;"));
+    setTextColour(m_hint, quietText);
 
     auto *content = new QWidget;
     auto *form = new QFormLayout(content);

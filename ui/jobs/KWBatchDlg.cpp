@@ -31,38 +31,38 @@ static void rememberFolder(const QString &folder)
         kwGlobal()->setLastOpenFilePath(folder);
 }
 
+static QTableWidget *newTable(const QStringList &columns)
+{
+    auto *table = new QTableWidget(0, columns.size());
+    table->setObjectName(QStringLiteral("tableWidget"));
+    table->setHorizontalHeaderLabels(columns);
+    table->horizontalHeader()->setSectionsClickable(false);
+    table->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
+    table->horizontalHeader()->setHighlightSections(false);
+    table->verticalHeader()->hide();
+    table->verticalHeader()->setDefaultSectionSize(dpiScaled(32));
+    table->setColumnWidth(columns.size() - 1, dpiScaled(190));
+    table->setSelectionMode(QAbstractItemView::SingleSelection);
+    table->setSelectionBehavior(QAbstractItemView::SelectRows);
+    table->setEditTriggers(QAbstractItemView::NoEditTriggers);
+    table->setTextElideMode(Qt::ElideMiddle);
+    table->setWordWrap(false);
+    return table;
+}
+
 KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &verb, const QStringList &columns)
     : KWJobDialog(parent)
     , m_verb(verb)
     , m_thread(new KWBatchThread(this))
     , m_column(new QVBoxLayout)
     , m_tools(new QVBoxLayout)
-    , m_table(new QTableWidget(0, columns.size()))
+    , m_table(newTable(columns))
     , m_output(newOutputRow())
     , m_progress(new QLabel)
     , m_start(new QPushButton(QStringLiteral("开始") + verb))
     , m_stop(new QPushButton(QStringLiteral("停止")))
 {
     setWindowTitle(title);
-    m_table->setObjectName(QStringLiteral("tableWidget"));
-    m_table->setHorizontalHeaderLabels(columns);
-    m_table->horizontalHeader()->setSectionsClickable(false);
-    m_table->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
-    m_table->horizontalHeader()->setHighlightSections(false);
-    m_table->verticalHeader()->hide();
-    m_table->verticalHeader()->setDefaultSectionSize(dpiScaled(32));
-    m_table->setColumnWidth(columns.size() - 1, dpiScaled(190));
-    m_table->setSelectionMode(QAbstractItemView::SingleSelection);
-    m_table->setSelectionBehavior(QAbstractItemView::SelectRows);
-    m_table->setEditTriggers(QAbstractItemView::NoEditTriggers);
-    m_table->setTextElideMode(Qt::ElideMiddle);
-    m_table->setWordWrap(false);
-    m_start->setObjectName(QStringLiteral("dlgOK"));
-    m_start->setDefault(true);
-    m_stop->setObjectName(QStringLiteral("stopButton"));
-    m_stop->setAutoDefault(false);
-    m_stop->hide();
-
     const auto newTool = [this](const char *name, const QString &text, void (KWBatchDlg::*slot)()) {
         auto *button = new QPushButton(text);
         button->setObjectName(QLatin1String(name));
@@ -83,6 +83,24 @@ KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &ver
     files->addLayout(m_tools);
     m_column->addLayout(files, 1);
     m_column->addWidget(m_output);
+    m_column->addLayout(newButtons());
+    setContentWidget(content);
+    resize(dpiScaled(660), dpiScaled(520));
+
+    connect(m_start, &QPushButton::clicked, this, &KWBatchDlg::start);
+    connect(m_stop, &QPushButton::clicked, this, &KWBatchDlg::stopWork);
+    connect(&m_timer, &QTimer::timeout, this, &KWBatchDlg::showProgress);
+    connect(m_thread, &KWBatchThread::reported, this, &KWBatchDlg::taken);
+    connect(m_thread, &QThread::finished, this, &KWBatchDlg::onFinished);
+}
+
+QHBoxLayout *KWBatchDlg::newButtons()
+{
+    m_start->setObjectName(QStringLiteral("dlgOK"));
+    m_start->setDefault(true);
+    m_stop->setObjectName(QStringLiteral("stopButton"));
+    m_stop->setAutoDefault(false);
+    m_stop->hide();
     auto *buttons = new QHBoxLayout;
     buttons->addWidget(m_progress, 1);
     buttons->addWidget(m_stop);
@@ -92,15 +110,7 @@ KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &ver
     cancel->setAutoDefault(false);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     buttons->addWidget(cancel);
-    m_column->addLayout(buttons);
-    setContentWidget(content);
-    resize(dpiScaled(660), dpiScaled(520));
-
-    connect(m_start, &QPushButton::clicked, this, &KWBatchDlg::start);
-    connect(m_stop, &QPushButton::clicked, this, &KWBatchDlg::stopWork);
-    connect(&m_timer, &QTimer::timeout, this, &KWBatchDlg::showProgress);
-    connect(m_thread, &KWBatchThread::reported, this, &KWBatchDlg::taken);
-    connect(m_thread, &QThread::finished, this, &KWBatchDlg::onFinished);
+    return buttons;
 }
 
 KWBatchDlg::~KWBatchDlg()

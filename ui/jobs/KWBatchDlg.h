@@ -13,6 +13,7 @@ class IKWDocManager;
 class IKWDocument;
 class IKWMainWindow;
 class QComboBox;
+class QHBoxLayout;
 class QLabel;
 class QPushButton;
 class QTableWidget;
@@ -62,6 +63,7 @@ protected:
 
 private:
     QWidget *newOutputRow();
+    QHBoxLayout *newButtons();
     void askForFiles();
     void removeRow();
     void chooseFolder(int index);

@@ -4,6 +4,7 @@
 
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/TextColours.h"
 
 IKWFixedChildFrame *shownFrame(IKWMainWindow *window)
 {
@@ -25,6 +26,6 @@ int shownPageCount(IKWMainWindow *window)
 QLabel *dialogHeading(const QString &text)
 {
     auto *heading = new QLabel(text);
-    heading->setStyleSheet(QStringLiteral("color: #666666;"));
+    setTextColour(heading, quietText);
     return heading;
 }

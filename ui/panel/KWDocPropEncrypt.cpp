@@ -10,6 +10,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 static QLineEdit *newPasswordEdit(const QString &hint)
 {
@@ -65,7 +66,7 @@ KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
     };
     form->addRow(row({ new QLabel(QStringLiteral("同时对以下功能进行加密")), m_all }));
     form->addRow(row({ m_print, m_export }));
-    m_way->setStyleSheet(QStringLiteral("color: #E6A23C;"));
+    setTextColour(m_way, doubtText);
     QSizePolicy kept = m_way->sizePolicy();
     kept.setRetainSizeWhenHidden(true);
     m_way->setSizePolicy(kept);

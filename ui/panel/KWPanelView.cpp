@@ -11,6 +11,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 static KWPushButton *newIconButton(const QString &picture, int size, QWidget *parent)
 {
@@ -36,7 +37,7 @@ KWPanelView::KWPanelView(const QString &title, IKWDocViewScene *scene, QWidget *
     auto *header = new QHBoxLayout;
     auto *caption = new QLabel(title, this);
     caption->setFont(themeFont(12));
-    caption->setStyleSheet(QStringLiteral("color:#666666;"));
+    setTextColour(caption, quietText);
     caption->setFixedHeight(dpiScaled(40));
     header->addWidget(caption);
     header->addStretch();

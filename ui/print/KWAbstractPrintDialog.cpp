@@ -72,6 +72,7 @@ KWAbstractPrintDialog::KWAbstractPrintDialog(IKWDocument *document, QWidget *par
     panes->addWidget(newPreviewPane());
     panes->addWidget(newSettingsPane(), 1);
     setContentWidget(body);
+    m_printer->setFocus();
 
     for (QComboBox *box : findChildren<QComboBox *>())
         connect(box, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
@@ -125,11 +126,11 @@ QWidget *KWAbstractPrintDialog::newPreviewPane()
         made->setIcon(
             svgPixmap(themeFile(QStringLiteral("ribbon/%1.svg").arg(picture)), dpiScaled(16), dpiScaled(16)));
         made->setToolTip(tip);
-        made->setFocusPolicy(Qt::NoFocus);
+        made->setFocusPolicy(Qt::TabFocus);
         made->setAutoDefault(false);
         made->setStyleSheet(QStringLiteral(
             "QPushButton { min-width: 0; min-height: 0; padding: 0; border: none; background: transparent; }"
-            "QPushButton:hover { background: #E1E4EA; }"));
+            "QPushButton:hover, QPushButton:focus { background: #E1E4EA; }"));
         made->setFixedSize(dpiScaled(28), dpiScaled(28));
         return made;
     };
@@ -421,7 +422,8 @@ void KWAbstractPrintDialog::onChanged()
     m_scale->setEnabled(m_byScale->isChecked());
     m_margin->setEnabled(m_withMargin->isChecked());
     updatePages();
-    updatePreview();
+    // Later: whoever asks the printer may not come back here.
+    QMetaObject::invokeMethod(this, &KWAbstractPrintDialog::updatePreview, Qt::QueuedConnection);
 }
 
 void KWAbstractPrintDialog::updatePages()
@@ -481,7 +483,9 @@ void KWAbstractPrintDialog::updateNavigation()
 
 void KWAbstractPrintDialog::showProperties()
 {
-    PrinterProperties dialog(m_printer->currentText(), this);
+    PrinterFacts printer = m_facts;
+    printer.name = m_printer->currentText();
+    PrinterProperties dialog(printer, this);
     const bool shortEdge = turnsOnShortEdge();
     dialog.setChoices(m_landscape->isChecked(), m_double->isChecked(), shortEdge);
     if (!dialog.exec())
@@ -499,16 +503,23 @@ QPageLayout KWAbstractPrintDialog::paper() const
         m_landscape->isChecked() ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF());
 }
 
-const PrinterSheet &KWAbstractPrintDialog::sheet() const
+void KWAbstractPrintDialog::askPrinter()
 {
-    const QString key = QStringLiteral("%1/%2/%3")
-                            .arg(m_printer->currentText())
-                            .arg(m_paper->currentIndex())
-                            .arg(m_landscape->isChecked());
-    if (key != m_sheetKey)
-        m_sheet = sheetOf(m_printer->currentText(), paper());
-    m_sheetKey = key;
-    return m_sheet;
+    const QString name = m_printer->currentText();
+    if (m_asking || name == m_facts.name || name.isEmpty() || writesPdfFile(name))
+        return;
+    const QPointer<KWAbstractPrintDialog> self(this);
+    m_asking = true;
+    const PrinterFacts facts = ::askPrinter(name, this);
+    if (!self)
+        return;
+    m_asking = false;
+    m_facts = facts;
+}
+
+PrinterSheet KWAbstractPrintDialog::sheet() const
+{
+    return sheetOf(m_facts.name == m_printer->currentText() ? m_facts : PrinterFacts(), paper());
 }
 
 PrintLayout KWAbstractPrintDialog::layoutOfSheets() const
@@ -590,7 +601,11 @@ void KWAbstractPrintDialog::showEvent(QShowEvent *event)
 // Drawn on a thread, the last request first: a heavy page holds up nobody.
 void KWAbstractPrintDialog::updatePreview()
 {
-    if (!isVisible() || !m_document)
+    if (!isVisible() || !m_document || m_asking)
+        return;
+    const QPointer<KWAbstractPrintDialog> self(this);
+    askPrinter();
+    if (!self || !isVisible() || !m_document)
         return;
     PreviewPicture picture;
     picture.document = m_document;

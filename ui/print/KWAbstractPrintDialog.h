@@ -45,6 +45,9 @@ public:
     virtual void setContent(int content) = 0; // stPrintOptions::content
     virtual quint32 contentFlags() const = 0; // what is ticked, as KWPrintPageParams::flags
 
+    // What follows goes by what the printer takes. It may be slow to say so: the window goes on meanwhile,
+    // and the dialog may be gone afterwards.
+    void askPrinter();
     PrintLayout layoutOfSheets() const;
     PrinterJob printerJob() const;
     quint32 printFlags() const; // contentFlags, and grey
@@ -88,7 +91,7 @@ private:
     bool printsLastPaperFirst() const;
     bool turnsOnShortEdge() const;
     QPageLayout paper() const; // that was chosen
-    const PrinterSheet &sheet() const;
+    PrinterSheet sheet() const;
     void showPreview(const QImage &image, int request);
     void stopPreview();
 
@@ -103,9 +106,8 @@ private:
 
     QThreadPool m_drawing; // of the preview: a page may take its time
     int m_request = 0;
-    // What the printer reaches of the paper; asking it takes time.
-    mutable QString m_sheetKey;
-    mutable PrinterSheet m_sheet;
+    PrinterFacts m_facts; // of the last printer that was asked
+    bool m_asking = false;
 
     QWidget *m_content;
     QLabel *m_preview, *m_pageDesc;

@@ -209,6 +209,10 @@ bool KWPrintSet::waitFor(const std::function<bool()> &start)
 
 bool KWPrintSet::startRun()
 {
+    const QPointer<KWPrintSet> self(this); // a host may close the document meanwhile
+    m_dialog->askPrinter();
+    if (!self || !m_dialog || !m_document)
+        return false;
     PrintOrder order;
     order.layout = m_dialog->layoutOfSheets();
     order.job = m_dialog->printerJob();
@@ -240,7 +244,6 @@ bool KWPrintSet::startRun()
         return refuseHost(QStringLiteral("文件已经打开，不能覆盖\n%1").arg(order.pdfFile));
 
     m_run = std::make_unique<PrintRun>(m_document, order, nullptr);
-    const QPointer<KWPrintSet> self(this); // a host may close the document when it hears of the print
     emit startPrint();
     if (!self)
         return false;

@@ -47,7 +47,7 @@ void PrintRun::run()
     if (m_order.pdfFile.isEmpty()) {
         const QTemporaryDir folder; // that nobody else can read
         const QString path = folder.filePath(QStringLiteral("print.pdf"));
-        const QString refused = writeSheets(path) ? sendToPrinter(path, m_order.job)
+        const QString refused = writeSheets(path) ? sendToPrinter(path, m_order.job, m_stopped)
                                                   : QStringLiteral("无法生成打印数据");
         m_complete = refused.isEmpty();
         if (!m_complete && !m_stopped && m_error.isEmpty())

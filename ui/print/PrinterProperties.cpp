@@ -3,26 +3,24 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QLabel>
-#include <QPrinterInfo>
 
+#include "ui/print/Printers.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 enum Sides { OneSided, LongEdge, ShortEdge };
 
-PrinterProperties::PrinterProperties(const QString &printer, QWidget *parent)
+PrinterProperties::PrinterProperties(const PrinterFacts &printer, QWidget *parent)
     : KWDialog(parent)
     , m_direction(new QComboBox)
     , m_sides(new QComboBox)
 {
     setWindowTitle(QStringLiteral("打印机属性"));
-    const QPrinterInfo info = QPrinterInfo::printerInfo(printer);
     m_direction->addItems({ QStringLiteral("纵向"), QStringLiteral("横向") });
     m_sides->addItem(QStringLiteral("单面"), OneSided);
-    const QList<QPrinter::DuplexMode> modes = info.supportedDuplexModes();
-    if (modes.isEmpty() || modes.contains(QPrinter::DuplexLongSide))
+    if (printer.turnsLongEdge)
         m_sides->addItem(QStringLiteral("双面，沿长边翻转"), LongEdge);
-    if (modes.isEmpty() || modes.contains(QPrinter::DuplexShortSide))
+    if (printer.turnsShortEdge)
         m_sides->addItem(QStringLiteral("双面，沿短边翻转"), ShortEdge);
 
     auto *content = new QWidget;
@@ -37,9 +35,9 @@ PrinterProperties::PrinterProperties(const QString &printer, QWidget *parent)
         label->setTextFormat(Qt::PlainText); // printers in the network name themselves
         form->addRow(name, label);
     };
-    add(QStringLiteral("名称"), printer);
-    add(QStringLiteral("型号"), info.makeAndModel());
-    add(QStringLiteral("位置"), info.location());
+    add(QStringLiteral("名称"), printer.name);
+    add(QStringLiteral("型号"), printer.model);
+    add(QStringLiteral("位置"), printer.location);
     form->addRow(QStringLiteral("方向"), m_direction);
     form->addRow(QStringLiteral("双面打印"), m_sides);
     form->addRow(newDialogButtons(this, true));

@@ -4,12 +4,13 @@
 #include "ui/widgets/KWDialog.h"
 
 class QComboBox;
+struct PrinterFacts;
 
 // What a printer is and where it stands, and how it lays and turns the paper.
 class PrinterProperties : public KWDialog {
     Q_OBJECT
 public:
-    PrinterProperties(const QString &printer, QWidget *parent);
+    PrinterProperties(const PrinterFacts &printer, QWidget *parent);
 
     void setChoices(bool landscape, bool twoSided, bool shortEdge);
     bool isLandscape() const;

@@ -1,7 +1,9 @@
 #include "ui/print/Printers.h"
 
 #include <chrono>
+#include <functional>
 #include <future>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -34,15 +36,19 @@ struct PrintSystem {
 
 // Its server may take the question and say nothing. So a thread asks that nobody has to wait for, and as long
 // as it has no answer nobody asks again.
-class Question {
+template <class Answer> class Question {
 public:
-    PrintSystem answer(QWidget *window)
+    explicit Question(std::function<Answer()> ask)
+        : m_ask(std::move(ask))
+    {
+    }
+    Answer answer(QWidget *window)
     {
         const auto patience = std::chrono::seconds(4);
         std::unique_lock<std::mutex> held(m_lock);
         if (!m_answer.valid() || isReady(m_answer, {}))
             ask();
-        const std::shared_future<PrintSystem> answer = m_answer;
+        const std::shared_future<Answer> answer = m_answer;
         const auto end = m_asked + patience;
         held.unlock();
         const auto wait = [&] { answer.wait_until(end); };
@@ -51,41 +57,89 @@ public:
             wait();
         else if (!isReady(answer, std::chrono::milliseconds(20)) && std::chrono::steady_clock::now() < end)
             doLongWork(window, QStringLiteral("正在查询打印机"), wait);
-        return isReady(answer, {}) ? answer.get() : PrintSystem();
+        return isReady(answer, {}) ? answer.get() : Answer();
     }
 
 private:
-    static bool isReady(const std::shared_future<PrintSystem> &answer, std::chrono::milliseconds within)
+    static bool isReady(const std::shared_future<Answer> &answer, std::chrono::milliseconds within)
     {
         return answer.wait_for(within) == std::future_status::ready;
     }
     void ask()
     {
-        std::promise<PrintSystem> promise;
+        std::promise<Answer> promise;
         m_answer = promise.get_future().share();
         m_asked = std::chrono::steady_clock::now();
-        std::thread([promise = std::move(promise)]() mutable {
-            promise.set_value(
-                { QPrinterInfo::availablePrinterNames(), QPrinterInfo::defaultPrinterName(), true });
+        std::thread([promise = std::move(promise), ask = m_ask]() mutable {
+            promise.set_value(ask());
         }).detach();
     }
 
+    const std::function<Answer()> m_ask;
     std::mutex m_lock; // the next two
-    std::shared_future<PrintSystem> m_answer;
+    std::shared_future<Answer> m_answer;
     std::chrono::steady_clock::time_point m_asked;
 };
 
 PrintSystem askPrintSystem(QWidget *window = nullptr)
 {
-    static Question question;
+    static Question<PrintSystem> question([] {
+        return PrintSystem{ QPrinterInfo::availablePrinterNames(), QPrinterInfo::defaultPrinterName(), true };
+    });
     return question.answer(window);
 }
 
-int giveUp(http_t *, void *) { return 0; }
+PrinterFacts factsOf(const QString &name)
+{
+    const QPrinterInfo info = QPrinterInfo::printerInfo(name);
+    QPrinter device(info, QPrinter::HighResolution);
+    const auto marginsOf = [&device](const QPageSize &paper) {
+        device.setPageSize(paper);
+        return device.pageLayout().margins(QPageLayout::Point);
+    };
+    PrinterFacts facts;
+    facts.name = name;
+    facts.model = info.makeAndModel();
+    facts.location = info.location();
+    const QList<QPrinter::DuplexMode> modes = info.supportedDuplexModes();
+    facts.turnsLongEdge = modes.isEmpty() || modes.contains(QPrinter::DuplexLongSide);
+    facts.turnsShortEdge = modes.isEmpty() || modes.contains(QPrinter::DuplexShortSide);
+    const QList<QPageSize> papers = info.supportedPageSizes();
+    for (const QPageSize &paper : papers)
+        facts.papers.append({ paper, marginsOf(paper) });
+    facts.usual = info.defaultPageSize();
+    if (info.supportsCustomPageSizes()) {
+        facts.least = info.minimumPhysicalPageSize().size(QPageSize::Point);
+        facts.most = info.maximumPhysicalPageSize().size(QPageSize::Point);
+    }
+    const QSizeF between = (facts.least + facts.most) / 2;
+    facts.margins = marginsOf(
+        between.isEmpty() ? QPageSize(QPageSize::A4) : QPageSize(between, QPageSize::Point));
+    return facts;
+}
+
+struct Waiting {
+    const std::atomic<bool> &stopped;
+    bool gaveUp = false;
+};
+const int patience = 30; // seconds without a word
+
+int waitsOn(http_t *server, void *data) // asked each second
+{
+    auto *waiting = static_cast<Waiting *>(data);
+    waiting->gaveUp = waiting->stopped || time(nullptr) - httpGetActivity(server) >= patience;
+    return !waiting->gaveUp;
+}
 
 } // namespace
 
 bool findPrinters(QWidget *window) { return askPrintSystem(window).answers; }
+
+PrinterFacts askPrinter(const QString &name, QWidget *window)
+{
+    static std::map<QString, Question<PrinterFacts>> questions; // the window's thread asks
+    return questions.try_emplace(name, [name] { return factsOf(name); }).first->second.answer(window);
+}
 
 QStringList printerNames() { return askPrintSystem().printers << pdfFilePrinter(); }
 
@@ -148,19 +202,18 @@ static bool isAlike(const QSizeF &a, const QSizeF &b) // points; as printers and
     return qAbs(a.width() - b.width()) < 6 && qAbs(a.height() - b.height()) < 6;
 }
 
-static QPageSize takenPaper(const QPrinterInfo &printer, const QPageSize &wanted)
+static PrinterPaper takenPaper(const PrinterFacts &printer, const QPageSize &wanted)
 {
     const QSizeF size = wanted.size(QPageSize::Point);
-    const QList<QPageSize> papers = printer.supportedPageSizes();
-    for (const QPageSize &paper : papers)
-        if (isAlike(paper.size(QPageSize::Point), size))
+    const PrinterPaper *usual = nullptr;
+    for (const PrinterPaper &paper : printer.papers) {
+        if (isAlike(paper.size.size(QPageSize::Point), size))
             return paper;
-    const QSizeF least = printer.minimumPhysicalPageSize().size(QPageSize::Point),
-                 most = printer.maximumPhysicalPageSize().size(QPageSize::Point);
-    const bool any = printer.supportsCustomPageSizes() && size.boundedTo(most) == size
-        && size.expandedTo(least) == size;
-    const QPageSize usual = printer.defaultPageSize();
-    return papers.isEmpty() || any || !usual.isValid() ? wanted : usual;
+        if (paper.size.isEquivalentTo(printer.usual))
+            usual = &paper;
+    }
+    const bool any = size.boundedTo(printer.most) == size && size.expandedTo(printer.least) == size;
+    return any || !usual ? PrinterPaper{ wanted, printer.margins } : *usual;
 }
 
 // Which way round the print system turns a sheet that lies on its side depends on the printer.
@@ -173,25 +226,16 @@ QRectF printableArea(QSizeF sheet, QPageLayout::Orientation lies, const QMargins
     return reached.isEmpty() ? whole : reached;
 }
 
-PrinterSheet sheetOf(const QString &printer, const QPageLayout &chosen)
+PrinterSheet sheetOf(const PrinterFacts &printer, const QPageLayout &chosen)
 {
-    PrinterSheet sheet = { chosen.pageSize(), chosen.fullRect(QPageLayout::Point).size(), {} };
-    QMarginsF margins;
-    if (!writesPdfFile(printer)) {
-        const QPrinterInfo info = QPrinterInfo::printerInfo(printer);
-        QPrinter device(info, QPrinter::HighResolution);
-        sheet.paper = takenPaper(info, sheet.paper);
-        device.setPageSize(sheet.paper);
-        margins = device.pageLayout().margins(QPageLayout::Point);
-        sheet.size = QPageLayout(sheet.paper, chosen.orientation(), QMarginsF())
-                         .fullRect(QPageLayout::Point)
-                         .size();
-    }
-    sheet.printable = printableArea(sheet.size, chosen.orientation(), margins);
-    return sheet;
+    const PrinterPaper paper = takenPaper(printer, chosen.pageSize());
+    const QSizeF size = QPageLayout(paper.size, chosen.orientation(), QMarginsF())
+                            .fullRect(QPageLayout::Point)
+                            .size();
+    return { paper.size, size, printableArea(size, chosen.orientation(), paper.margins) };
 }
 
-QString sendToPrinter(const QString &file, const PrinterJob &job)
+QString sendToPrinter(const QString &file, const PrinterJob &job, const std::atomic<bool> &stopped)
 {
     cups_option_t *options = nullptr;
     int count = 0;
@@ -210,16 +254,20 @@ QString sendToPrinter(const QString &file, const PrinterJob &job)
     add("print-scaling", QStringLiteral("none")); // the sheets are as large as the paper
     if (job.grey)
         add(CUPS_PRINT_COLOR_MODE, QStringLiteral(CUPS_PRINT_COLOR_MODE_MONOCHROME));
-    const int patience = 30; // seconds without a word
     http_t *server = httpConnect2(
         cupsServer(), ippPort(), nullptr, AF_UNSPEC, cupsEncryption(), 1, patience * 1000, nullptr);
-    httpSetTimeout(server, patience, giveUp, nullptr);
-    const int number = !server
+    Waiting waiting = { stopped };
+    httpSetTimeout(server, 1, waitsOn, &waiting);
+    // A short question first: past it, CUPS waits in ways of its own, minutes long.
+    if (server)
+        cupsGetDefault2(server);
+    const bool answers = server && !waiting.gaveUp;
+    const int number = !answers
         ? 0
         : cupsPrintFile2(server, job.printer.toUtf8().constData(), QFile::encodeName(file).constData(),
             job.title.toUtf8().constData(), count, options);
-    const QString reason = server ? QString::fromUtf8(cupsLastErrorString())
-                                  : QStringLiteral("打印服务没有应答");
+    const QString reason = answers ? QString::fromUtf8(cupsLastErrorString())
+                                   : QStringLiteral("打印服务没有应答");
     httpClose(server);
     cupsFreeOptions(count, options);
     return number > 0 ? QString() : reason.isEmpty() ? QStringLiteral("打印系统没有接受任务") : reason;

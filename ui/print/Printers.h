@@ -2,9 +2,12 @@
 #ifndef UI_PRINT_PRINTERS_H
 #define UI_PRINT_PRINTERS_H
 
+#include <atomic>
+
 #include <QPageLayout>
 #include <QRectF>
 #include <QStringList>
+#include <QVector>
 
 #include "base/KWExport.h"
 
@@ -32,13 +35,29 @@ bool isOpenDocument(const QString &path);
 // The last one chosen in a dialog, else the system's.
 KW_EXPORT QString usualPrinter();
 KW_EXPORT void rememberPrinter(const QString &name);
+struct PrinterPaper {
+    QPageSize size;
+    QMarginsF margins; // that the printer does not reach; points, of the paper held upright
+};
+// What a printer says of itself.
+struct PrinterFacts {
+    QString name; // empty: nobody has answered
+    QString model, location;
+    bool turnsLongEdge = true, turnsShortEdge = true;
+    QVector<PrinterPaper> papers;
+    QPageSize usual;
+    QSizeF least, most; // points, of the sizes beside these; none: it takes no others
+    QMarginsF margins;  // of such a size
+};
+// Asks the print system while the window goes on, which may be gone afterwards.
+KW_EXPORT PrinterFacts askPrinter(const QString &name, QWidget *window);
 // What a printer does with the paper that was chosen.
 struct PrinterSheet {
     QPageSize paper;  // that it takes: its usual one where it lacks the other
     QSizeF size;      // as it lies before the reader; points, as the next
     QRectF printable; // the part that the printer reaches
 };
-KW_EXPORT PrinterSheet sheetOf(const QString &printer, const QPageLayout &chosen);
+KW_EXPORT PrinterSheet sheetOf(const PrinterFacts &printer, const QPageLayout &chosen);
 // The part of a sheet that lies that way, by the margins of the paper held upright.
 KW_EXPORT QRectF printableArea(QSizeF sheet, QPageLayout::Orientation lies, const QMarginsF &margins);
 
@@ -48,7 +67,8 @@ struct PrinterJob {
     bool twoSided = false, shortEdge = false, grey = false;
     QPageSize paper;
 };
-// Hands a PDF file to the print system; answers why that failed, or nothing. On any thread.
-KW_EXPORT QString sendToPrinter(const QString &file, const PrinterJob &job);
+// Hands a PDF file to the print system; answers why that failed, or nothing. On any thread; who has stopped
+// it does not wait for a server that says nothing.
+KW_EXPORT QString sendToPrinter(const QString &file, const PrinterJob &job, const std::atomic<bool> &stopped);
 
 #endif

@@ -13,7 +13,8 @@ KWMenuItem::KWMenuItem(const QString &text, const QIcon &icon, const QSize &icon
     setIconSize(iconSize);
     setFont(themeFont(12));
     setAttribute(Qt::WA_Hover);
-    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Maximum);
+    setMinimumHeight(dpiScaled(18));
 }
 
 void KWMenuItem::setOpensPane(bool opens)

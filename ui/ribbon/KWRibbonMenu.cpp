@@ -120,8 +120,8 @@ void KWRibbonMenu::popupBelow(QWidget *button)
 {
     fillRecentFiles();
     m_panes->setCurrentWidget(m_start);
-    adjustSize();
     const QRect room = button->screen()->availableGeometry();
+    resize(sizeHint().boundedTo(room.size())); // on a low screen the entries stand closer
     const QPoint corner = button->mapToGlobal(QPoint(0, button->height() + dpiScaled(2)));
     move(qBound(room.left(), corner.x(), qMax(room.left(), room.right() - width())),
         qBound(room.top(), corner.y(), qMax(room.top(), room.bottom() - height())));

@@ -7,12 +7,14 @@
 #include <QHash>
 #include <QPointer>
 
+#include "base/KWExport.h"
+
 class KWMenuItem;
 class QListWidget;
 class QStackedWidget;
 class QVBoxLayout;
 
-class KWRibbonMenu : public QFrame {
+class KW_EXPORT KWRibbonMenu : public QFrame {
     Q_OBJECT
 public:
     explicit KWRibbonMenu(QWidget *parent);

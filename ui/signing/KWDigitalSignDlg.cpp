@@ -8,6 +8,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     : KWDialog(parent)
@@ -41,7 +42,7 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     column->addWidget(m_pin);
     auto *closes = new QLabel(QStringLiteral("数字签名保护整个文档：签名后不能再加盖印章或签名。"));
     closes->setWordWrap(true);
-    closes->setStyleSheet(QStringLiteral("color:#8F5200;"));
+    setTextColour(closes, doubtText);
     column->addWidget(closes);
     column->addWidget(m_error);
     column->addStretch(1);

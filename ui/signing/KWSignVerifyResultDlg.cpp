@@ -18,6 +18,7 @@
 #include "ui/widgets/CertificateViewer.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/QYMarkLabel.h"
+#include "ui/widgets/TextColours.h"
 
 static QString text(const std::string &utf8) { return QString::fromStdString(utf8); }
 
@@ -128,7 +129,7 @@ void KWSignVerifyResultDlg::addFact(const char *name, const QString &value)
     if (value.isEmpty())
         return;
     auto *caption = new QLabel(QString::fromUtf8(name));
-    caption->setStyleSheet(QStringLiteral("color: #6E6E73;"));
+    setTextColour(caption, quietText);
     auto *fact = new QLabel(value);
     fact->setTextFormat(Qt::PlainText);
     fact->setWordWrap(true);

@@ -14,8 +14,8 @@ class QLabel;
 // in accept(). Only who asks nothing has no Cancel.
 KW_EXPORT QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel, const char *okText = "确定");
 
-// Before a field. Those of one dialog are equally wide, so that its fields stand on one edge wherever the rows
-// have `captionGap` between the two.
+// Before a field. Those of one dialog are equally wide, so that its fields stand on one edge wherever the
+// rows have `captionGap` between the two.
 KW_EXPORT QLabel *newCaption(const QString &text);
 KW_EXPORT int captionGap();
 

@@ -258,7 +258,7 @@ void KWDialog::changeEvent(QEvent *event)
 void KWDialog::fitInto(const QSize &room)
 {
     const QSize whole = size().expandedTo(minimumSizeHint());
-    if (!m_content || m_scrolled || whole.height() <= room.height())
+    if (!m_content || m_scrolled || whole.boundedTo(room) == whole)
         return;
     QWidget *ok = m_content->findChild<QWidget *>(QStringLiteral("dlgOK"));
     QLayout *buttons = ok ? rowOf(ok, ok->parentWidget()->layout()) : nullptr;
@@ -271,6 +271,7 @@ void KWDialog::fitInto(const QSize &room)
     column->setContentsMargins(0, 0, 0, 0);
     auto *area = new KWScrollCentralArea;
     area->setStyleSheet(area->styleSheet().replace(QStringLiteral("#F5F5F5"), QStringLiteral("white")));
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     layout()->removeWidget(m_content);
     column->addWidget(area, 1);
     if (buttons) {
@@ -284,12 +285,15 @@ void KWDialog::fitInto(const QSize &room)
     layout()->addWidget(m_scrolled);
     m_content->show();
     m_scrolled->show(); // before the dialog is seen
+    const QMargins frame = layout()->contentsMargins();
     area->setMinimumWidth(
-        m_content->minimumSizeHint().width() + area->verticalScrollBar()->sizeHint().width());
+        qMin(m_content->minimumSizeHint().width() + area->verticalScrollBar()->sizeHint().width(),
+            room.width() - frame.left() - frame.right()));
     setMinimumSize(0, 0);
     setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
     layout()->activate();
-    resize(whole.width(), room.height());
+    const QSize bars(0, whole.width() > room.width() ? area->horizontalScrollBar()->sizeHint().height() : 0);
+    resize((whole + bars).boundedTo(room));
     if (focused)
         focused->setFocus();
 }

@@ -6,6 +6,7 @@
 #include <QXmlStreamReader>
 
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ public:
     }
 
     StateColors back{ Qt::transparent, QColor(0xEA, 0xF1, 0xFE), QColor(0xF3, 0xF5, 0xF9) };
-    StateColors text{ QColor(0x33, 0x33, 0x33), QColor(0x1F, 0x5F, 0xC4), QColor(0x33, 0x33, 0x33) };
+    StateColors text{ QColor(0x33, 0x33, 0x33), QColor(linkText), QColor(0x33, 0x33, 0x33) };
     QColor lineColor{ 0xE5, 0xE5, 0xE5 };
     bool iconGround = true, lines = true, info = true;
 
@@ -65,7 +66,7 @@ protected:
                                                       : QStringLiteral("dialog/right.svg");
             painter->drawPixmap(arrow.topLeft(), svgPixmap(themeFile(picture), side, side));
             if (info) {
-                painter->setPen(QColor(0x66, 0x66, 0x66));
+                painter->setPen(QColor(quietText));
                 painter->drawText(room, Qt::AlignRight | Qt::AlignVCenter, QString::number(rows));
             }
         }

@@ -17,7 +17,8 @@ KWPanelToolBar::KWPanelToolBar(QWidget *parent)
 void KWPanelToolBar::addButton(KWButton *button)
 {
     m_column->insertWidget(m_column->count() - 1, button, 0, Qt::AlignHCenter);
-    // On a low screen the buttons stand closer.
+    // On a low screen the buttons stand closer, and on a very low one they shrink to their pictures.
+    button->setMinimumHeight(dpiScaled(18));
     m_column->insertItem(
         m_column->count() - 1, new QSpacerItem(0, dpiScaled(10), QSizePolicy::Minimum, QSizePolicy::Maximum));
     const int index = m_buttons.size();

@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 KWTabCaption::KWTabCaption(const QString &text, const QPixmap &picture, bool inColumn, QWidget *parent)
     : QAbstractButton(parent)
@@ -54,7 +55,7 @@ void KWTabCaption::paintEvent(QPaintEvent *)
         painter.drawPixmap(QRect(room.left(), (height() - side) / 2, side, side), m_picture);
         room.setLeft(room.left() + dpiScaled(22));
     }
-    painter.setPen(isChecked() ? QColor(0x1F, 0x5F, 0xC4) : QColor(0x33, 0x33, 0x33));
+    painter.setPen(isChecked() ? QColor(linkText) : QColor(0x33, 0x33, 0x33));
     painter.drawText(room, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine, text());
     if (hasFocus()) {
         painter.setPen(QPen(QColor(0x8D, 0x8D, 0x92), 1, Qt::DotLine));

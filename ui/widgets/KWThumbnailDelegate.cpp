@@ -4,6 +4,7 @@
 
 #include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ void KWThumbnailDelegate::paint(
         painter->drawRect(QRectF(frame.translated(picture.topLeft()))
                               .adjusted(line / 2., line / 2., -line / 2., -line / 2.));
     }
-    painter->setPen(selected ? QColor(0x1F, 0x5F, 0xC4) : QColor(0x66, 0x66, 0x66));
+    painter->setPen(selected ? QColor(linkText) : QColor(quietText));
     const QRect text(option.rect.left(), option.rect.bottom() + 1 - dpiScaled(textHeight),
         option.rect.width(), dpiScaled(textHeight));
     painter->drawText(text, Qt::AlignCenter, index.data().toString());

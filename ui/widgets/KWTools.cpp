@@ -20,6 +20,7 @@
 #include "base/IKWGlobalManager.h"
 #include "base/IKWThemeManager.h"
 #include "ui/widgets/AccessibleNames.h"
+#include "ui/widgets/TextColours.h"
 
 namespace {
 
@@ -80,10 +81,10 @@ void useLightColours()
         palette.setColor(role, text);
         palette.setColor(QPalette::Disabled, role, faint);
     }
-    palette.setColor(QPalette::ToolTipText, QColor(0x66, 0x66, 0x66)); // also the tip's border
+    palette.setColor(QPalette::ToolTipText, QColor(quietText)); // also the tip's border
     palette.setColor(QPalette::Highlight, accent);
     palette.setColor(QPalette::HighlightedText, Qt::white);
-    palette.setColor(QPalette::Link, QColor(0x1F, 0x5F, 0xC4));
+    palette.setColor(QPalette::Link, QColor(linkText));
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
 }

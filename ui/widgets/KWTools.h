@@ -1,5 +1,5 @@
-// Small functions that every window uses: sizes and colours, pictures and style sheets of the theme, file
-// questions, the short notice over a window, fonts and file types.
+// Small functions that every window uses: sizes, pictures and style sheets of the theme, file questions, the
+// short notice over a window, fonts and file types.
 #ifndef UI_WIDGETS_KWTOOLS_H
 #define UI_WIDGETS_KWTOOLS_H
 

@@ -6,6 +6,7 @@
 #include <QPointer>
 
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TextColours.h"
 
 KWTreeWidget::KWTreeWidget(QWidget *parent)
     : QTreeWidget(parent)
@@ -27,7 +28,7 @@ void KWTreeWidget::paintEvent(QPaintEvent *event)
     if (indexAt({ 0, 0 }).isValid())
         return;
     QPainter painter(viewport());
-    painter.setPen(QColor(0x66, 0x66, 0x66));
+    painter.setPen(QColor(quietText));
     const int margin = dpiScaled(12);
     painter.drawText(viewport()->rect().adjusted(margin, dpiScaled(40), -margin, 0),
         Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, m_emptyText);

@@ -27,18 +27,6 @@
 
 namespace {
 
-void putMatrix(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
-{
-    const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
-    kw_xml_set_attribute(ctx, object, "CTM", text.c_str());
-}
-
-void putBox(fz_context *ctx, ofd_xml *element, fz_rect box)
-{
-    const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
-    kw_xml_set_attribute(ctx, element, "Boundary", text.c_str());
-}
-
 // Gives the page a copy of the file that it shares with others.
 void partAnnotFile(fz_context *ctx, ofd_document *doc, fixpage *fix, const std::string &shared)
 {
@@ -203,8 +191,6 @@ void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
     }
 }
 
-ofd_xml *appearanceOf(const ofd_annot *annot) { return fz_xml_find_down(annot->element, "Appearance"); }
-
 // The object that the annotation is about.
 ofd_xml *mainObject(const ofd_annot *annot)
 {
@@ -222,8 +208,6 @@ ofd_xml *objectOf(const ofd_annot *annot, int id)
 {
     return id ? ofd_annot_find_object(annot, id, nullptr) : mainObject(annot);
 }
-
-fz_rect boxOf(ofd_xml *element) { return ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary"))); }
 
 // Moves what the matrix shows of a rectangle of that size to the corner 0, 0.
 fz_matrix toCorner(fz_matrix matrix, float width, float height, fz_rect *box)
@@ -259,7 +243,7 @@ void layTextUpright(fz_context *ctx, const ofd_annot *annot, ofd_xml *object, fz
     if (std::fabs(upright.a - 1) < 1e-3f || (ctm && std::fabs(ofd_parse_ctm(ctm).b - upright.b) > 1e-3f))
         return;
     const fz_point size = unturnedSize(box, upright);
-    putMatrix(ctx, object, toCorner(upright, size.x, size.y, &box));
+    ofd_put_matrix(ctx, object, toCorner(upright, size.x, size.y, &box));
 }
 
 } // namespace
@@ -357,7 +341,7 @@ int ofd_annot_changed(fz_context *ctx, ofd_annot *annot)
 
 int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name, int *id)
 {
-    ofd_xml *appearance = appearanceOf(annot), *last = nullptr;
+    ofd_xml *appearance = ofd_annot_appearance(annot), *last = nullptr;
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!strcmp(name, "PathObject"))
@@ -374,13 +358,6 @@ int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name,
     return noteUnitIds(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
 }
 
-static void stretchClips(fz_context *ctx, ofd_xml *clips, fz_matrix stretch)
-{
-    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
-        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
-            putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), stretch));
-}
-
 // Lines keep their width where nothing else stretches them, and the text of a box keeps its size.
 static void stretchObject(fz_context *ctx, ofd_xml *object, fz_matrix stretch, bool isBoxText)
 {
@@ -388,15 +365,15 @@ static void stretchObject(fz_context *ctx, ofd_xml *object, fz_matrix stretch, b
     ofd_xml *clips = fz_xml_find_down(object, "Clips");
     const bool isPlainPath = fz_xml_is_tag(object, "PathObject") && !ctm,
                isPlainPicture = fz_xml_is_tag(object, "ImageObject") && !ctm; // it fills its box
-    putBox(ctx, object, fz_transform_rect(boxOf(object), stretch));
-    if (isPlainPath || isPlainPicture || ofd_is_false(fz_xml_att(clips, "TransFlag")))
-        stretchClips(ctx, clips, stretch);
+    ofd_put_boundary(ctx, object, fz_transform_rect(ofd_boundary_of(object), stretch));
+    if (isPlainPath || isPlainPicture || ofd_has_fixed_clips(clips))
+        ofd_move_clips(ctx, clips, stretch);
     if (isBoxText) {
         fz_matrix matrix = ofd_parse_ctm(ctm);
         matrix.e *= stretch.a;
         matrix.f *= stretch.d;
         if (ctm)
-            putMatrix(ctx, object, matrix);
+            ofd_put_matrix(ctx, object, matrix);
     } else if (isPlainPath) {
         ofd_xml *node = fz_xml_find_down(object, "AbbreviatedData");
         const char *data = kw_xml_get_text(node);
@@ -405,7 +382,7 @@ static void stretchObject(fz_context *ctx, ofd_xml *object, fz_matrix stretch, b
             kw_xml_set_text(ctx, node, text);
         fz_free(ctx, text);
     } else if (!isPlainPicture) {
-        putMatrix(ctx, object, fz_concat(ofd_parse_ctm(ctm), stretch));
+        ofd_put_matrix(ctx, object, fz_concat(ofd_parse_ctm(ctm), stretch));
     }
 }
 
@@ -425,13 +402,13 @@ static void placeAnnot(fz_context *ctx, ofd_annot *annot, ofd_xml *appearance, f
         ratio(from.x1 - from.x0, to.x1 - to.x0), ratio(from.y1 - from.y0, to.y1 - to.y0));
     const fz_rect area = ofd_annot_drawn_area(annot);
     const fz_rect left = fz_transform_rect(fz_translate_rect(area, -from.x0, -from.y0), stretch);
-    putBox(ctx, appearance, fz_translate_rect(left, to.x0, to.y0));
+    ofd_put_boundary(ctx, appearance, fz_translate_rect(left, to.x0, to.y0));
     if (fz_is_identity(stretch))
         return;
     const fz_rect whole = fz_translate_rect(area, -area.x0, -area.y0);
     for (ofd_xml *object = ofd_annot_next_object(annot, nullptr); object;
          object = ofd_annot_next_object(annot, object)) {
-        const fz_rect box = boxOf(object);
+        const fz_rect box = ofd_boundary_of(object);
         if (!fz_is_empty_rect(box))
             stretchObject(ctx, object, stretch, fz_xml_is_tag(object, "TextObject") && isAlike(box, whole));
     }
@@ -439,7 +416,7 @@ static void placeAnnot(fz_context *ctx, ofd_annot *annot, ofd_xml *appearance, f
 
 int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
 {
-    ofd_xml *appearance = appearanceOf(annot), *object = objectOf(annot, id);
+    ofd_xml *appearance = ofd_annot_appearance(annot), *object = objectOf(annot, id);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!id) {
@@ -450,23 +427,23 @@ int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
         if (!fz_is_empty_rect(before) && !fz_is_empty_rect(rect)) {
             placeAnnot(ctx, annot, appearance, before, rect);
             if (isNewText)
-                layTextUpright(ctx, annot, object, boxOf(object));
+                layTextUpright(ctx, annot, object, ofd_boundary_of(object));
             return 0;
         }
-        putBox(ctx, appearance, rect);
+        ofd_put_boundary(ctx, appearance, rect);
     }
     if (!object)
         return 0;
-    const fz_rect old = boxOf(object), outer = boxOf(appearance);
+    const fz_rect old = ofd_boundary_of(object), outer = ofd_boundary_of(appearance);
     const auto distance = [](float from, float to) { return std::fabs(to - from) < 1e-3f ? 0 : to - from; };
     const fz_rect box = fz_translate_rect({ 0, 0, rect.x1 - rect.x0, rect.y1 - rect.y0 },
         distance(outer.x0, rect.x0), distance(outer.y0, rect.y0));
     const char *ctm = fz_xml_is_tag(object, "ImageObject") ? fz_xml_att(object, "CTM") : nullptr;
     if (ctm && !fz_is_empty_rect(old)) // the picture fills the new box as it filled the old one
-        putMatrix(ctx, object,
+        ofd_put_matrix(ctx, object,
             fz_concat(ofd_parse_ctm(ctm),
                 fz_scale((box.x1 - box.x0) / (old.x1 - old.x0), (box.y1 - box.y0) / (old.y1 - old.y0))));
-    putBox(ctx, object, box);
+    ofd_put_boundary(ctx, object, box);
     if (fz_xml_is_tag(object, "TextObject"))
         layTextUpright(ctx, annot, object, box);
     return 0;
@@ -474,7 +451,7 @@ int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
 
 int ofd_annot_clear_text(fz_context *ctx, ofd_annot *annot, fz_rect room)
 {
-    ofd_xml *appearance = appearanceOf(annot);
+    ofd_xml *appearance = ofd_annot_appearance(annot);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     const fz_rect area = ofd_annot_drawn_area(annot);
@@ -485,10 +462,11 @@ int ofd_annot_clear_text(fz_context *ctx, ofd_annot *annot, fz_rect room)
         if (fz_xml_is_tag(object, "TextObject"))
             kw_xml_remove(ctx, object);
         else if (fz_xml_att(object, "Boundary"))
-            putBox(ctx, object, fz_translate_rect(boxOf(object), area.x0 - box.x0, area.y0 - box.y0));
+            ofd_put_boundary(
+                ctx, object, fz_translate_rect(ofd_boundary_of(object), area.x0 - box.x0, area.y0 - box.y0));
         object = next;
     }
-    putBox(ctx, appearance, box);
+    ofd_put_boundary(ctx, appearance, box);
     return 0;
 }
 
@@ -509,7 +487,7 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
     ofd_xml *object = ofd_annot_find_object(annot, id, "PathObject");
     if (!object)
         return OFD_ERROR_NO_NODE;
-    const fz_rect outer = boxOf(appearanceOf(annot)), inner = boxOf(object);
+    const fz_rect outer = ofd_boundary_of(ofd_annot_appearance(annot)), inner = ofd_boundary_of(object);
     fz_matrix matrix = fz_concat(toPage, fz_translate(-outer.x0 - inner.x0, -outer.y0 - inner.y0));
     matrix = fz_concat(matrix, fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
     char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
@@ -523,10 +501,10 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
 int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, float width, float height)
 {
     ofd_xml *object = ofd_annot_find_object(annot, 0, "ImageObject");
-    if (!appearanceOf(annot))
+    if (!ofd_annot_appearance(annot))
         return OFD_ERROR_NO_NODE;
     if (!object) // the kind shows a composite unit at first
-        object = newObject(ctx, annot->page->doc, appearanceOf(annot), "ImageObject");
+        object = newObject(ctx, annot->page->doc, ofd_annot_appearance(annot), "ImageObject");
     if (ofd_xml *unused = ofd_annot_find_object(annot, 0, "CompositeObject"))
         kw_xml_remove(ctx, unused);
     const int id = ofd_add_image_resource(ctx, annot->page->doc, picture);
@@ -535,30 +513,30 @@ int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, f
     kw_xml_set_attribute(ctx, object, "ResourceID", std::to_string(id).c_str());
     const fz_matrix turn = ofd_annot_upright(annot, object);
     fz_rect box;
-    putMatrix(ctx, object, toCorner(fz_concat(fz_scale(width, height), turn), 1, 1, &box));
-    putBox(ctx, object, box);
+    ofd_put_matrix(ctx, object, toCorner(fz_concat(fz_scale(width, height), turn), 1, 1, &box));
+    ofd_put_boundary(ctx, object, box);
     return 0;
 }
 
 int ofd_annot_set_rotation(fz_context *ctx, ofd_annot *annot, int id, float degrees)
 {
-    ofd_xml *object = objectOf(annot, id), *appearance = appearanceOf(annot);
+    ofd_xml *object = objectOf(annot, id), *appearance = ofd_annot_appearance(annot);
     if (!object)
         return OFD_ERROR_NO_NODE;
     const fz_matrix old = ofd_parse_ctm(fz_xml_att(object, "CTM"));
     const bool picture = fz_xml_is_tag(object, "ImageObject"); // drawn in a unit square
     const fz_point size = picture ? fz_make_point(std::hypot(old.a, old.b), std::hypot(old.c, old.d))
-                                  : unturnedSize(boxOf(object), old);
+                                  : unturnedSize(ofd_boundary_of(object), old);
     fz_matrix turn = fz_concat(picture ? fz_scale(size.x, size.y) : fz_identity, fz_rotate(degrees));
     turn = fz_concat(turn, ofd_annot_upright(annot, object));
     fz_rect box;
-    putMatrix(ctx, object, toCorner(turn, picture ? 1 : size.x, picture ? 1 : size.y, &box));
+    ofd_put_matrix(ctx, object, toCorner(turn, picture ? 1 : size.x, picture ? 1 : size.y, &box));
     // About the centre of what was there.
-    const fz_rect outer = boxOf(appearance);
+    const fz_rect outer = ofd_boundary_of(appearance);
     const float dx = (outer.x0 + outer.x1 - box.x1) / 2, dy = (outer.y0 + outer.y1 - box.y1) / 2;
-    putBox(ctx, object, box);
+    ofd_put_boundary(ctx, object, box);
     if (!id)
-        putBox(ctx, appearance, fz_translate_rect(box, dx, dy));
+        ofd_put_boundary(ctx, appearance, fz_translate_rect(box, dx, dy));
     return 0;
 }
 
@@ -608,7 +586,7 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
     if (!object)
         return OFD_ERROR_ARGUMENT;
     ofd_xml *code = ofd_ensure_element(ctx, object, "TextCode");
-    const fz_rect outer = boxOf(appearanceOf(annot)), inner = boxOf(object);
+    const fz_rect outer = ofd_boundary_of(ofd_annot_appearance(annot)), inner = ofd_boundary_of(object);
     const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM"));
     place = { place.x - outer.x0 - inner.x0, place.y - outer.y0 - inner.y0 };
     place = fz_transform_point(place, fz_invert_matrix(matrix));

@@ -399,7 +399,7 @@ kwpw_highlight *ofd_get_customtag_pos(fz_context *ctx, ofd_document *doc, const 
 {
     kwpw_highlight *first = nullptr, **end = &first;
     eachObject(ctx, doc, item->element, [&](fixpage *fix, ofd_xml *object) {
-        fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(object, "Boundary")));
+        fz_rect box = ofd_boundary_of(object);
         ofd_transform_page_rect(ctx, doc, fix->number, &box);
         narrow(ctx, doc, fix, object, &box);
         auto highlight = static_cast<kwpw_highlight *>(malloc(sizeof(kwpw_highlight)));

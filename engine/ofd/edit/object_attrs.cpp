@@ -24,6 +24,12 @@ fz_matrix ofd_object_matrix(const kwpw_object *object)
                                                         : ofd_parse_ctm(matrix);
 }
 
+void ofd_put_boundary(fz_context *ctx, ofd_xml *element, fz_rect box)
+{
+    const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
+    kw_xml_set_attribute(ctx, element, "Boundary", text.c_str());
+}
+
 void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
 {
     const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
@@ -44,8 +50,7 @@ namespace {
 void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
 {
     object->box = box;
-    const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
-    kw_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
+    ofd_put_boundary(ctx, object->element, box);
 }
 
 // Changes what the object shows, in millimetres from the corner of its boundary; what it is cut to goes

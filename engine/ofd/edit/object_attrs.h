@@ -5,6 +5,7 @@
 
 #include "engine/ofd/edit/objects.h"
 
+void ofd_put_boundary(fz_context *ctx, ofd_xml *element, fz_rect box);
 void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix);
 // Clips lie in the object's own space, or in that of its boundary.
 bool ofd_has_fixed_clips(ofd_xml *clips);

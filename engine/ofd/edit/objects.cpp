@@ -122,7 +122,7 @@ void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
 
 kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
 {
-    const fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary")));
+    const fz_rect box = ofd_boundary_of(element);
     return new kwpw_object{ page, nullptr, kind, ofd_int_attribute(element, "ID", 0), element, part, box,
         box };
 }

@@ -31,12 +31,10 @@ std::string partOf(fz_context *ctx, const ofd_page *page, ofd_xml *unit)
     return {};
 }
 
-fz_rect boxOf(ofd_xml *element) { return ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary"))); }
-
 // From the unit's millimetres to those of the page.
 fz_matrix placeOf(ofd_xml *composite)
 {
-    const fz_rect box = boxOf(composite);
+    const fz_rect box = ofd_boundary_of(composite);
     return fz_concat(ofd_parse_ctm(fz_xml_att(composite, "CTM")), fz_translate(box.x0, box.y0));
 }
 
@@ -54,16 +52,10 @@ bool isIdentity(fz_matrix m)
         && std::fabs(m.d - 1) < unseen && std::fabs(m.e) < unseen && std::fabs(m.f) < unseen;
 }
 
-void putBoundary(fz_context *ctx, ofd_xml *element, fz_rect box)
-{
-    kw_xml_set_attribute(ctx, element, "Boundary",
-        ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }).c_str());
-}
-
 // Answers the object's new boundary.
 fz_rect placeObject(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
 {
-    const fz_rect box = boxOf(object), placed = fz_transform_rect(box, matrix);
+    const fz_rect box = ofd_boundary_of(object), placed = fz_transform_rect(box, matrix);
     const fz_matrix by = fz_concat(
         fz_concat(fz_translate(box.x0, box.y0), matrix), fz_translate(-placed.x0, -placed.y0));
     const char *const own = fz_xml_att(object, "CTM");
@@ -73,7 +65,7 @@ fz_rect placeObject(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
     ofd_xml *const clips = fz_xml_find_down(object, "Clips");
     if (!isIdentity(by) && ofd_has_fixed_clips(clips))
         ofd_move_clips(ctx, clips, by);
-    putBoundary(ctx, object, placed);
+    ofd_put_boundary(ctx, object, placed);
     return placed;
 }
 
@@ -118,7 +110,7 @@ ofd_own_unit *ofd_new_own_unit(
     const fz_matrix matrix = placeOf(composite);
     const fz_rect size = { 0, 0, ofd_float_attribute(unit, "Width", 0),
         ofd_float_attribute(unit, "Height", 0) };
-    const fz_rect seen = fz_intersect_rect(fz_transform_rect(size, matrix), boxOf(composite));
+    const fz_rect seen = fz_intersect_rect(fz_transform_rect(size, matrix), ofd_boundary_of(composite));
     ofd_own_unit *own = new ofd_own_unit{ composite, composite_part,
         kw_xml_copy_renumbered(ctx, nullptr, unit, &page->doc->max_unit_id, XML_APPEND),
         partOf(ctx, page, unit), unit, false };
@@ -153,11 +145,11 @@ void ofd_use_own_unit(fz_context *ctx, const kwpw_object *object)
         kw_xml_set_attribute(ctx, unit->element, "Height", ofd_numbers_text({ height }).c_str());
         kw_xml_attach(ctx, list, unit->element);
         ofd_xml *const clips = fz_xml_find_down(holder, "Clips");
-        const fz_rect box = boxOf(holder);
+        const fz_rect box = ofd_boundary_of(holder);
         ofd_move_clips(
             ctx, clips, ofd_has_fixed_clips(clips) ? fz_translate(box.x0, box.y0) : placeOf(holder));
         kw_xml_remove_attribute(ctx, holder, "CTM");
-        putBoundary(ctx, holder, { 0, 0, width, height });
+        ofd_put_boundary(ctx, holder, { 0, 0, width, height });
         ofd_note_deleted_unit(doc, fz_xml_att(holder, "ResourceID"), unit->part);
         kw_xml_set_attribute(ctx, holder, "ResourceID", fz_xml_att(unit->element, "ID"));
         ofd_update_max_unit_id(ctx, doc);

@@ -48,7 +48,7 @@ void addPieces(const ofd_text_layout &layout, fz_matrix matrix, Pieces *pieces)
 
 void readPieces(fz_context *ctx, const ofd_annot *annot, ofd_xml *object, fz_matrix along, Pieces *pieces)
 {
-    const fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(object, "Boundary")));
+    const fz_rect box = ofd_boundary_of(object);
     fz_matrix matrix = fz_concat(ofd_parse_ctm(fz_xml_att(object, "CTM")), fz_translate(box.x0, box.y0));
     matrix = fz_concat(matrix, along);
     ofd_text_layout *layout = nullptr;

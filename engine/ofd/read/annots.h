@@ -4,9 +4,9 @@
 
 #include "engine/ofd/package.h"
 
-// One Annot element of the page's annotation file.
 struct kw_pdf_common_looks; // pdf/annots.h
 
+// One Annot element of the page's annotation file.
 struct ofd_annot {
     ofd_page *page = nullptr; // not kept: it owns the annotation
     size_t place = 0;         // in the page's list when last looked for

@@ -51,6 +51,11 @@ ofd_box ofd_parse_box(const char *text)
     return box;
 }
 
+fz_rect ofd_boundary_of(ofd_xml *element)
+{
+    return ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary")));
+}
+
 std::string ofd_box_text(const ofd_box &box)
 {
     std::string text;

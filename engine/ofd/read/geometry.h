@@ -14,6 +14,7 @@ bool ofd_box_is_empty(const ofd_box &box);
 int ofd_parse_numbers(const char *text, float *numbers, int count);
 // "x y w h"; what is missing is 0 0 1 1. Without text an empty box.
 ofd_box ofd_parse_box(const char *text);
+fz_rect ofd_boundary_of(ofd_xml *element);    // of the object, or whatever has one
 std::string ofd_box_text(const ofd_box &box); // the same written, to a tenth of a micrometre
 // The boxes that an Area or PageArea element names, by ofd_box_kind.
 void ofd_read_boxes(ofd_xml *area, ofd_box boxes[4]);

@@ -163,9 +163,8 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
 // That the annotation shows, or null.
 static const ofd_signature *signatureOf(const ofd_annot *annot)
 {
-    const char *reference = ofd_annot_get_parameter(annot, "SignRef");
     for (const ofd_signature *signature : annot->page->doc->signatures)
-        if (reference && signature->by_annot && std::to_string(signature->id) == reference)
+        if (signature->by_annot && ofd_is_named_by(signature, annot))
             return signature;
     return nullptr;
 }

@@ -182,13 +182,18 @@ static bool coversAnnots(fz_context *ctx, const ofd_page *page, const ofd_signat
     return node;
 }
 
-void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot)
+bool ofd_is_named_by(const ofd_signature *signature, const ofd_annot *annot)
 {
     const char *reference = ofd_annot_get_parameter(annot, "SignRef");
+    return reference && std::to_string(signature->id) == reference;
+}
+
+void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot)
+{
     const ofd_page *page = annot->page;
     for (ofd_signature *signature : page->doc->signatures) {
-        if (!reference || signature->plain || !signature->stamps.empty()
-            || std::to_string(signature->id) != reference || !coversAnnots(ctx, page, signature))
+        if (signature->plain || !signature->stamps.empty() || !ofd_is_named_by(signature, annot)
+            || !coversAnnots(ctx, page, signature))
             continue;
         fz_rect rect = ofd_annot_get_boundary(annot, true);
         if (fz_is_empty_rect(rect))

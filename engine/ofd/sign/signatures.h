@@ -28,8 +28,6 @@ enum ofd_value_state {
     VALUE_MISSING, // the signature names none
 };
 
-enum { TIMESTAMP_OF_STRANGER = 2 }; // a sound one, of an authority that nobody here knows
-
 struct ofd_signature {
     int id = 0;
     std::string path;   // of its Signature.xml
@@ -58,7 +56,7 @@ struct ofd_signature {
     std::string signer;        // certificate
     std::string stated_signer; // as a PDF document names him, where there is no certificate to do it
     std::string stated_reason; // to sign, the same
-    int timestamp_state = -1;  // 0 good; -1 and 1 none; TIMESTAMP_OF_STRANGER; else bad
+    int timestamp_state = -1;  // of sign_get_timestamp_state
     std::string timestamp_authority;
     int64_t timestamp_time = 0;
     ofd_seal_info seal;
@@ -66,6 +64,7 @@ struct ofd_signature {
 };
 
 void ofd_drop_signature(fz_context *ctx, ofd_signature *signature);
+bool ofd_is_named_by(const ofd_signature *signature, const ofd_annot *annot); // which may show its seal
 // Signature.xml of an element of that list.
 std::string ofd_listed_signature(
     fz_context *ctx, ofd_document *doc, const pagewell *body, const ofd_entry *list, ofd_xml *node);

@@ -13,6 +13,8 @@
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/table/kwpw_ops.h"
 
+#include <algorithm>
+
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
@@ -58,9 +60,9 @@ const char *ofd_verify_text(int code)
 
 bool ofd_is_wrong(int code)
 {
-    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != TEXT_COVERED
-        && code != OTHER_PICTURE && code != TWO_FACED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
-        && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER && code != NO_SIGNED_VALUE;
+    static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
+        OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER, NO_SIGNED_VALUE };
+    return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
 
 void ofd_keep_answer(ofd_signature *signature, int code)
@@ -234,12 +236,13 @@ static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &co
                     && signed_message_is_weak(message, message.signers.front()));
 }
 
-static int judgeLooks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+static int judgeLooks(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
-    return ofd_find_covered_page(ctx, doc, signature)               ? int(TEXT_COVERED)
-        : !signature->plain && !ofd_shows_seal(ctx, doc, signature) ? int(OTHER_PICTURE)
-        : ofd_find_two_faced_page(ctx, doc, signature)              ? int(TWO_FACED)
-                                                                    : 0;
+    return ofd_find_covered_page(ctx, doc, signature)                      ? int(TEXT_COVERED)
+        : !signature->plain && !ofd_shows_seal(ctx, doc, signature, files) ? int(OTHER_PICTURE)
+        : ofd_find_two_faced_page(ctx, doc, signature)                     ? int(TWO_FACED)
+                                                                           : 0;
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
@@ -261,7 +264,7 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code)
-        code = judgeLooks(ctx, doc, signature);
+        code = judgeLooks(ctx, doc, signature, files);
     signature->by_stranger = isOpen && value;
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
@@ -279,7 +282,7 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
     const int authority = state == SES_VALID
         ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
         : 0;
-    return authority == SIGN_UNKNOWN_SIGNER ? int(TIMESTAMP_OF_STRANGER)
+    return authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
         : authority                         ? int(SES_UNTRUSTED)
                                             : state;
 }
