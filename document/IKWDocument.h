@@ -67,6 +67,7 @@ public:
     virtual int signatureCount() = 0; // valid or not
     virtual bool isModified() = 0;
     virtual void changeDocStatus(bool modified) = 0;
+    virtual bool isDamaged() = 0; // its file: what shows was gathered there, and saving mends it
     virtual bool isCloudFile() = 0;
     virtual bool isDownloadCloudFileFinished() = 0; // it can be shown; true for local files
     virtual bool isArriving() = 0;                  // it shows, but not all of its pages are here

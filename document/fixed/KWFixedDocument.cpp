@@ -91,6 +91,8 @@ void KWFixedDocument::release() { d->close(); }
 
 bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == KWPW_PROTECTED; }
 
+bool KWFixedDocument::isDamaged() { return kwEngine()->document_is_damaged(d->handle()); }
+
 bool KWFixedDocument::isOvertaken() { return kwEngine()->document_is_overtaken(d->handle()); }
 
 int KWFixedDocument::docType()

@@ -121,6 +121,7 @@ public:
 
     // _Url
     QByteArray urlContent() override;
+    bool isDamaged() override;
     bool isArriving() override { return m_showsWhileLoading; }
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;

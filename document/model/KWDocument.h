@@ -21,7 +21,7 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     void onlyRead() { m_onlyRead = true; } // until it has a file of its own
-    void hidePage(int page); // under the notice that stands on the others
+    void hidePage(int page);               // under the notice that stands on the others
     // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may
     // have stopped to since, and others ask for these.
     QString realName() const { return m_realName; }
@@ -65,6 +65,7 @@ public:
     int signatureCount() override { return 0; }
     bool isModified() override { return m_modified; }
     void changeDocStatus(bool modified) override;
+    bool isDamaged() override { return false; }
     bool isCloudFile() override { return m_cloudFile; }
     bool isDownloadCloudFileFinished() override { return !m_cloudFile || m_downloadFinished; }
     bool isArriving() override { return false; }

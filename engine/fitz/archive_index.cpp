@@ -176,6 +176,11 @@ bool ofd_archive_is_undecided(fz_archive *archive)
     return kw_index_of(archive) && kw_index_of(archive)->undecided;
 }
 
+bool ofd_archive_is_rebuilt(fz_archive *archive)
+{
+    return kw_index_of(archive) && kw_index_of(archive)->rebuilt;
+}
+
 static const ofd_zip_entry *entryAt(fz_archive *archive, int place, bool hidden)
 {
     const kw_archive_index *index = kw_index_of(archive);

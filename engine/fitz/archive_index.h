@@ -19,6 +19,9 @@ struct kw_archive_index {
     std::unordered_map<std::string, size_t> folded;     // SIZE_MAX where several fit
     size_t foldedCount = 0;                             // of the entries that were sorted in there
     bool undecided = false;                             // somebody asked for one of several
+    bool torn = false;                                  // the file's directory ends before its time
+    bool inner = false;   // the directory is that of a file within, its own is gone
+    bool rebuilt = false; // from what stands before the parts themselves
     std::string comment;
     std::string folder;  // of a folder archive
     uint64_t length = 0; // of the file; of a download as far as its parts are taken up

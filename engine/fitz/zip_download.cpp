@@ -1,5 +1,5 @@
-// Zip files that are still being downloaded: parts are found by their own records, since the directory comes
-// last.
+// Zip files that are still being downloaded, or have lost their directory, which comes last: parts are found
+// by their own records.
 #include "engine/fitz/errors.h"
 #include "engine/fitz/zip_records.h"
 
@@ -95,4 +95,68 @@ void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive)
         arrival = takeRecord(index, stream->wp - received, received);
     if (arrival == ENCRYPTED)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");
+}
+
+// Up to the first one that is not whole. Of several with one name the last counts: a program that changes a
+// part may leave the old one in front.
+static void listByRecords(kw_archive_index *index, const unsigned char *file, size_t length)
+{
+    kw_archive_index found;
+    while (found.length < length && takeRecord(&found, file, length) == TAKEN) { }
+    std::unordered_map<std::string_view, const ofd_zip_entry *> last;
+    for (const ofd_zip_entry &entry : found.entries)
+        last[entry.name] = &entry;
+    for (const ofd_zip_entry &entry : found.entries)
+        if (last[entry.name] == &entry)
+            index->add(entry);
+    index->length = length;
+    index->rebuilt = true;
+}
+
+static fz_archive *rebuild(fz_context *ctx, fz_stream *stream)
+{
+    fz_archive *archive = kw_new_zip_archive(ctx, stream);
+    fz_buffer *file = nullptr;
+    fz_var(file);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, stream, 0, SEEK_END);
+        const auto length = size_t(fz_tell(ctx, stream));
+        fz_seek(ctx, stream, 0, SEEK_SET);
+        file = fz_read_all(ctx, stream, length);
+        listByRecords(kw_index_of(archive), file->data, file->len);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx)
+    {
+        fz_drop_archive(ctx, archive);
+        fz_rethrow(ctx);
+    }
+    return archive;
+}
+
+fz_archive *ofd_open_torn_zip(fz_context *ctx, fz_stream *stream)
+{
+    fz_archive *listed = nullptr, *rebuilt = nullptr;
+    fz_var(listed);
+    fz_var(rebuilt);
+    fz_try(ctx) listed = ofd_open_zip_archive_with_stream(ctx, stream);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        fz_warn(ctx, "the package is damaged: %s", fz_caught_message(ctx));
+    }
+    if (listed && !kw_index_of(listed)->torn && !kw_index_of(listed)->inner)
+        return listed;
+    fz_try(ctx) rebuilt = rebuild(ctx, stream);
+    fz_catch(ctx)
+    {
+        fz_drop_archive(ctx, listed);
+        fz_rethrow(ctx);
+    }
+    // A wrong count alone means nothing.
+    const bool isMore = !listed || kw_index_of(listed)->inner
+        || kw_index_of(rebuilt)->names.size() > kw_index_of(listed)->names.size();
+    fz_drop_archive(ctx, isMore ? listed : rebuilt);
+    return isMore ? rebuilt : listed;
 }

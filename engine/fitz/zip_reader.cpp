@@ -122,6 +122,7 @@ struct EndRecord {
     uint64_t place;     // of the record in the file
     uint64_t directory; // offset and size as it states them
     uint64_t size;
+    uint64_t count; // of the parts, often wrong
 };
 
 EndRecord readEndRecord(fz_context *ctx, fz_stream *stream, kw_archive_index *index)
@@ -135,7 +136,8 @@ EndRecord readEndRecord(fz_context *ctx, fz_stream *stream, kw_archive_index *in
         --at;
     if (length < END_SIZE || kw_le32(tail + at) != END_RECORD)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find end of central directory");
-    EndRecord end = { fileSize - wanted + at, kw_le32(tail + at + 16), kw_le32(tail + at + 12) };
+    EndRecord end = { fileSize - wanted + at, kw_le32(tail + at + 16), kw_le32(tail + at + 12),
+        kw_le16(tail + at + 10) };
     const size_t comment = std::min<size_t>(kw_le16(tail + at + 20), length - at - END_SIZE);
     index->comment.assign(reinterpret_cast<char *>(tail) + at + END_SIZE, comment);
 
@@ -147,7 +149,7 @@ EndRecord readEndRecord(fz_context *ctx, fz_stream *stream, kw_archive_index *in
             || kw_le32(record) != ZIP64_END_RECORD)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "wrong zip64 end of central directory signature (0x%x)",
                 kw_le32(record));
-        end = { place, kw_le64(record + 48), kw_le64(record + 40) };
+        end = { place, kw_le64(record + 48), kw_le64(record + 40), kw_le64(record + 32) };
     }
     return end;
 }
@@ -184,6 +186,11 @@ void loadDirectory(fz_context *ctx, fz_stream *stream, kw_archive_index *index, 
     {
         readDirectory(index, data, kw_read_at(ctx, stream, start, data, end.place - start), base);
         findCompact(index, start);
+        index->torn = index->entries.size() < end.count;
+        const auto &all = index->entries;
+        index->inner = base != 0 && base != prefix
+            && std::all_of(all.begin(), all.end(),
+                [&](const ofd_zip_entry &entry) { return entry.offset > int64_t(prefix); });
     }
     fz_always(ctx) fz_free(ctx, data);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -23,6 +23,11 @@ struct ofd_zip_entry {       // of a folder: name and size
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);
 fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream); // keeps the stream
+// The same for a document that somebody wants to see: where the file's directory is cut off or damaged, the
+// parts are looked for one by one.
+fz_archive *ofd_open_torn_zip(fz_context *ctx, fz_stream *stream);
+// Whether they were: other programs may find others.
+bool ofd_archive_is_rebuilt(fz_archive *archive);
 fz_archive *ofd_open_folder_archive(fz_context *ctx, const char *path);
 
 // A zip file of which only the beginning has arrived. The stream's buffer holds all received bytes: they end

@@ -1,7 +1,7 @@
 // Programs store the codes that people scan with one pixel for each module. MuPDF blurs the pixels of PNG,
 // GIF and BMP files when it enlarges them: those of small pictures in two colours stay sharp, as all do in
-// PDF files. And a few bytes announce a picture that fills the memory. Can go once MuPDF can be told so with
-// a picture of these kinds, and looks at its size.
+// PDF files. Of an animation it shows all frames at once. And a few bytes announce a picture that fills the
+// memory. Can go once MuPDF can be told so with a picture of these kinds, and looks at its size and its time.
 #include "engine/fitz/mupdf.h"
 
 #include <cstring>
@@ -56,6 +56,29 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, Picture
     return picture;
 }
 
+// Where the first frame of an animation ends, of which MuPDF lays all over each other; 0 for all other files.
+// Without a delay they are parts of one picture.
+size_t firstFrame(const unsigned char *data, size_t size)
+{
+    const auto colours = [&](size_t flags) {
+        return data[flags] & 0x80 ? size_t(6) << (data[flags] & 7) : 0;
+    };
+    size_t at = 13 + (size > 13 ? colours(10) : 0);
+    bool waits = false;
+    while (at + 10 < size && (data[at] == 0x21 || data[at] == 0x2c)) {
+        const bool isFrame = data[at] == 0x2c;
+        if (!isFrame && data[at + 1] == 0xf9)
+            waits = data[at + 4] || data[at + 5];
+        at += isFrame ? 11 + colours(at + 9) : 2;
+        while (at < size && data[at])
+            at += 1 + data[at];
+        ++at;
+        if (isFrame)
+            return waits && at < size && data[at] != ';' ? at : 0;
+    }
+    return 0;
+}
+
 } // namespace
 
 fz_pixmap *__wrap_fz_load_png(fz_context *ctx, const unsigned char *data, size_t size)
@@ -65,7 +88,18 @@ fz_pixmap *__wrap_fz_load_png(fz_context *ctx, const unsigned char *data, size_t
 
 fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    return load(ctx, data, size, fz_load_gif_info, __real_fz_load_gif);
+    const size_t first = firstFrame(data, size);
+    if (!first)
+        return load(ctx, data, size, fz_load_gif_info, __real_fz_load_gif);
+    const auto still = static_cast<unsigned char *>(fz_malloc(ctx, first + 1));
+    memcpy(still, data, first);
+    still[first] = ';'; // the end of a GIF file
+    fz_pixmap *picture = nullptr;
+    fz_var(picture);
+    fz_try(ctx) picture = load(ctx, still, first + 1, fz_load_gif_info, __real_fz_load_gif);
+    fz_always(ctx) fz_free(ctx, still);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return picture;
 }
 
 fz_pixmap *__wrap_fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size)

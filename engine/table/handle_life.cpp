@@ -1,6 +1,7 @@
 // Document handles: opening, closing, bodies, display parameters and messages.
 #include "engine/table/handle_life.h"
 
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/shared_file.h"
@@ -245,6 +246,12 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
 kwpw_result kwpw_save_document(kwpw_document *doc)
 {
     return doc && doc->doc ? save(doc, nullptr, __func__) : KWPW_BAD_ARGUMENT;
+}
+
+int kwpw_document_is_damaged(kwpw_document *doc)
+{
+    return kwpw_ask(
+        doc, __func__, 0, [](const ofd_document *ofd) { return ofd_archive_is_rebuilt(ofd->archive); });
 }
 
 int kwpw_document_is_overtaken(kwpw_document *doc) { return kwpw_ask(doc, __func__, 1, ofd_is_overtaken); }

@@ -206,6 +206,22 @@ TEST(Coverage, ExchangedContentOfTheSameDigestIsNotCalledGood)
 }
 
 // A small file must not keep the check busy for hours.
+TEST(Coverage, ATornPackageIsDoubtfulUntilItIsWrittenAnew)
+{
+    const TestProvider provider;
+    const PackageParts parts = invoice();
+    Names all = namesOf(parts, {});
+    all.push_back("/OFD.xml");
+    const std::string whole = zipOf(sealed(provider, parts, all));
+    Signed torn(writeFile("torn.ofd", whole.substr(0, whole.find("PK\1\2") + 100)));
+    EXPECT_TRUE(kwpw_document_is_damaged(torn));
+    EXPECT_EQ(torn.verify(provider), "partly");
+    EXPECT_EQ(Signed(writeFile("whole.ofd", whole)).verify(provider), "0");
+    Signed saved(torn.save());
+    EXPECT_FALSE(kwpw_document_is_damaged(saved));
+    EXPECT_FALSE(kwpw_document_is_damaged(torn));
+}
+
 TEST(Coverage, EachPartIsDigestedOnce)
 {
     static int calls;

@@ -131,6 +131,24 @@ TEST_F(PicturePages, TakeNoMoreMemoryThanTheirFilesFill)
     }
 }
 
+// The second frame paints the right half blue.
+TEST_F(PicturePages, OfAnAnimationShowItsFirstFrame)
+{
+    const std::string before("GIF89a"
+                             "\020\000\020\000\360\000\000\377\000\000\000\000\000\041\371\004\004",
+        23);
+    const std::string after(
+        "\000\000\054\000\000\000\000\020\000\020\000\000\002\016\204\217\251\313\355\017\243\234\264\332"
+        "\213\263\076\005\000\041\371\004\005\062\000\001\000\054\000\000\000\000\020\000\020\000\200\000"
+        "\000\377\000\000\000\002\037\214\157\240\253\210\314\334\201\113\046\012\154\300\331\162\375\171"
+        "\030\070\212\024\171\232\020\272\252\221\133\301\112\001\000\073",
+        88);
+    const std::pair<std::string, const char *> delays[] = { { std::string("\x32\0", 2), "ff0000 ff0000" },
+        { std::string(2, '\0'), "ff0000 0000ff" } }; // parts of one picture
+    for (const auto &[delay, seen] : delays)
+        EXPECT_EQ(describe(writeFile("two.gif", before + delay + after)), std::string("16x16: ") + seen);
+}
+
 TEST_F(PicturePages, AreAsLargeAsOnPaperAndStandUpright)
 {
     const auto with = [](float x, float y, int unit, int turn) {

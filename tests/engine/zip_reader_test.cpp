@@ -221,6 +221,38 @@ TEST_F(ZipReader, TakesUpPartsAsTheyArrive)
     fz_drop_stream(ctx, stream);
 }
 
+// Also where the file ends within the directory or within a part, and where an older part lies in front.
+TEST_F(ZipReader, FindsThePartsOfATornFile)
+{
+    RawZip zip;
+    const std::string inner = zipOf({ { "OFD.xml", "of an attached package" } });
+    zip.entries = { { "OFD.xml", "old" }, { "OFD.xml", "root" }, { gbkName, "PK\7\10 streamed", 8 },
+        { "inner.ofd", inner }, { "last", "end" } };
+    const std::string whole = zip.bytes();
+    const size_t directory = whole.find("PK\1\2", whole.find("last"));
+    std::string torn = whole;
+    torn.replace(whole.rfind("PK\1\2"), 46, 46, '?'); // the last record of the directory
+    const struct {
+        std::string file;
+        const char *inner, *last;
+        bool rebuilt;
+    } cases[] = { { whole, inner.c_str(), "end", false }, { torn, "", "end", true },
+        { whole.substr(0, directory + 60), "", "end", true }, { whole.substr(0, directory), "", "end", true },
+        { whole.substr(0, whole.find("attached")), "error", "error", true } };
+    for (const auto &one : cases) {
+        fz_stream *stream = fz_open_memory(
+            ctx, reinterpret_cast<const unsigned char *>(one.file.data()), one.file.size());
+        fz_archive *archive = ofd_open_torn_zip(ctx, stream);
+        fz_drop_stream(ctx, stream);
+        EXPECT_EQ(ofd_archive_is_rebuilt(archive), one.rebuilt);
+        EXPECT_EQ(read(archive, "OFD.xml"), one.rebuilt ? "root" : "old");
+        EXPECT_EQ(read(archive, "中.xml"), "PK\7\10 streamed");
+        EXPECT_EQ(read(archive, "inner.ofd"), *one.inner == 'e' ? "error" : inner);
+        EXPECT_EQ(read(archive, "last"), one.last);
+        fz_drop_archive(ctx, archive);
+    }
+}
+
 TEST_F(ZipReader, ReadsFoldersButNothingOutsideThem)
 {
     std::filesystem::create_directories(testFolder() + "/package/Doc_0");

@@ -162,7 +162,7 @@ ofd_document *ofd_open_document_from_folder(fz_context *ctx, const char *folder)
 ofd_document *ofd_open_document_with_stream(fz_context *ctx, fz_stream *stream, int progressive)
 {
     fz_archive *archive = progressive ? ofd_open_progressive_zip(ctx, stream)
-                                      : ofd_open_zip_archive_with_stream(ctx, stream);
+                                      : ofd_open_torn_zip(ctx, stream);
     return openArchive(ctx, archive, progressive);
 }
 

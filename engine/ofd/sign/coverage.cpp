@@ -173,7 +173,8 @@ int ofd_judge_coverage(
     if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))
         return OTHER_DOCUMENT;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    return whole && (coversChoice(ctx, doc, covered) || !coversOtherRoot(ctx, doc, covered))
+    return whole && !ofd_archive_is_rebuilt(doc->archive)
+            && (coversChoice(ctx, doc, covered) || !coversOtherRoot(ctx, doc, covered))
         ? 0
         : int(PARTLY_COVERED);
 }
