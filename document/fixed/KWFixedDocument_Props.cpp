@@ -108,6 +108,9 @@ void KWFixedDocument::learn()
             &kwpw_ops::get_hide_toolbar, &kwpw_ops::get_hide_window_ui, &kwpw_ops::get_hide_menubar })
         known(wish);
     signatureCount();
+    for (kwpw_sign *sign = kwEngine()->get_sign_list(d->handle()); sign;
+         sign = kwEngine()->sign_get_next(d->handle(), sign))
+        kwEngine()->sign_is_closing(d->handle(), sign); // the engine has the answer at hand from then on
     coverImage(nullptr);
 }
 

@@ -27,24 +27,28 @@ template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const 
     return fz_intersect_rect(drawn, page);
 }
 
-// The same in both drawings of kw_is_covered. It may raise.
-template <class Content, class Above>
-bool kw_is_erased(fz_context *ctx, fz_rect box, const Content &content, const Above &above)
+struct kw_fineness {
+    float point, side; // pixels a point, and at most of a side
+};
+
+// `judge(before, after)` sees the part of the page without and with what lies above. It may raise.
+template <class Content, class Above, class Judge>
+bool kw_judge_above(fz_context *ctx, fz_rect box, kw_fineness fine, const Content &content,
+    const Above &above, const Judge &judge)
 {
-    const float fine = 3, mostPixels = 3000;
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(
-        box, std::min(mostPixels, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
+    const float side = std::max(box.x1 - box.x0, box.y1 - box.y0);
+    const fz_matrix matrix = kw_paper_matrix(box, std::min(fine.side, fine.point * side), &width, &height);
     fz_pixmap *before = kw_new_paper(ctx, width, height), *after = nullptr;
-    bool erased = false;
+    bool judged = false;
     fz_var(after);
-    fz_var(erased);
+    fz_var(judged);
     fz_try(ctx)
     {
         kw_draw_on(ctx, before, [&](fz_device *device) { content(device, matrix); });
         after = fz_clone_pixmap(ctx, before);
         kw_draw_on(ctx, after, [&](fz_device *device) { above(device, matrix); });
-        erased = kw_erases_content(before, after);
+        judged = judge(before, after);
     }
     fz_always(ctx)
     {
@@ -52,7 +56,7 @@ bool kw_is_erased(fz_context *ctx, fz_rect box, const Content &content, const Ab
         fz_drop_pixmap(ctx, before);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return erased;
+    return judged;
 }
 
 // Both draw with `(device, matrix)`, in points of the page. Lines, letters and marks in colour hide nothing.
@@ -83,7 +87,9 @@ bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, cons
             kw_draw_on(ctx, page, [&](fz_device *device) { content(device, matrix); });
             covered = kw_hides_content(onWhite, onBlack, page);
         }
-        covered = covered || (kw_paints_light(onBlack) && kw_is_erased(ctx, box, content, above));
+        covered = covered
+            || (kw_paints_light(onBlack)
+                && kw_judge_above(ctx, box, { 3, 3000 }, content, above, kw_erases_content));
     }
     fz_always(ctx)
     {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -97,6 +98,178 @@ void readAll(fz_context *ctx, fz_stream *stream, reading *all, bool in_first)
     }
 }
 
+// ---- at a glance ----
+
+bool isBlank(int byte)
+{
+    return byte == 0 || byte == '\t' || byte == '\n' || byte == '\f' || byte == '\r' || byte == ' ';
+}
+
+bool isRegular(int byte)
+{
+    switch (byte) {
+    case EOF:
+    case '(':
+    case ')':
+    case '<':
+    case '>':
+    case '[':
+    case ']':
+    case '{':
+    case '}':
+    case '/':
+    case '%':
+        return false;
+    default:
+        return !isBlank(byte);
+    }
+}
+
+struct glance {
+    struct level {
+        bool is_dict, awaits_key;
+        size_t first_key;
+    };
+    fz_stream *stream;
+    std::vector<level> open;
+    std::vector<size_t> keys; // their hashes: what only looks like a twin is looked at closely
+    char word[100];
+    size_t length; // of the word, of which less may be kept
+    bool after_zero;
+};
+
+int nextByte(fz_context *ctx, fz_stream *stream)
+{
+    return stream->rp != stream->wp ? *stream->rp++ : fz_read_byte(ctx, stream);
+}
+
+int skipBlanks(fz_context *ctx, fz_stream *stream)
+{
+    int byte = nextByte(ctx, stream);
+    while (isBlank(byte))
+        byte = nextByte(ctx, stream);
+    return byte;
+}
+
+void readWord(fz_context *ctx, glance *all, int byte)
+{
+    for (all->length = 0; isRegular(byte); byte = nextByte(ctx, all->stream))
+        if (all->length++ < sizeof all->word)
+            all->word[all->length - 1] = char(byte);
+    if (byte != EOF)
+        fz_unread_byte(ctx, all->stream);
+}
+
+bool isWord(const glance *all, const char *word)
+{
+    return all->length == strlen(word) && memcmp(all->word, word, all->length) == 0;
+}
+
+// What follows is false when it is not as usual.
+
+bool skipString(fz_context *ctx, fz_stream *stream)
+{
+    for (int depth = 1; depth > 0;) {
+        const int byte = nextByte(ctx, stream);
+        if (byte == EOF || (byte == '\\' && nextByte(ctx, stream) == EOF))
+            return false;
+        depth += int(byte == '(') - int(byte == ')');
+    }
+    return true;
+}
+
+bool skipDigits(fz_context *ctx, fz_stream *stream)
+{
+    int byte = nextByte(ctx, stream);
+    while (byte != '>' && byte != EOF)
+        byte = nextByte(ctx, stream);
+    return byte == '>';
+}
+
+bool readName(fz_context *ctx, glance *all)
+{
+    readWord(ctx, all, nextByte(ctx, all->stream));
+    if (all->length > sizeof all->word || memchr(all->word, '#', all->length))
+        return false;
+    glance::level *inside = all->open.empty() ? nullptr : &all->open.back();
+    if (inside && inside->is_dict && inside->awaits_key)
+        all->keys.push_back(std::hash<std::string_view>()({ all->word, all->length }));
+    if (inside)
+        inside->awaits_key = !inside->awaits_key;
+    return true;
+}
+
+bool openLevel(glance *all, bool is_dict)
+{
+    all->open.push_back({ is_dict, true, all->keys.size() });
+    return true;
+}
+
+bool closeLevel(glance *all, bool is_dict)
+{
+    if (all->open.empty() || all->open.back().is_dict != is_dict)
+        return false;
+    const auto begin = all->keys.begin() + ptrdiff_t(all->open.back().first_key);
+    std::sort(begin, all->keys.end());
+    const bool once = std::adjacent_find(begin, all->keys.end()) == all->keys.end();
+    all->keys.erase(begin, all->keys.end());
+    all->open.pop_back();
+    return once;
+}
+
+// A reference ends with an R.
+bool readPlainWord(fz_context *ctx, glance *all, int byte, bool after_zero)
+{
+    readWord(ctx, all, byte);
+    all->after_zero = isWord(all, "0");
+    const size_t kept = std::min(all->length, sizeof all->word);
+    return all->length > 0 && all->length <= sizeof all->word && !memchr(all->word, '#', kept)
+        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R")));
+}
+
+bool readNext(fz_context *ctx, glance *all, int byte)
+{
+    fz_stream *stream = all->stream;
+    const bool afterZero = std::exchange(all->after_zero, false);
+    if (byte == '/')
+        return readName(ctx, all);
+    if (byte == ']')
+        return closeLevel(all, false);
+    if (byte == '>')
+        return nextByte(ctx, stream) == '>' && closeLevel(all, true);
+    if (!all->open.empty())
+        all->open.back().awaits_key = true;
+    if (byte == '[')
+        return openLevel(all, false);
+    if (byte == '(')
+        return skipString(ctx, stream);
+    if (byte == '<' && fz_peek_byte(ctx, stream) != '<')
+        return skipDigits(ctx, stream);
+    if (byte == '<')
+        return nextByte(ctx, stream) == '<' && openLevel(all, true);
+    return readPlainWord(ctx, all, byte, afterZero);
+}
+
+kw_pdf_glance readAtGlance(fz_context *ctx, glance *all, bool in_first)
+{
+    for (;;) {
+        const int byte = skipBlanks(ctx, all->stream);
+        if (byte != EOF && !readNext(ctx, all, byte))
+            return KW_GLANCE_UNCLEAR;
+        const bool ends = byte == EOF
+            || (isRegular(byte)
+                && (isWord(all, "endobj") || isWord(all, "stream") || isWord(all, "startxref")));
+        if (ends)
+            return all->open.empty() ? KW_GLANCE_NO_TWINS : KW_GLANCE_UNCLEAR;
+        if (in_first && all->open.empty() && (byte == '>' || byte == ']')) {
+            readWord(ctx, all, skipBlanks(ctx, all->stream));
+            return isWord(all, "endobj") ? KW_GLANCE_PLAIN
+                : byte == '>'            ? KW_GLANCE_NO_TWINS
+                                         : KW_GLANCE_UNCLEAR;
+        }
+    }
+}
+
 } // namespace
 
 bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first, bool long_too)
@@ -118,4 +291,16 @@ bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first, boo
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return twins;
+}
+
+kw_pdf_glance kw_pdf_glance_at(fz_context *ctx, fz_stream *stream, bool in_first)
+{
+    const auto all = new glance{};
+    kw_pdf_glance result = KW_GLANCE_UNCLEAR;
+    fz_var(result);
+    all->stream = stream;
+    fz_try(ctx) result = readAtGlance(ctx, all, in_first);
+    fz_always(ctx) delete all;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
 }

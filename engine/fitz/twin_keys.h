@@ -9,4 +9,13 @@
 // they are asked for. It may raise.
 bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first, bool long_too = false);
 
+// The same at a glance, which costs a fraction: it leaves to the above whatever is not as usual.
+enum kw_pdf_glance {
+    KW_GLANCE_UNCLEAR,
+    KW_GLANCE_NO_TWINS,
+    KW_GLANCE_PLAIN, // nor anything else: a dictionary or list that names objects of generation 0 alone, and
+                     // the word that ends an object
+};
+kw_pdf_glance kw_pdf_glance_at(fz_context *ctx, fz_stream *stream, bool in_first);
+
 #endif

@@ -21,6 +21,7 @@ struct reading {
     int64_t parsed;                   // bytes
     std::set<int> packing;            // objects, by number
     std::vector<pdf_obj *> open;      // parts of an object, still to be looked at
+    bool has_generations;             // other than 0
 };
 
 // Where the next such word ends; behind the file's end when there is none, 0 when none begins before
@@ -81,10 +82,38 @@ void findTwins(fz_context *ctx, reading *all, int64_t at)
 {
     if (all->places->ambiguous)
         return;
-    fz_seek(ctx, all->pdf->file, at, SEEK_SET);
-    fz_try(ctx) all->places->ambiguous = kw_pdf_has_twin_keys(ctx, all->pdf->file, true);
+    fz_stream *file = all->pdf->file;
+    fz_try(ctx)
+    {
+        fz_seek(ctx, file, at, SEEK_SET);
+        if (kw_pdf_glance_at(ctx, file, true) == KW_GLANCE_UNCLEAR) {
+            fz_seek(ctx, file, at, SEEK_SET);
+            all->places->ambiguous = kw_pdf_has_twin_keys(ctx, file, true);
+        }
+    }
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // what is damaged is nothing to anybody
     all->parsed += fz_tell(ctx, all->pdf->file) - at;
+}
+
+bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
+{
+    const bool is = pdf_lex(ctx, stream, word) == PDF_TOK_INT;
+    *number = is ? int(word->i) : 0;
+    return is;
+}
+
+// Most objects are nothing but a dictionary: these need not be parsed.
+kw_pdf_glance glanceAt(fz_context *ctx, const reading *all, int64_t at, int *number, int *generation)
+{
+    pdf_document *pdf = all->pdf;
+    if (all->has_generations)
+        return KW_GLANCE_UNCLEAR;
+    pdf_lexbuf *word = &pdf->lexbuf.base;
+    fz_seek(ctx, pdf->file, at, SEEK_SET);
+    return readNumber(ctx, pdf->file, word, number) && readNumber(ctx, pdf->file, word, generation)
+            && pdf_lex(ctx, pdf->file, word) == PDF_TOK_OBJ
+        ? kw_pdf_glance_at(ctx, pdf->file, true)
+        : KW_GLANCE_UNCLEAR;
 }
 
 // For some programs a reference of another generation leads nowhere.
@@ -117,13 +146,18 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     pdf_document *pdf = all->pdf;
     int foundNumber = number, foundGeneration = generation, lost = 0;
     int64_t stream = 0, end = at;
+    kw_pdf_glance look = KW_GLANCE_UNCLEAR;
     pdf_obj *object = nullptr;
+    fz_var(look);
     fz_var(object);
     fz_var(end);
     fz_try(ctx)
     {
-        fz_seek(ctx, pdf->file, at, SEEK_SET);
-        object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        look = glanceAt(ctx, all, at, &foundNumber, &foundGeneration);
+        if (look != KW_GLANCE_PLAIN) {
+            fz_seek(ctx, pdf->file, at, SEEK_SET);
+            object = pdf_parse_ind_obj(ctx, pdf, pdf->file, &foundNumber, &foundGeneration, &stream, &lost);
+        }
         end = fz_tell(ctx, pdf->file);
         all->parsed += end - at;
         checkReferences(ctx, all, object);
@@ -143,7 +177,8 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
     }
     if (lost)
         return false;
-    findTwins(ctx, all, at);
+    if (look == KW_GLANCE_UNCLEAR)
+        findTwins(ctx, all, at);
     all->places->stretches.push_back({ at, end });
     all->places->has_ends = all->places->has_ends && end <= pdf->file_size;
     all->places->ambiguous = all->places->ambiguous || (number && foundGeneration != generation);
@@ -169,13 +204,6 @@ bool isChanged(const pdf_document *pdf, int number) // and in memory
                 && part->table[number - part->start].type)
                 return true;
     return false;
-}
-
-bool readNumber(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, int *number)
-{
-    const bool is = pdf_lex(ctx, stream, word) == PDF_TOK_INT;
-    *number = is ? int(word->i) : 0;
-    return is;
 }
 
 void readPackedObject(fz_context *ctx, reading *all, fz_stream *stream, int64_t place, pdf_lexbuf *word)
@@ -215,7 +243,11 @@ void readPacked(fz_context *ctx, reading *all, int packing)
             all->places->ambiguous = all->places->ambiguous || !known->insert(number).second;
             places->insert(place);
         }
-        all->places->ambiguous = all->places->ambiguous || kw_pdf_has_twin_keys(ctx, stream, false);
+        const int64_t begin = fz_tell(ctx, stream);
+        if (!all->places->ambiguous && kw_pdf_glance_at(ctx, stream, false) == KW_GLANCE_UNCLEAR) {
+            fz_seek(ctx, stream, begin, SEEK_SET);
+            all->places->ambiguous = kw_pdf_has_twin_keys(ctx, stream, false);
+        }
         const int first = pdf_dict_get_int(ctx, object, PDF_NAME(First));
         for (const int each : *places)
             readPackedObject(ctx, all, stream, int64_t(first) + each, &word);
@@ -235,6 +267,10 @@ void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
     const int64_t most = 16 * pdf->file_size; // many objects can say that they stand at one place
+    for (int number = 1; number < pdf_xref_len(ctx, pdf) && !all->has_generations; ++number) {
+        const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+        all->has_generations = entry && entry->type == 'n' && entry->gen;
+    }
     addTable(ctx, all, pdf->startxref);
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
         for (pdf_obj *key : { PDF_NAME(Prev), PDF_NAME(XRefStm) })
@@ -265,7 +301,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {}, 0, {}, {} };
+    const auto all = new reading{ pdf, places, {}, 0, {}, {}, false };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)

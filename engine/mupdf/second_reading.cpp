@@ -1,14 +1,13 @@
 #include "engine/mupdf/places.h"
 
 #include "engine/fitz/twin_keys.h"
+#include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <cstring>
 
-extern "C" {
-void __real_pdf_repair_xref(fz_context *ctx, pdf_document *pdf);
-void __real_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf);
-}
+KW_REDIRECT(pdf_repair_xref);
+KW_REDIRECT(pdf_repair_obj_stms);
 
 namespace {
 

@@ -32,7 +32,13 @@ void seekTo(fz_context *, fz_stream *stream, int64_t offset, int whence)
     auto *state = static_cast<beginning *>(stream->state);
     if (whence == SEEK_END)
         offset += state->end;
-    state->position = offset < 0 ? 0 : offset > state->end ? state->end : offset;
+    offset = offset < 0 ? 0 : offset > state->end ? state->end : offset;
+    const int64_t start = state->position - (stream->wp - state->bytes);
+    if (offset >= start && offset <= state->position) { // still in the buffer: objects stand close together
+        stream->rp = state->bytes + (offset - start);
+        return;
+    }
+    state->position = offset;
     stream->pos = state->position;
     stream->rp = stream->wp = state->bytes;
 }
@@ -53,6 +59,7 @@ pdf_document *kw_pdf_open_beginning(fz_context *ctx, fz_stream *file, int64_t en
     state->end = end;
     fz_stream *stream = fz_new_stream(ctx, state, nextBytes, dropBeginning); // frees the state if it fails
     stream->seek = seekTo;
+    stream->rp = stream->wp = state->bytes;
     pdf_document *pdf = nullptr;
     fz_var(pdf);
     fz_try(ctx)

@@ -2,9 +2,9 @@
 // whatever differs must stand where others may change something, and an object that has several parts to play
 // is compared in each of them. It is what they say that counts, never where it stands in the file: programs
 // write objects anew without changing them.
+#include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
 #include "engine/pdf/beginning.h"
-#include "engine/fitz/below.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"

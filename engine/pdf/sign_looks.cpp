@@ -262,32 +262,16 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
 
 bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
 {
-    const float fine = 4, most = 1600; // pixels a point, and of a side: a decimal point changes a sum
-    const int fewest = 4;
-    int width = 0, height = 0;
-    const fz_rect box = pdf_bound_widget(ctx, widget);
-    const fz_matrix matrix = kw_paper_matrix(
-        box, std::min(most, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
-    fz_pixmap *pixels = kw_new_paper(ctx, width, height), *before = nullptr;
-    bool hides = false;
-    fz_var(before);
-    fz_var(hides);
-    fz_try(ctx)
-    {
-        kw_draw_on(ctx, pixels,
-            [&](fz_device *device) { pdf_run_page_contents(ctx, page, device, matrix, nullptr); });
-        before = fz_clone_pixmap(ctx, pixels);
-        kw_draw_on(
-            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-        hides = kw_count_hidden(before, pixels) >= fewest;
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, before);
-        fz_drop_pixmap(ctx, pixels);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return hides;
+    const int fewest = 4; // pixels: a decimal point changes a sum
+    return kw_judge_above(
+        ctx, pdf_bound_widget(ctx, widget), { 4, 1600 },
+        [&](fz_device *device, fz_matrix matrix) {
+            pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+        },
+        [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, widget, device, matrix, nullptr); },
+        [](const fz_pixmap *before, const fz_pixmap *after) {
+            return kw_count_hidden(before, after) >= fewest;
+        });
 }
 
 bool isSeen(fz_context *ctx, pdf_annot *annot)

@@ -4,6 +4,10 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
+#include "engine/fitz/twin_keys.h"
+
+#include <cstring>
+
 namespace {
 
 using Objects = std::map<int, std::string>;
@@ -157,6 +161,36 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 body = replaced(pdfObject(sealed, number), ">>", body.substr(1) + ">>");
         const std::string later = after.empty() ? sealed : revisedPdf(sealed, after);
         EXPECT_EQ(Signed(writeFile("after.pdf", later)).verify(provider), each.codes) << each.what;
+    }
+}
+
+TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
+{
+    const TestContext ctx;
+    const struct {
+        const char *text;
+        bool twins, plain;
+    } cases[] = {
+        { "<</A 1/B<</A 2>>/C[/A/A]/D/A>>endobj", false, true },
+        { "<</A 1/B(\\)/A 2\\\\)/C</A>>>endobj", false, true },
+        { "<</A 1/B<</C 2/C 3>>>>endobj", true, false },
+        { "<</A 1/B(\\\\)/A 2>>endobj", true, false },
+        { "<</A 1/#41 2>>endobj", true, false },
+        { "<</A 1%>>endobj\n/A 2>>endobj", true, false },
+        { "<</A/A/A/B>>endobj", true, false },
+        { "[<</A 1>>]<</A 1/A 2>>endobj", true, false },
+        { "<</A 1>>stream", false, false },
+        { "<</A 1 0 R/B[2 0 R 3 0 R]>>endobj", false, true },
+    };
+    for (const auto &each : cases) {
+        const auto bytes = reinterpret_cast<const unsigned char *>(each.text);
+        fz_stream *stream = fz_open_memory(ctx, bytes, strlen(each.text));
+        const kw_pdf_glance glance = kw_pdf_glance_at(ctx, stream, true);
+        EXPECT_EQ(glance == KW_GLANCE_PLAIN, each.plain) << each.text;
+        EXPECT_EQ(glance == KW_GLANCE_UNCLEAR, each.twins) << each.text;
+        fz_seek(ctx, stream, 0, SEEK_SET);
+        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, true), each.twins) << each.text;
+        fz_drop_stream(ctx, stream);
     }
 }
 

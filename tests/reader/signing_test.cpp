@@ -85,6 +85,18 @@ TEST_F(HostSeals, AWindowClosesInTheMiddleOfTheCheck)
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); }));
 }
 
+TEST_F(HostSeals, TheirVerdictIsHeardToo)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->invoke("SeriesSignature", { "", "0", "123456", 1, 1, 1, "200*700", "", 0 }), true);
+    frame->invoke("autoVerifySign", {});
+    const auto *bar = frame->findChild<QWidget *>("verdictBar");
+    ASSERT_TRUE(bar);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return bar->accessibleName().contains("有效"); }))
+        << qPrintable(bar->accessibleName());
+}
+
 TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
 {
     const std::string key = "UK00000001";

@@ -266,6 +266,9 @@ TEST(ScreenReader, FindsTheWindowRoundItsParts)
     EXPECT_EQ(roleOf(&button), QAccessible::PushButton);
     EXPECT_EQ(roleOf(&window), QAccessible::Window);
     EXPECT_EQ(roleOf(part), QAccessible::Client);
+    QWidget notice;
+    notice.setProperty("speaksUp", true);
+    EXPECT_EQ(roleOf(&notice), QAccessible::Notification);
 }
 
 TEST(TabStrip, NoTitleShowsThroughTheButtonForAllTabs)

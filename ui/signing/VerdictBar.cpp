@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <QAccessible>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QProgressBar>
@@ -19,6 +20,7 @@ VerdictBar::VerdictBar(QWidget *parent)
     , m_close(new QPushButton)
 {
     setObjectName(QStringLiteral("verdictBar"));
+    setProperty("speaksUp", true);
     setAttribute(Qt::WA_StyledBackground);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     m_text->setTextFormat(Qt::PlainText);
@@ -62,8 +64,10 @@ void VerdictBar::paint(int status)
 
 void VerdictBar::showProgress(int done, int total)
 {
-    if (!m_checking)
+    if (!m_checking) {
         paint(-1);
+        setAccessibleName(QStringLiteral("正在验证签章"));
+    }
     m_checking = true;
     m_text->setText(QStringLiteral("正在验证签章...%1/%2").arg(done).arg(total));
     m_progress->setRange(0, total);
@@ -84,6 +88,11 @@ void VerdictBar::showNotice(int status, const QString &text)
     m_progress->hide();
     m_close->show(); // first: it takes the keys over
     m_action->hide();
+    setAccessibleName(text);
+    if (isVisible()) { // screen readers say what appears
+        QAccessibleEvent appears(this, QAccessible::ObjectShow);
+        QAccessible::updateAccessibility(&appears);
+    }
     show();
 }
 

@@ -186,6 +186,8 @@ QAccessibleInterface *newInterface(const QString &name, QObject *object)
         return nullptr;
     auto *widget = static_cast<QWidget *>(object);
     nameByTip(widget);
+    if (widget->property("speaksUp").toBool())
+        return new QAccessibleWidget(widget, QAccessible::Notification);
     static const QStringList plain = { "QWidget", "QMainWindow", "QDockWidget" };
     return plain.contains(name) ? new Plain(widget) : nullptr;
 }

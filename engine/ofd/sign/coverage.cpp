@@ -221,39 +221,62 @@ struct FoundDigest {
 };
 using FoundDigests = std::unordered_map<std::string, FoundDigest>; // by path and method
 
-static bool isCoveredBy(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
-    ofd_xml *references, const std::string &path, FoundDigests *digests)
+static bool fitsPart(fz_context *ctx, ofd_document *doc, const std::string &path, const std::string &method,
+    const char *value, FoundDigests *digests)
 {
-    const std::string name = ofd_part_name(doc, path);
+    const auto [found, isNew] = digests->emplace(path + '\n' + method, FoundDigest());
+    ofd_provider none(nullptr);
+    if (isNew)
+        found->second.code = ofd_digest_part(
+            ctx, doc, &none, method, ofd_find_saved_part(doc, path), &found->second.digest);
+    const auto &[code, digest] = found->second;
+    return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it does
+}
+
+// By the part's one name; the first one that a signature states counts.
+static void readStatedDigests(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *sought)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
+    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
+    ofd_xml *references = fz_xml_find_down(info, "References");
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
         const char *file = fz_xml_att(node, "FileRef");
         const char *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
-        if (!file || !value
-            || ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)) != name)
-            continue;
-        const std::string method = ofd_check_method(references);
-        const auto [found, isNew] = digests->emplace(path + '\n' + method, FoundDigest());
-        ofd_provider none(nullptr);
-        if (isNew)
-            found->second.code = ofd_digest_part(
-                ctx, doc, &none, method, ofd_find_saved_part(doc, path), &found->second.digest);
-        const auto &[code, digest] = found->second;
-        return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it is
+        const auto found = file && value
+            ? sought->find(ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)))
+            : sought->end();
+        if (found != sought->end() && !found->second.is_stated)
+            found->second = { true, ofd_check_method(references), value };
     }
-    return false;
+    ofd_drop_entry(ctx, entry);
 }
 
 static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
     const std::vector<std::string> &paths, FoundDigests *digests)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *references = fz_xml_find_down(info, "References");
-    const bool covered = std::any_of(paths.begin(), paths.end(),
-        [&](const std::string &path) { return isCoveredBy(ctx, doc, signature, references, path, digests); });
-    ofd_drop_entry(ctx, entry);
-    return covered;
+    const size_t few = 8; // windows ask for those with every change
+    ofd_stated_digests *kept = paths.size() <= few ? ofd_keep_stated_digests(ctx, doc, signature->path)
+                                                   : nullptr;
+    ofd_stated_digests stated;
+    bool known = kept;
+    for (const std::string &path : paths) {
+        const std::string name = ofd_part_name(doc, path);
+        known = known && kept->count(name);
+        stated[name] = known ? kept->at(name) : ofd_stated_digest();
+    }
+    if (!known) {
+        for (auto &[name, digest] : stated)
+            digest = {};
+        readStatedDigests(ctx, doc, signature, &stated);
+    }
+    if (kept)
+        kept->insert(stated.begin(), stated.end());
+    return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
+        const ofd_stated_digest &digest = stated[ofd_part_name(doc, path)];
+        return digest.is_stated && fitsPart(ctx, doc, path, digest.method, digest.value.c_str(), digests);
+    });
 }
 
 bool ofd_closes_document(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)

@@ -31,7 +31,8 @@ struct ofd_known_parts {
     std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
     ofd_shown_list shown;
-    ofd_seen_pages seen_pages;
+    ofd_kept_answers answers;
+    std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
 };
 
 void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
@@ -66,9 +67,16 @@ ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
     return &knownParts(ctx, doc)->shown;
 }
 
-ofd_seen_pages *ofd_kept_seen_pages(fz_context *ctx, ofd_document *doc)
+ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc)
 {
-    return &knownParts(ctx, doc)->seen_pages;
+    return &knownParts(ctx, doc)->answers;
+}
+
+ofd_stated_digests *ofd_keep_stated_digests(
+    fz_context *ctx, ofd_document *doc, const std::string &signature_path)
+{
+    const bool lasts = isArchiveLasting(doc) && ofd_find_saved_part(doc, signature_path).unchanged;
+    return lasts ? &knownParts(ctx, doc)->stated[signature_path] : nullptr;
 }
 
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)

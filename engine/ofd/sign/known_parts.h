@@ -40,8 +40,16 @@ struct ofd_shown_list {
     ofd_shown_parts parts;
 };
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
-// Where seen_pages.h keeps what it saw, by the question, the root and the page.
-using ofd_seen_pages = std::unordered_map<std::string, bool>;
-ofd_seen_pages *ofd_kept_seen_pages(fz_context *ctx, ofd_document *doc);
+// Where answers are kept that cost much, by the question and the parts that it is about.
+using ofd_kept_answers = std::unordered_map<std::string, bool>;
+ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
+// What a signature states of the parts that were asked for, by their names. Null while it may change.
+struct ofd_stated_digest {
+    bool is_stated = false;
+    std::string method, value;
+};
+using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>;
+ofd_stated_digests *ofd_keep_stated_digests(
+    fz_context *ctx, ofd_document *doc, const std::string &signature_path);
 
 #endif

@@ -164,13 +164,12 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
 
 } // namespace
 
-bool ofd_shows_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+bool ofd_shows_seal(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
-    ofd_signature_files files;
     ses_seal stated;
-    fz_image *picture = ofd_seal_picture(ctx, doc, signature);
-    if (!picture || ofd_read_signature_files(ctx, doc, signature->path, &files)
-        || !ses_read_seal(der_from(files.seal), &stated))
+    fz_image *picture = ofd_seal_picture(ctx, doc, signature, &files);
+    if (!picture || !ses_read_seal(der_from(files.seal), &stated))
         return true;
     fz_pixmap *seal = nullptr;
     bool shows = true;

@@ -8,6 +8,7 @@
 // The annotation that shows a signature is known once its page is loaded: this loads them. It may raise.
 void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 // Also true where nothing is shown, and when it cannot be told.
-bool ofd_shows_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
+bool ofd_shows_seal(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files);
 
 #endif

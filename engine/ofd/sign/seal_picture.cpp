@@ -79,7 +79,7 @@ fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes)
     return isPackage ? imageOfDocument(ctx, bytes) : fz_new_image_from_buffer(ctx, bytes);
 }
 
-static fz_image *read(fz_context *ctx, fz_buffer *bytes)
+static fz_image *readPicture(fz_context *ctx, fz_buffer *bytes)
 {
     fz_image *image = nullptr;
     fz_var(image);
@@ -92,15 +92,17 @@ static fz_image *read(fz_context *ctx, fz_buffer *bytes)
     return image;
 }
 
-fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+fz_image *ofd_seal_picture(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known)
 {
     if (signature->picture_read)
         return signature->picture;
-    ofd_signature_files files;
+    ofd_signature_files read;
     der_bytes type, data;
     // Nobody checks a seal that lies beside a plain signature.
-    if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files))
+    if (signature->plain || (!known && ofd_read_signature_files(ctx, doc, signature->path, &read)))
         return nullptr;
+    const ofd_signature_files &files = known ? *known : read;
     if (files.signed_value.empty() && (doc->progressive || doc->encryption_state != KWPW_UNPROTECTED))
         return nullptr; // it may still come
     signature->picture_read = true;
@@ -110,7 +112,7 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
         || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
-    signature->picture = bytes ? read(ctx, bytes) : nullptr;
+    signature->picture = bytes ? readPicture(ctx, bytes) : nullptr;
     fz_drop_buffer(ctx, bytes);
     return signature->picture;
 }

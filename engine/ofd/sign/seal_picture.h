@@ -5,8 +5,9 @@
 #include "engine/ofd/sign/signatures.h"
 
 // Belongs to the signature; null when its seal shows nothing that can be read, and when the signed value does
-// not belong to it (signature->value_state).
-fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
+// not belong to it (signature->value_state). `known`: its files, for who has read them.
+fz_image *ofd_seal_picture(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known = nullptr);
 
 // Puts the mark of a wrong or doubtful seal onto a layer of the page, for copies that have no signatures.
 void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,

@@ -104,8 +104,7 @@ bool ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Question
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
-    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_kept_seen_pages(ctx, doc)
-                                                                       : nullptr;
+    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_keep_answers(ctx, doc) : nullptr;
     if (kept && kept->count(key))
         return kept->at(key);
     bool seen = false;
@@ -135,19 +134,46 @@ int ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signatur
     return 0;
 }
 
-int ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+// Templates and resources belong to any page.
+static bool substitutesAnywhere(fz_context *ctx, ofd_document *doc)
 {
-    // Templates and resources belong to any page.
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    const bool any = std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
+    return std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
         return part.second == PART_CONTENT && ofd_may_substitute(ctx, doc, part.first);
     });
+}
+
+static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
+{
+    return std::any_of(doc->pages.begin(), doc->pages.end(),
+        [&](const fixpage *page) { return ofd_may_substitute(ctx, doc, page->path); });
+}
+
+static bool askOnce(fz_context *ctx, ofd_document *doc, const char *name,
+    bool (*question)(fz_context *ctx, ofd_document *doc))
+{
+    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
+    const std::string key = name + doc->active->doc_root;
+    if (kept && kept->count(key))
+        return kept->at(key);
+    const bool answer = question(ctx, doc);
+    if (kept)
+        kept->emplace(key, answer);
+    return answer;
+}
+
+int ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+{
+    const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
+               some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
     auto paths = ofd_list_annot_paths(ctx, doc);
+    if (!some && paths.empty())
+        return 0;
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        if ((any || annots || ofd_may_substitute(ctx, doc, page->path))
+        if ((any || annots || (some && ofd_may_substitute(ctx, doc, page->path)))
             && ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced"))
             return page->number;
     }

@@ -236,12 +236,13 @@ static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &co
                     && signed_message_is_weak(message, message.signers.front()));
 }
 
-static int judgeLooks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+static int judgeLooks(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
-    return ofd_find_covered_page(ctx, doc, signature)               ? int(TEXT_COVERED)
-        : !signature->plain && !ofd_shows_seal(ctx, doc, signature) ? int(OTHER_PICTURE)
-        : ofd_find_two_faced_page(ctx, doc, signature)              ? int(TWO_FACED)
-                                                                    : 0;
+    return ofd_find_covered_page(ctx, doc, signature)                      ? int(TEXT_COVERED)
+        : !signature->plain && !ofd_shows_seal(ctx, doc, signature, files) ? int(OTHER_PICTURE)
+        : ofd_find_two_faced_page(ctx, doc, signature)                     ? int(TWO_FACED)
+                                                                           : 0;
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
@@ -263,7 +264,7 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code)
-        code = judgeLooks(ctx, doc, signature);
+        code = judgeLooks(ctx, doc, signature, files);
     signature->by_stranger = isOpen && value;
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
