@@ -73,9 +73,17 @@ int timestamp_verify(der_bytes token, const byte_source &stamped, timestamp_info
         return SES_UNREADABLE_TIMESTAMP;
     info->time = stamp.time;
     const std::string digest = digest_of(stamp.method, stamped);
-    if (digest.empty() || !(stamp.imprint == der_from(digest)) || stamp.time + ses_clocks_differ < signed_at
-        || !signed_message_verify(message, signer, source_of(message.content)))
+    if (digest.empty())
+        return SES_UNSUPPORTED;
+    if (!(stamp.imprint == der_from(digest)) || stamp.time + ses_clocks_differ < signed_at)
         return SES_BAD_TIMESTAMP;
+    if (!signed_message_verify(message, signer, source_of(message.content))) {
+        // Many tokens come without the authority's certificate: that alone makes nothing false.
+        const bool known = authority && signed_message_is_known(message, signer);
+        const std::string content = digest_of(signer.digest_method, message.content);
+        return known || signed_message_denies(message, der_from(content)) ? SES_BAD_TIMESTAMP
+                                                                          : SES_UNSUPPORTED;
+    }
     return isForTimestamps(authority.get()) && x509_valid_at(authority.get(), stamp.time) ? SES_VALID
                                                                                           : SES_UNTRUSTED;
 }

@@ -12,8 +12,9 @@ struct timestamp_info {
 };
 
 // Whether the token is a timestamp of this signature value: SES_VALID, SES_MALFORMED, SES_BAD_TIMESTAMP, also
-// when it is older than the signature, SES_UNREADABLE_TIMESTAMP, or SES_UNTRUSTED for an authority whose
-// certificate is not meant for timestamps or was not valid then. Who the authority is, the caller has to ask.
+// when it is older than the signature, SES_UNREADABLE_TIMESTAMP, SES_UNSUPPORTED when it cannot be checked,
+// as without the authority's certificate, or SES_UNTRUSTED for an authority whose certificate is not meant
+// for timestamps or was not valid then. Who the authority is, the caller has to ask.
 int timestamp_verify(
     der_bytes token, const byte_source &stamped, timestamp_info *info, int64_t signed_at = 0);
 inline int timestamp_verify(

@@ -19,6 +19,7 @@ enum class KWDocAbility {
     ReorganiseWhenSealed, // the outline and the attachments
     // Editing and properties.
     TieNewEntries,   // of the outline, to where the reader is
+    LinkToFiles,     // attachments, sounds and films
     WriteInTextBox,  // where it stands on the page
     DescribeItself,  // number, abstract and data with names of their own
     AnswerMetaData,  // to hosts

@@ -76,7 +76,8 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
 {
     KW_DEBUG(KWLogSign, QStringLiteral("addSignature() mode %1, %2").arg(mode).arg(record.placementMode));
     const kwpw_ops *engine = kwEngine();
-    const bool onPage = mode == 0 && record.placementMode != PlacedOnPages,
+    const bool onPage = mode == 0
+        && (record.placementMode == PlacedOnce || record.placementMode == PlacedAgain),
                onPages = mode == 0 && record.placementMode == PlacedOnPages, across = mode == 1,
                onKeyword = mode == 2 && m_document->docType() == PdfDocument;
     if (!handle() || !(onPage || onPages || across || onKeyword))

@@ -128,15 +128,41 @@ void putStyle(const Field &field)
     field.set("HorizontalAlign", sides[side]);
 }
 
+pdf_obj *optionsOf(const Field &field)
+{
+    return pdf_dict_get_inheritable(field.ctx, pdf_annot_obj(field.ctx, field.widget), PDF_NAME(Opt));
+}
+
 // Where each option has a name beside what it shows, that is the value; readers see the latter.
+bool areNamed(fz_context *ctx, pdf_obj *options)
+{
+    for (int i = 0; i < pdf_array_len(ctx, options); ++i)
+        if (pdf_array_len(ctx, pdf_array_get(ctx, options, i)) < 2)
+            return false;
+    return true;
+}
+
+// Where only some have a name, all are known by what they show.
+const char *chosen(const Field &field, const char *value)
+{
+    fz_context *ctx = field.ctx;
+    pdf_obj *const options = optionsOf(field);
+    if (areNamed(ctx, options))
+        return value;
+    for (int i = 0; i < pdf_array_len(ctx, options); ++i) {
+        pdf_obj *option = pdf_array_get(ctx, options, i);
+        if (pdf_array_len(ctx, option) > 1 && !strcmp(pdf_array_get_text_string(ctx, option, 0), value))
+            return pdf_array_get_text_string(ctx, option, 1);
+    }
+    return value;
+}
+
 void putOptions(const Field &field, bool open)
 {
     fz_context *ctx = field.ctx;
-    pdf_obj *const options = pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, field.widget), PDF_NAME(Opt));
+    pdf_obj *const options = optionsOf(field);
     const int count = pdf_array_len(ctx, options);
-    bool named = true;
-    for (int i = 0; i < count; ++i)
-        named = named && pdf_array_len(ctx, pdf_array_get(ctx, options, i)) > 1;
+    const bool named = areNamed(ctx, options);
     ofd_xml *list = kw_xml_append_child(
         ctx, field.box, "Opt", kw_xml_new_attribute(ctx, "num", std::to_string(count).c_str()));
     if (open)
@@ -198,9 +224,9 @@ void putValue(const Field &field)
     const int count = pdf_array_len(ctx, value);
     if (!pdf_is_array(ctx, value)) {
         // The field's picture knows a secret as asterisks, and a choice by what people read.
-        const char *text = pdf_widget_type(ctx, field.widget) == PDF_WIDGET_TYPE_COMBOBOX
-            ? pdf_to_text_string(ctx, value)
-            : pdf_annot_field_value(ctx, field.widget);
+        const char *text = pdf_widget_type(ctx, field.widget) == PDF_WIDGET_TYPE_TEXT
+            ? pdf_annot_field_value(ctx, field.widget)
+            : chosen(field, pdf_to_text_string(ctx, value));
         if (text && *text)
             field.set("Value", withPlainLines(text));
         return;
@@ -209,7 +235,8 @@ void putValue(const Field &field)
     fz_try(ctx)
     {
         for (int i = 0; i < count; ++i)
-            fz_append_printf(ctx, text, "%s%s", i ? "\n" : "", pdf_array_get_text_string(ctx, value, i));
+            fz_append_printf(
+                ctx, text, "%s%s", i ? "\n" : "", chosen(field, pdf_array_get_text_string(ctx, value, i)));
         field.set("Value", fz_string_from_buffer(ctx, text));
     }
     fz_always(ctx) fz_drop_buffer(ctx, text);

@@ -114,7 +114,7 @@ kwpw_result kwpw_outline_rename(kwpw_document *doc, const char *title, kwpw_outl
 
 kwpw_result kwpw_outline_relocate(kwpw_document *doc, kwpw_outline *item, int page, int x, int y)
 {
-    if (!kwpw_has(doc, &kwpw_kind::set_outline_dest) || !item || page < 0)
+    if (!kwpw_has(doc, &kwpw_kind::set_outline_dest) || !item || page < 0 || page > kwpw_count_pages(doc))
         return KWPW_BAD_ARGUMENT;
     const fz_point point = { units(doc, x), units(doc, y) };
     return kwpw_run(doc, __func__, &kwpw_kind::set_outline_dest, item, page, point);
@@ -125,7 +125,7 @@ kwpw_result kwpw_document_add_bookmark(
 {
     if (out)
         *out = nullptr;
-    if (!doc || !name || page < 1)
+    if (!doc || !name || page < 1 || page > kwpw_count_pages(doc))
         return KWPW_BAD_ARGUMENT;
     kwpw_bookmark *found = kwpw_document_find_bookmark(doc, name);
     if (found && out)
@@ -158,7 +158,7 @@ kwpw_result kwpw_bookmark_rename(kwpw_document *doc, kwpw_bookmark *bookmark, co
 
 kwpw_result kwpw_bookmark_set_dest(kwpw_document *doc, kwpw_bookmark *bookmark, int page, int x, int y)
 {
-    if (!kwpw_has(doc, ofd_set_bookmark_dest) || !bookmark || page < 1)
+    if (!kwpw_has(doc, ofd_set_bookmark_dest) || !bookmark || page < 1 || page > kwpw_count_pages(doc))
         return KWPW_BAD_ARGUMENT;
     return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
         const int id = ofd_page_id_from_number(ofd, page);

@@ -166,6 +166,9 @@ TEST(Signatures, RefusalsLeaveTheDocumentAlone)
     EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
     file.signatures->setBoundSealId("");
     EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 2)); // keywords are for PDF
+    file.record.placementMode = 3; // no such place
+    EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
+    file.record.placementMode = PlacedOnce;
     file.provider.failure = 7;
     EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
     file.provider.failure = 0x0D003021;

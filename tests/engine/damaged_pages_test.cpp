@@ -308,6 +308,10 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
                   "0\"><ofd:AbbreviatedData>M 0 0 C</ofd:AbbreviatedData></ofd:PathObject>"
                 + end,
             "", "" },
+        { "nothing but a hidden picture that is lost", "white",
+            head + body
+                + "<ofd:ImageObject ID=\"8\" Boundary=\"0 0 0 9\" ResourceID=\"7\" Visible=\"false\"/>" + end,
+            "", "" },
         { "a letter without room", "copied",
             head + body
                 + "<ofd:TextObject ID=\"9\" Boundary=\"9 9 0 5\" Font=\"3\" Size=\"5\"><ofd:TextCode X=\"0\" "

@@ -266,6 +266,10 @@ TEST(Drawing, ClipsToUnionsWithinEachClipAndToWhatAllClipsShare)
     const std::string either = "<ofd:Clip>" + area(corner) + area(opposite) + "</ofd:Clip>";
     check({
         { "one area", clipped(one), { { 10, 30, red }, { 30, 10, white } } },
+        { "an area that its boundary cuts",
+            clipped("<ofd:Clip><ofd:Area><ofd:Path Boundary=\"0 0 20 40\"><ofd:AbbreviatedData>" + all
+                + "</ofd:AbbreviatedData></ofd:Path></ofd:Area></ofd:Clip>"),
+            { { 10, 30, red }, { 30, 10, white } } },
         { "two clips", clipped(one + two), { { 10, 10, red }, { 10, 30, white }, { 30, 10, white } } },
         { "two areas", clipped(either), { { 10, 10, red }, { 30, 30, red }, { 30, 10, white } } },
         { "both", clipped(either + one), { { 10, 10, red }, { 30, 30, white }, { 10, 30, white } } },

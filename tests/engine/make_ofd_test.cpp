@@ -667,20 +667,22 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
         = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(bold)/DA(/B 12 Tf 1 0 0 rg)/Rect[9 70 90 "
           "90]/DR<</Font<</B<</Type/Font/BaseFont/ABCDEF+Song-BoldItalic>>>>>>>>"
           "<</Subtype/Widget/FT/Ch/T(b)/V(y)/Opt[[(x)(Ex)][(y)(Why)]]/Rect[9 9 90 60]>>"
-          "<</Subtype/Widget/FT/Ch/Ff 131072/T(c)/V(n)/Opt[[(n)(Nay)]]/Rect[99 9 190 60]>>]";
+          "<</Subtype/Widget/FT/Ch/Ff 131072/T(c)/V(n)/Opt[[(n)(Nay)]]/Rect[99 9 190 60]>>"
+          "<</Subtype/Widget/FT/Ch/Ff 131072/T(d)/V(y)/Opt[(No)[(y)(Yes)]]/Rect[99 70 190 90]>>]";
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(makeTemplate(pdf)), "bold\n\nEx\n\nWhy\nNay\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "bold\n\nEx\n\nWhy\nNay\n\nYes\n\n");
     kwpw_template *form = ops->template_open(doc, 1);
-    ASSERT_EQ(ops->template_field_count(form), 3);
+    ASSERT_EQ(ops->template_field_count(form), 4);
     const std::vector<const char *> expected[] = {
         { "FontName=\"Song\"", "Italic=\"true\"", "Weight=\"700\"", "Mono=\"false\"",
             "FontColor=\"255 0 0\"" },
         { "Value=\"y\"", ">x</value>", ">y</value>" },
         { "Value=\"n\"", ">n</value>" },
+        { "Value=\"Yes\"", ">No</value>", ">Yes</value>" },
     };
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 4; ++i) {
         char *xml = nullptr;
         EXPECT_TRUE(ops->template_get_field(form, i, &xml));
         for (const char *part : expected[i])

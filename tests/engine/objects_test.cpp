@@ -83,6 +83,56 @@ TEST_F(Objects, MoveTurnScaleAndMirrorWhatTheyShow)
     EXPECT_EQ(colour(250, 150), white);
 }
 
+// Stretched and then turned, every place has the colour that it had.
+TEST_F(Objects, TakeTheirShadingsAndPatternsAlong)
+{
+    const std::string ends = "<ofd:Segment Position=\"0\"><ofd:Color Value=\"255 0 0\"/></ofd:Segment>"
+                             "<ofd:Segment Position=\"1\"><ofd:Color Value=\"0 0 255\"/></ofd:Segment>";
+    const auto corner = [](const char *place, const char *colour) {
+        return std::string("<ofd:Point ") + place + "><ofd:Color Value=\"" + colour + "\"/></ofd:Point>";
+    };
+    const std::string shades[] = {
+        "<ofd:AxialShd StartPoint=\"0 0\" EndPoint=\"25.4 12.7\" Extend=\"3\">" + ends + "</ofd:AxialShd>",
+        "<ofd:AxialShd StartPoint=\"0 0\" EndPoint=\"9 0\" MapType=\"Reflect\" MapUnit=\"12.7\" "
+        "Extend=\"3\">"
+            + ends + "</ofd:AxialShd>",
+        "<ofd:RadialShd StartPoint=\"9 9\" EndPoint=\"12 12\" StartRadius=\"2\" EndRadius=\"25\" "
+        "Eccentricity=\"0.6\" Angle=\"30\" Extend=\"3\">"
+            + ends + "</ofd:RadialShd>",
+        "<ofd:GouraudShd>" + corner("X=\"0\" Y=\"0\"", "255 0 0") + corner("X=\"60\" Y=\"0\"", "0 255 0")
+            + corner("X=\"0\" Y=\"60\"", "0 0 255") + "</ofd:GouraudShd>",
+        "<ofd:Pattern Width=\"12.7\" Height=\"25.4\"><ofd:CellContent><ofd:PathObject ID=\"9\" "
+        "Boundary=\"0 0 6.35 25.4\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\"0 0 255\"/>"
+        "<ofd:AbbreviatedData>M 0 0 L 7 0 L 7 26 L 0 26 C</ofd:AbbreviatedData></ofd:PathObject>"
+        "</ofd:CellContent></ofd:Pattern>",
+    };
+    for (const std::string &shade : shades) {
+        PackageBuilder package;
+        package.size = "0 0 101.6 101.6";
+        package.page("<ofd:PathObject ID=\"14\" Boundary=\"25.4 25.4 25.4 25.4\" Fill=\"true\" "
+                     "Stroke=\"false\"><ofd:FillColor>"
+            + shade
+            + "</ofd:FillColor><ofd:AbbreviatedData>M 0 0 L 25.4 0 L 25.4 25.4 L 0 25.4 C"
+              "</ofd:AbbreviatedData></ofd:PathObject>");
+        open(package.file("shade.ofd"));
+        const int places[][2] = { { 12, 20 }, { 36, 70 }, { 60, 40 }, { 84, 84 } };
+        std::vector<std::string> before;
+        for (const auto &[x, y] : places)
+            before.push_back(colour(96 + x, 96 + y));
+        EXPECT_NE(before[0], before[1]) << shade;
+        kwpw_object *path = ops->page_object_at(page, 150, 150);
+        ASSERT_EQ(ops->object_set_boundary(path, 96, 96, 288, 192), KWPW_OK);
+        ASSERT_EQ(ops->object_rotate(path, 90), KWPW_OK);
+        for (size_t i = 0; i < before.size(); ++i) {
+            const std::string now = colour(240 - places[i][1], 48 + 2 * places[i][0]);
+            for (size_t part = 0; part < 6; part += 2)
+                EXPECT_NEAR(std::stoi(now.substr(part, 2), nullptr, 16),
+                    std::stoi(before[i].substr(part, 2), nullptr, 16), 12)
+                    << before[i] << " became " << now << " in " << shade;
+        }
+    }
+}
+
 TEST_F(Objects, TakeColoursAndAreDeleted)
 {
     kwpw_object *path = ops->page_object_at(page, 150, 150);

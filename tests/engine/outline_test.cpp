@@ -80,8 +80,10 @@ TEST_F(Outline, EntriesLeadElsewhereWhateverTheyDid)
                            "</ofd:OutlineElem><ofd:OutlineElem Title=\"b\"><ofd:Actions>"
         + jump + jump + "</ofd:Actions></ofd:OutlineElem></ofd:Outlines>";
     open(package.file("elsewhere.ofd"));
-    for (kwpw_outline *item = ops->outline_first(doc); item; item = ops->outline_next(item))
+    for (kwpw_outline *item = ops->outline_first(doc); item; item = ops->outline_next(item)) {
         EXPECT_EQ(ops->outline_relocate(doc, item, 2, 48, 96), KWPW_OK);
+        EXPECT_NE(ops->outline_relocate(doc, item, 3, 0, 0), KWPW_OK) << "there is no such page";
+    }
     EXPECT_EQ(outline(), "a>2@48,96 b>2@48,96");
     reopen();
     EXPECT_EQ(outline(), "a>2@48,96 b>2@48,96");

@@ -338,6 +338,19 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
     }
 }
 
+// As authorities answer who does not ask for it.
+TEST(SignatureValue, TimestampsWithoutACertificateAreNotFalse)
+{
+    openssl("ts -query -data data -sha256 -out query", "query");
+    std::string token = openssl(reply + " -token_out", "reply");
+    timestamp_info info;
+    EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_UNSUPPORTED);
+    EXPECT_NEAR(double(info.time), double(time(nullptr)), 5);
+    EXPECT_EQ(timestamp_verify(der_from(token), der_from("other data"), &info), SES_BAD_TIMESTAMP);
+    token.replace(token.find("\x18\x0f") + 2, 2, "21"); // another century
+    EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_BAD_TIMESTAMP);
+}
+
 TEST(SignatureValue, SealsMayTellTheirTimeByATimestamp)
 {
     openssl("ts -query -data data -sha256 -cert -out query", "query");

@@ -131,8 +131,9 @@ TEST_F(Stamping, PreSealStandsInItsMillimetresAndStays)
     const StampList list("preseal/seallist.xml", "preseal");
     const QString image = list.keepPicture(picture(300, 100));
     ASSERT_TRUE(list.change([&](QList<StampRecord> *records) {
-        *records = { { { "name", "公章" }, { "id", "S1" }, { "widthMM", "40.5" }, { "heightMM", "20" },
-            { "image", image } } };
+        *records = { { { "name", "lost" }, { "id", "S0" }, { "image", "gone.png" } },
+            { { "name", "公章" }, { "id", "S1" }, { "widthMM", "40.5" }, { "heightMM", "20" },
+                { "image", image } } };
     }));
     confirm();
     frame->feature<KWStampFeature>()->triggeredPreSeal();

@@ -8,6 +8,7 @@
 
 #include "document/IKWDocAttachedManager.h"
 #include "document/IKWDocument.h"
+#include "document/KWDocKinds.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/DialogButtons.h"
@@ -20,15 +21,18 @@ enum LinkKind { ToPage, ToAddress, ToSound, ToMovie, ToAttachment };
 KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
     : KWDialog(window)
     , m_kind(new QComboBox)
-    , m_file(new QComboBox)
+    , m_file(new QComboBox(this))
     , m_target(new QLineEdit)
     , m_hint(new QLabel)
 {
     setWindowTitle(QStringLiteral("链接"));
     if (auto *frame = qobject_cast<IKWFixedChildFrame *>(window ? window->currentChildFrame() : nullptr))
         m_document = frame->getDoc();
-    m_kind->addItems({ QStringLiteral("本文档内跳转"), QStringLiteral("打开或者访问一个URI链接"),
-        QStringLiteral("播放一段音频"), QStringLiteral("播放一段视频"), QStringLiteral("打开本文档附件") });
+    const bool opensFiles = m_document && m_document->can(KWDocAbility::LinkToFiles);
+    m_kind->addItems({ QStringLiteral("本文档内跳转"), QStringLiteral("打开或者访问一个URI链接") });
+    if (opensFiles)
+        m_kind->addItems({ QStringLiteral("播放一段音频"), QStringLiteral("播放一段视频"),
+            QStringLiteral("打开本文档附件") });
     setTextColour(m_hint, quietText);
 
     auto *content = new QWidget;
@@ -39,7 +43,10 @@ KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
     form->addRow(QStringLiteral("动作"), m_kind);
     form->addRow(QStringLiteral("链接"), m_target);
     form->addRow(QString(), m_hint);
-    form->addRow(QStringLiteral("文件"), m_file);
+    if (opensFiles)
+        form->addRow(QStringLiteral("文件"), m_file);
+    else
+        m_file->hide();
     form->addRow(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedWidth(dpiScaled(420));

@@ -1,5 +1,7 @@
 #include "ui/stamp/KWPreSealDialog.h"
 
+#include <algorithm>
+
 #include <QLabel>
 #include <QVBoxLayout>
 
@@ -32,7 +34,15 @@ KWPreSealDialog::KWPreSealDialog(IKWMainWindow *window)
     connect(m_shelf, &StampShelf::addWanted, this, &KWPreSealDialog::onAddSeal);
     connect(m_shelf, &StampShelf::removeWanted, this, &KWPreSealDialog::onDeleteSeal);
     m_records = m_list.read();
+    leaveOutLost(&m_records);
     updateSealTree(0);
+}
+
+// A seal whose picture is gone can stand on no page.
+void KWPreSealDialog::leaveOutLost(QList<StampRecord> *records) const
+{
+    const auto isLost = [this](const StampRecord &record) { return !m_list.hasPicture(record["image"]); };
+    records->erase(std::remove_if(records->begin(), records->end(), isLost), records->end());
 }
 
 void KWPreSealDialog::updateSealTree(int current)
@@ -67,6 +77,7 @@ void KWPreSealDialog::onAddSeal()
     int place = 0;
     QStringList replaced;
     const bool kept = !added["image"].isEmpty() && m_list.change([&](QList<StampRecord> *records) {
+        leaveOutLost(records);
         place = int(std::find_if(records->begin(), records->end(), taken) - records->begin());
         for (int i = records->size() - 1; i >= place; --i) {
             if (taken(records->at(i)))
@@ -94,6 +105,7 @@ void KWPreSealDialog::onDeleteSeal()
         return;
     const StampRecord record = m_records[index];
     if (m_list.change([&](QList<StampRecord> *records) {
+            leaveOutLost(records);
             records->removeOne(record);
             m_records = *records;
         }))

@@ -24,6 +24,7 @@ public slots:
     void onDeleteSeal();
 
 private:
+    void leaveOutLost(QList<StampRecord> *records) const;
     void updateSealTree(int current);
     void onChosen(int index);
 

@@ -92,6 +92,11 @@ static QString beside(const QString &file, const QString &name)
     return QFileInfo(file).path() + QLatin1Char('/') + QFileInfo(name).fileName();
 }
 
+bool StampList::hasPicture(const QString &name) const
+{
+    return !name.isEmpty() && QFileInfo::exists(beside(m_file, name));
+}
+
 QPixmap StampList::picture(const QString &name) const
 {
     return name.isEmpty() ? QPixmap() : QPixmap::fromImage(pictureInFile(beside(m_file, name)));

@@ -22,6 +22,7 @@ public:
     // another name. False: nothing was written.
     bool change(const std::function<void(QList<StampRecord> *)> &edit) const;
 
+    bool hasPicture(const QString &name) const;
     QPixmap picture(const QString &name) const;
     QString keepPicture(const QPixmap &picture) const; // its name; empty when it could not be saved
     void removePicture(const QString &name) const;

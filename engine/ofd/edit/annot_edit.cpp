@@ -3,6 +3,7 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/move_colors.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -368,6 +369,8 @@ static void stretchObject(fz_context *ctx, ofd_xml *object, fz_matrix stretch, b
     ofd_put_boundary(ctx, object, fz_transform_rect(ofd_boundary_of(object), stretch));
     if (isPlainPath || isPlainPicture || ofd_has_fixed_clips(clips))
         ofd_move_clips(ctx, clips, stretch);
+    if (!isBoxText)
+        ofd_move_colors(ctx, object, stretch);
     if (isBoxText) {
         fz_matrix matrix = ofd_parse_ctm(ctm);
         matrix.e *= stretch.a;

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/cut_picture.h"
+#include "engine/ofd/edit/move_colors.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/geometry.h"
@@ -45,6 +46,14 @@ void ofd_move_clips(fz_context *ctx, ofd_xml *clips, fz_matrix by)
             ofd_put_matrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
 }
 
+void ofd_move_fixed(fz_context *ctx, ofd_xml *object, fz_matrix by)
+{
+    ofd_xml *clips = fz_xml_find_down(object, "Clips");
+    if (ofd_has_fixed_clips(clips))
+        ofd_move_clips(ctx, clips, by);
+    ofd_move_colors(ctx, object, by);
+}
+
 namespace {
 
 void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
@@ -53,14 +62,11 @@ void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
     ofd_put_boundary(ctx, object->element, box);
 }
 
-// Changes what the object shows, in millimetres from the corner of its boundary; what it is cut to goes
-// along.
+// Changes what the object shows, in millimetres from the corner of its boundary.
 void transform(fz_context *ctx, kwpw_object *object, fz_matrix by)
 {
     ofd_put_matrix(ctx, object->element, fz_concat(ofd_object_matrix(object), by));
-    ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
-    if (ofd_has_fixed_clips(clips))
-        ofd_move_clips(ctx, clips, by);
+    ofd_move_fixed(ctx, object->element, by);
 }
 
 // What a clip lets through, in millimetres from the corner of the boundary; all when it cannot be told.

@@ -10,6 +10,8 @@ void ofd_put_matrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix);
 // Clips lie in the object's own space, or in that of its boundary.
 bool ofd_has_fixed_clips(ofd_xml *clips);
 void ofd_move_clips(fz_context *ctx, ofd_xml *clips, fz_matrix by);
+// All that lies in the space of the boundary: it goes along when the object's matrix changes.
+void ofd_move_fixed(fz_context *ctx, ofd_xml *object, fz_matrix by);
 // From the object's own space to millimetres from the corner of its boundary.
 fz_matrix ofd_object_matrix(const kwpw_object *object);
 // The content is scaled with the boundary, but for text, which keeps its size.

@@ -62,9 +62,8 @@ fz_rect placeObject(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
     // A picture without a matrix fills its boundary, but not in a unit that lies elsewhere than the page.
     if (!isIdentity(by) || (!own && !isIdentity(matrix) && fz_xml_is_tag(object, "ImageObject")))
         ofd_put_matrix(ctx, object, fz_concat(ofd_parse_ctm(own), by));
-    ofd_xml *const clips = fz_xml_find_down(object, "Clips");
-    if (!isIdentity(by) && ofd_has_fixed_clips(clips))
-        ofd_move_clips(ctx, clips, by);
+    if (!isIdentity(by))
+        ofd_move_fixed(ctx, object, by);
     ofd_put_boundary(ctx, object, placed);
     return placed;
 }

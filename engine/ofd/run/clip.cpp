@@ -17,6 +17,7 @@ struct Area {
     fz_path *path;
     fz_stroke_state *stroke; // null: the shape itself, not its outline
     fz_matrix matrix;
+    fz_rect limit; // of its boundary; infinite when the path keeps to that
     bool even_odd;
 };
 
@@ -45,9 +46,10 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
         return false;
     const char *boundary = fz_xml_att(shape, "Boundary");
     const ofd_box box = boundary ? ofd_parse_box(boundary) : ofd_box();
-    area->matrix = fz_concat(ofd_parse_ctm(fz_xml_att(shape, "CTM")), fz_translate(box.x, box.y));
-    area->matrix = fz_concat(area->matrix, ofd_parse_ctm(fz_xml_att(element, "CTM")));
-    area->matrix = fz_concat(area->matrix, base);
+    const fz_matrix own = ofd_parse_ctm(fz_xml_att(shape, "CTM")),
+                    around = fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), base);
+    area->matrix = fz_concat(fz_concat(own, fz_translate(box.x, box.y)), around);
+    area->limit = fz_infinite_rect;
     area->even_odd = ofd_is_even_odd(shape);
 
     if (isText) {
@@ -57,6 +59,12 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
         if (!data)
             return false;
         area->path = ofd_parse_abbreviated_data(ctx, data, true, nullptr);
+        const fz_rect limit = fz_transform_rect(
+            ofd_box_rect({ box.x + own.e, box.y + own.f, box.w, box.h }), around);
+        const fz_rect covered = fz_intersect_rect(
+            fz_bound_path(ctx, area->path, nullptr, area->matrix), ofd_state(run)->clip);
+        if (box.w > 0 && box.h > 0 && !fz_contains_rect(fz_expand_rect(limit, 0.1f), covered))
+            area->limit = limit;
     }
     if (isOutline(shape)) {
         ofd_graphic_unit unit = ofd_state(run)->unit;
@@ -66,25 +74,56 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
     return area->path != nullptr;
 }
 
-void clipTo(fz_context *ctx, ofd_run_context *run, const Area &area)
+int pushLimit(fz_context *ctx, ofd_run_context *run, const Area &area)
+{
+    if (fz_is_infinite_rect(area.limit))
+        return 0;
+    ofd_push_rect_clip(ctx, run, area.limit);
+    return 1;
+}
+
+// Answers how many clips it took.
+int clipTo(fz_context *ctx, ofd_run_context *run, const Area &area)
 {
     const fz_rect scissor = ofd_state(run)->clip;
-    if (area.stroke)
-        fz_clip_stroke_path(ctx, run->dev, area.path, area.stroke, area.matrix, scissor);
-    else
-        fz_clip_path(ctx, run->dev, area.path, area.even_odd, area.matrix, scissor);
+    const int limits = pushLimit(ctx, run, area);
+    fz_try(ctx)
+    {
+        if (area.stroke)
+            fz_clip_stroke_path(ctx, run->dev, area.path, area.stroke, area.matrix, scissor);
+        else
+            fz_clip_path(ctx, run->dev, area.path, area.even_odd, area.matrix, scissor);
+    }
+    fz_catch(ctx)
+    {
+        if (limits)
+            ofd_pop_clip(ctx, run);
+        fz_rethrow(ctx);
+    }
+    return limits + 1;
 }
 
 // For the mask of several areas.
-void addTo(fz_context *ctx, ofd_run_context *run, const Area &area)
+int addTo(fz_context *ctx, ofd_run_context *run, const Area &area)
 {
     const float white = 1;
-    if (area.stroke)
-        fz_stroke_path(ctx, run->dev, area.path, area.stroke, area.matrix, fz_device_gray(ctx), &white, 1,
-            fz_default_color_params);
-    else
-        fz_fill_path(ctx, run->dev, area.path, area.even_odd, area.matrix, fz_device_gray(ctx), &white, 1,
-            fz_default_color_params);
+    const int limits = pushLimit(ctx, run, area);
+    fz_try(ctx)
+    {
+        if (area.stroke)
+            fz_stroke_path(ctx, run->dev, area.path, area.stroke, area.matrix, fz_device_gray(ctx), &white, 1,
+                fz_default_color_params);
+        else
+            fz_fill_path(ctx, run->dev, area.path, area.even_odd, area.matrix, fz_device_gray(ctx), &white, 1,
+                fz_default_color_params);
+    }
+    fz_always(ctx)
+    {
+        if (limits)
+            ofd_pop_clip(ctx, run);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return 0;
 }
 
 // All areas as one shape, for a device without masks. What two areas share may be missing when their outlines
@@ -115,43 +154,41 @@ void clipToAll(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Runs one area; a broken one is left out.
-bool useArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element,
-    fz_matrix base, void (*use)(fz_context *, ofd_run_context *, const Area &))
+// Runs one area; a broken one is left out. Answers how many clips were pushed.
+int useArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element,
+    fz_matrix base, int (*use)(fz_context *, ofd_run_context *, const Area &))
 {
     Area area = {};
-    bool used = false;
+    int pushed = 0;
     fz_var(area);
-    fz_var(used);
+    fz_var(pushed);
     fz_try(ctx)
     {
-        if (readArea(ctx, doc, page, run, element, base, &area)) {
-            use(ctx, run, area);
-            used = true;
-        }
+        if (readArea(ctx, doc, page, run, element, base, &area))
+            pushed = use(ctx, run, area);
     }
     fz_always(ctx) dropArea(ctx, &area);
     fz_catch(ctx) fz_warn(ctx, "[ofd_parse_clip] catch exception: %s", fz_caught_message(ctx));
-    return used;
+    return pushed;
 }
 
-bool pushClip(
+int pushClip(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *clip, fz_matrix base)
 {
     ofd_xml *first = fz_xml_find_down(clip, "Area");
     if (!first)
-        return false;
+        return 0;
     if (!fz_xml_find_next(first, "Area"))
         return useArea(ctx, doc, page, run, first, base, clipTo);
     if (doc->run_flags & RUN_PLAIN_DEVICE) {
         clipToAll(ctx, doc, page, run, clip, base);
-        return true;
+        return 1;
     }
     fz_begin_mask(ctx, run->dev, ofd_state(run)->clip, 0, nullptr, nullptr, fz_default_color_params);
     for (ofd_xml *area = first; area; area = fz_xml_find_next(area, "Area"))
         useArea(ctx, doc, page, run, area, base, addTo);
     fz_end_mask(ctx, run->dev);
-    return true;
+    return 1;
 }
 
 } // namespace

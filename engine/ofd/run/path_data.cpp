@@ -313,18 +313,25 @@ bool ofd_path_hit_test(fz_context *ctx, fz_point point, float tolerance, const c
 
 // ---- other coordinates ----
 
-// Takes the shape of an arc through a matrix: an ellipse stays one, with other axes.
-static void transformArc(Command *arc, const fz_matrix &map)
+ofd_ellipse ofd_transform_ellipse(const ofd_ellipse &ellipse, const fz_matrix &map)
 {
-    const float cosine = std::cos(arc->v[2] * pi / 180), sine = std::sin(arc->v[2] * pi / 180);
-    const fz_point x = fz_transform_vector({ arc->v[0] * cosine, arc->v[0] * sine }, map),
-                   y = fz_transform_vector({ -arc->v[1] * sine, arc->v[1] * cosine }, map);
+    const float cosine = std::cos(ellipse.rotation * pi / 180), sine = std::sin(ellipse.rotation * pi / 180);
+    const fz_point x = fz_transform_vector({ ellipse.rx * cosine, ellipse.rx * sine }, map),
+                   y = fz_transform_vector({ -ellipse.ry * sine, ellipse.ry * cosine }, map);
     const float across = x.x * x.x + y.x * y.x, down = x.y * x.y + y.y * y.y, lean = x.x * x.y + y.x * y.y;
     const float middle = (across + down) / 2, reach = std::hypot((across - down) / 2, lean);
-    const bool upright = std::fabs(lean) <= 1e-6f * middle;
-    arc->v[0] = std::sqrt(upright ? across : middle + reach);
-    arc->v[1] = std::sqrt(upright ? down : std::max(middle - reach, 0.f));
-    arc->v[2] = upright ? 0 : std::atan2(2 * lean, across - down) * 90 / pi;
+    if (std::fabs(lean) <= 1e-6f * middle) // upright
+        return { std::sqrt(across), std::sqrt(down), 0 };
+    return { std::sqrt(middle + reach), std::sqrt(std::max(middle - reach, 0.f)),
+        std::atan2(2 * lean, across - down) * 90 / pi };
+}
+
+static void transformArc(Command *arc, const fz_matrix &map)
+{
+    const ofd_ellipse shape = ofd_transform_ellipse({ arc->v[0], arc->v[1], arc->v[2] }, map);
+    arc->v[0] = shape.rx;
+    arc->v[1] = shape.ry;
+    arc->v[2] = shape.rotation;
     if (map.a * map.d - map.b * map.c < 0) // a mirror turns the direction round
         arc->v[4] = arc->v[4] == 0;
 }

@@ -11,6 +11,12 @@ fz_path *ofd_parse_abbreviated_data(fz_context *ctx, const char *data, bool clip
 void ofd_path_arc(fz_context *ctx, fz_path *path, float rx, float ry, float rotation, bool large_arc,
     bool sweep, float x, float y);
 
+struct ofd_ellipse {
+    float rx, ry, rotation; // degrees
+};
+// An ellipse stays one wherever a matrix takes it, with other axes.
+ofd_ellipse ofd_transform_ellipse(const ofd_ellipse &ellipse, const fz_matrix &map);
+
 // Whether the point lies within the tolerance of the outline.
 bool ofd_path_hit_test(fz_context *ctx, fz_point point, float tolerance, const char *data);
 // Rewrites the data as a new text (fz_malloc). Forward, each pair goes through the matrix (null: none), is

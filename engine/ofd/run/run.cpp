@@ -169,6 +169,8 @@ static bool couldPaint(ofd_xml *element)
                     return true;
         return false;
     };
+    if (ofd_is_false(fz_xml_att(element, "Visible")))
+        return false;
     if (fz_xml_is_tag(element, "TextObject"))
         return fz_xml_find_down(element, "CGTransform")
             || hasAny("TextCode", [](const char *text) { return text[strspn(text, " \t\r\n")] != 0; });

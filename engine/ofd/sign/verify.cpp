@@ -282,9 +282,9 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
     const int authority = state == SES_VALID
         ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
         : 0;
-    return authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
-        : authority                         ? int(SES_UNTRUSTED)
-                                            : state;
+    if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
+        return KWPW_TIMESTAMP_UNCONFIRMED;
+    return authority ? int(SES_UNTRUSTED) : state;
 }
 
 static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes signature_value,
