@@ -164,7 +164,7 @@ TEST_F(PrintHelper, saysWhatCannotBePrinted)
     } cases[] = {
         { "", "[]", NoDocument, "文档内容不能为空" },
         { picture, "[]", NotPrinted, "不支持打开该格式的文件!" },
-        { ofd.left(ofd.size() / 2), "[]", NotPrinted, "不支持打开该格式的文件!" },
+        { ofd.left(100), "[]", NotPrinted, "不支持打开该格式的文件!" },
         { withoutPrinting(ofd), "[]", NotPrinted, "当前文档不允许打印" },
         { ofd, R"([{"name":"Name","value":"nobody|:|/tmp/a.pdf","enable":"true"}])", NotPrinted,
             "打印机不存在" },
