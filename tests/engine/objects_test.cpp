@@ -257,6 +257,7 @@ TEST_F(Objects, WithinAUnitChangeOnOnePageOnly)
             + "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"50\" Width=\"20\" Height=\"20\">"
               "<ofd:Content>"
             + square("51", "0 0 5 5", "255 0 0") + square("52", "10 0 5 5", "0 0 255")
+            + square("53", "18 15 5 5", "0 255 0") // reaches out of the unit
             + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
     open(package.file("units.ofd"));
     const auto look = [&](int number) { // at 25, 45 and 75 mm
@@ -265,9 +266,11 @@ TEST_F(Objects, WithinAUnitChangeOnOnePageOnly)
         return colour(94, 94) + " " + colour(170, 94) + " " + colour(283, 94);
     };
     EXPECT_EQ(look(1), "ff0000 0000ff ffffff");
-    EXPECT_EQ(ops->page_child_count(page), 2);
+    const auto edge = [&] { return colour(219, 208) + " " + colour(238, 208); }; // at 58 and 63 mm
+    EXPECT_EQ(edge(), "00ff00 ffffff");
+    EXPECT_EQ(ops->page_child_count(page), 3);
     kwpw_object *blue = ops->page_object_at(page, 170, 94);
-    EXPECT_GT(ops->object_id(blue), 52) << "the unit's own";
+    EXPECT_GT(ops->object_id(blue), 53) << "the unit's own";
     float place[4];
     ASSERT_EQ(ops->object_get_boundary(blue, place), KWPW_OK);
     EXPECT_NEAR(place[0], 151, 1); // 40 mm
@@ -279,6 +282,7 @@ TEST_F(Objects, WithinAUnitChangeOnOnePageOnly)
     blue = ops->page_object_at(page, 170, 94);
     ASSERT_EQ(ops->object_set_boundary(blue, place[0] + 113, place[1], place[2] + 113, place[3]), KWPW_OK);
     EXPECT_EQ(look(1), "ff0000 ffffff 0000ff");
+    EXPECT_EQ(edge(), "00ff00 ffffff") << "what the unit cuts stays cut";
     EXPECT_EQ(look(2), "ff0000 0000ff ffffff");
     reopen();
     EXPECT_EQ(look(1), "ff0000 ffffff 0000ff");

@@ -17,13 +17,15 @@
 #include <cmath>
 #include <cstring>
 
-fz_matrix ofd_object_matrix(const kwpw_object *object)
+static fz_matrix matrixOf(ofd_xml *object)
 {
-    const char *matrix = fz_xml_att(object->element, "CTM");
-    const fz_rect &box = object->box;
-    return object->kind == KWPW_OBJECT_IMAGE && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
-                                                        : ofd_parse_ctm(matrix);
+    const char *matrix = fz_xml_att(object, "CTM");
+    const fz_rect box = ofd_boundary_of(object);
+    return fz_xml_is_tag(object, "ImageObject") && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
+                                                           : ofd_parse_ctm(matrix);
 }
+
+fz_matrix ofd_object_matrix(const kwpw_object *object) { return matrixOf(object->element); }
 
 void ofd_put_boundary(fz_context *ctx, ofd_xml *element, fz_rect box)
 {
@@ -343,6 +345,20 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
     return ofd_object_changed(ctx, object);
 }
 
+ofd_xml *ofd_new_clip_path(fz_context *ctx, ofd_xml *object)
+{
+    ofd_xml *clips = fz_xml_find_down(object, "Clips");
+    if (!clips) {
+        clips = ofd_ensure_element(ctx, object, "Clips");
+        kw_xml_set_attribute(ctx, clips, "TransFlag", "false");
+    }
+    ofd_xml *area = kw_xml_append_child(
+        ctx, kw_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
+    if (!ofd_has_fixed_clips(clips))
+        ofd_put_matrix(ctx, area, fz_invert_matrix(matrixOf(object)));
+    return kw_xml_append_child(ctx, area, "Path", nullptr);
+}
+
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage)
 {
     const fz_rect bounds = ofd_bound_path_data(ctx, data, toPage), box = object->box;
@@ -350,16 +366,7 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the clip leaves nothing of its object");
     if (object->kind == KWPW_OBJECT_IMAGE)
         cutPicture(ctx, object, fz_translate_rect(fz_intersect_rect(bounds, box), -box.x0, -box.y0));
-    ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
-    if (!clips) {
-        clips = ofd_ensure_element(ctx, object->element, "Clips");
-        kw_xml_set_attribute(ctx, clips, "TransFlag", "false");
-    }
-    ofd_xml *area = kw_xml_append_child(
-        ctx, kw_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
-    if (!ofd_has_fixed_clips(clips))
-        ofd_put_matrix(ctx, area, fz_invert_matrix(ofd_object_matrix(object)));
-    ofd_xml *path = kw_xml_append_child(ctx, area, "Path", nullptr);
+    ofd_xml *path = ofd_new_clip_path(ctx, object->element);
     if (!path)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
     kwpw_object *clip = new kwpw_object{ object->page, nullptr, KWPW_OBJECT_CLIP, 0, path, object->part, {} };

@@ -14,6 +14,8 @@ void ofd_move_clips(fz_context *ctx, ofd_xml *clips, fz_matrix by);
 void ofd_move_fixed(fz_context *ctx, ofd_xml *object, fz_matrix by);
 // From the object's own space to millimetres from the corner of its boundary.
 fz_matrix ofd_object_matrix(const kwpw_object *object);
+// The path of a new clip, in millimetres from the corner of the object's boundary.
+ofd_xml *ofd_new_clip_path(fz_context *ctx, ofd_xml *object);
 // The content is scaled with the boundary, but for text, which keeps its size.
 int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box);
 int ofd_object_move(fz_context *ctx, kwpw_object *object, fz_point by);

@@ -192,7 +192,7 @@ void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent,
             || (kind == KWPW_OBJECT_TEXT && !hasText(element)))
             continue;
         kwpw_object *object = newObject(page, element, kind, part);
-        if (fz_is_empty_rect(object->box)) {
+        if (fz_is_empty_rect(unit ? fz_intersect_rect(object->box, unit->seen) : object->box)) {
             delete object;
             continue;
         }

@@ -3,6 +3,7 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
@@ -68,17 +69,31 @@ fz_rect placeObject(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
     return placed;
 }
 
-// Moves what stands in the unit to its place on the page. False when something reaches out of what is seen.
-bool place(fz_context *ctx, ofd_xml *parent, fz_matrix matrix, fz_rect seen)
+// Its part outside of what is seen stays unseen, wherever the object goes.
+void cutTo(fz_context *ctx, ofd_xml *object, fz_rect placed, fz_rect seen)
 {
-    bool within = true;
-    for (ofd_xml *child = fz_xml_down(parent); child && within; child = fz_xml_next(child)) {
+    ofd_xml *const path = ofd_new_clip_path(ctx, object);
+    const std::string right = ofd_numbers_text({ seen.x1 - seen.x0 }),
+                      bottom = ofd_numbers_text({ seen.y1 - seen.y0 });
+    ofd_put_boundary(ctx, path, fz_translate_rect(seen, -placed.x0, -placed.y0));
+    kw_xml_set_attribute(ctx, path, "Stroke", "false");
+    kw_xml_set_attribute(ctx, path, "Fill", "true");
+    ofd_set_child_text(ctx, path, "AbbreviatedData",
+        ("M 0 0 L " + right + " 0 L " + right + " " + bottom + " L 0 " + bottom + " C").c_str());
+}
+
+// Moves what stands in the unit to its place on the page.
+void place(fz_context *ctx, ofd_xml *parent, fz_matrix matrix, fz_rect seen)
+{
+    for (ofd_xml *child = fz_xml_down(parent); child; child = fz_xml_next(child)) {
         if (fz_xml_is_tag(child, "PageBlock"))
-            within = place(ctx, child, matrix, seen);
-        else if (fz_xml_att(child, "Boundary"))
-            within = isWithin(placeObject(ctx, child, matrix), seen);
+            place(ctx, child, matrix, seen);
+        if (fz_xml_is_tag(child, "PageBlock") || !fz_xml_att(child, "Boundary"))
+            continue;
+        const fz_rect placed = placeObject(ctx, child, matrix);
+        if (!isWithin(placed, seen))
+            cutTo(ctx, child, placed, seen);
     }
-    return within;
 }
 
 // Null also when its file has not arrived.
@@ -112,11 +127,13 @@ ofd_own_unit *ofd_new_own_unit(
     const fz_rect seen = fz_intersect_rect(fz_transform_rect(size, matrix), ofd_boundary_of(composite));
     ofd_own_unit *own = new ofd_own_unit{ composite, composite_part,
         kw_xml_copy_renumbered(ctx, nullptr, unit, &page->doc->max_unit_id, XML_APPEND),
-        partOf(ctx, page, unit), unit, false };
-    if (!own->part.empty() && place(ctx, fz_xml_find_down(own->element, "Content"), matrix, seen))
-        return own;
-    ofd_drop_own_unit(own);
-    return nullptr;
+        partOf(ctx, page, unit), unit, seen };
+    if (own->part.empty() || fz_is_empty_rect(seen)) {
+        ofd_drop_own_unit(own);
+        return nullptr;
+    }
+    place(ctx, fz_xml_find_down(own->element, "Content"), matrix, seen);
+    return own;
 }
 
 void ofd_drop_own_unit(ofd_own_unit *unit)

@@ -12,10 +12,11 @@ struct ofd_own_unit {
     ofd_xml *element;
     std::string part;  // the resource file for it
     ofd_xml *original; // that it was made of, and that the page shows
-    bool used;         // until this one stands in its place
+    fz_rect seen;      // what the holder lets through
+    bool used = false; // until this one stands in its place
 };
 
-// Null when no such unit can be read, or it shows more than the object lets through.
+// Null when no such unit can be read, or nothing of it is seen.
 ofd_own_unit *ofd_new_own_unit(
     fz_context *ctx, ofd_page *page, ofd_xml *composite, const std::string &composite_part);
 void ofd_drop_own_unit(ofd_own_unit *unit);
