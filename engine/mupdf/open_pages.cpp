@@ -32,6 +32,23 @@ void kw_pdf_renew_looks(fz_context *ctx, pdf_page *page)
     });
 }
 
+void kw_pdf_set_looks_aside(fz_context *ctx, pdf_document *pdf, pdf_xref **aside)
+{
+    if (*aside || !pdf->local_xref || pdf->local_xref_nesting > 0)
+        return;
+    pdf_purge_local_font_resources(ctx, pdf);
+    pdf_purge_locals_from_store(ctx, pdf);
+    *aside = pdf->local_xref;
+    pdf->local_xref = nullptr;
+    pdf->resynth_required = 1;
+}
+
+void kw_pdf_drop_looks(fz_context *ctx, pdf_xref **aside)
+{
+    pdf_drop_local_xref(ctx, *aside);
+    *aside = nullptr;
+}
+
 void __wrap_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots)
 {
     lookAtOne(ctx, page, [&] { __real_pdf_load_annots(ctx, page, annots); });

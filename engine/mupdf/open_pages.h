@@ -7,4 +7,9 @@
 // change of the document.
 void kw_pdf_renew_looks(fz_context *ctx, pdf_page *page);
 
+// Forgetting those of thousands takes long. Before a change they can be set aside, to be dropped when there is
+// time, but before the document. What is aside already stays.
+void kw_pdf_set_looks_aside(fz_context *ctx, pdf_document *pdf, pdf_xref **aside);
+void kw_pdf_drop_looks(fz_context *ctx, pdf_xref **aside);
+
 #endif

@@ -4,6 +4,7 @@
 #include "engine/fitz/screen_device.h"
 #include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/open_pages.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
@@ -52,6 +53,7 @@ void keepRecording(kwpw_page *page)
 
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
 {
+    kw_pdf_drop_looks(ctx, &page->doc->old_looks);
     kw_pdf_fill_fields(ctx, page->page);
     return kw_record(
         ctx, fz_bound_page(ctx, page->page),

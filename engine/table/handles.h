@@ -41,7 +41,8 @@ struct kwpw_document {
     std::vector<ofd_signature *> pdf_signatures; // as last read
     bool signatures_read = false;
     kw_pdf_checked_values *checked_values = nullptr; // of these signatures
-    std::vector<kwpw_page *> pages;                  // loaded and not yet dropped
+    pdf_xref *old_looks = nullptr;     // of comments, from before a change; they go when a page is drawn
+    std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle
     std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own

@@ -1,4 +1,5 @@
 // PDF documents: what the table's functions have them do.
+#include "engine/mupdf/open_pages.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/attachments.h"
@@ -49,6 +50,7 @@ void leave(kwpw_document *doc)
     doc->outline = nullptr;
     kw_pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
     kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
+    kw_pdf_drop_looks(doc->ctx, &doc->old_looks);
     doc->signatures_read = false;
     doc->pdf = nullptr;
 }
@@ -330,8 +332,9 @@ int hasWatermark(fz_context *ctx, kwpw_document *doc)
     return 0;
 }
 
-int writeAnnot(fz_context *ctx, kwpw_document *, const kwpw_page *page, ofd_annot *annot)
+int writeAnnot(fz_context *ctx, kwpw_document *doc, const kwpw_page *page, ofd_annot *annot)
 {
+    kw_pdf_set_looks_aside(ctx, doc->pdf, &doc->old_looks);
     kw_pdf_write_annot(ctx, pdfOf(ctx, page), annot);
     return 0;
 }

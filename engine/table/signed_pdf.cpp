@@ -1,6 +1,7 @@
 #include "engine/table/signed_pdf.h"
 
 #include "crypto/signed_data.h"
+#include "engine/mupdf/open_pages.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/sign.h"
 #include "engine/pdf/sign_records.h"
@@ -57,6 +58,7 @@ int replace(kwpw_document *doc, fz_stream *file)
             std::swap(page->page, pages[i]);
         fz_drop_page(doc->ctx, pages[i]);
     }
+    kw_pdf_drop_looks(doc->ctx, &doc->old_looks);
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = next;
     doc->pdf = reinterpret_cast<pdf_document *>(next);
