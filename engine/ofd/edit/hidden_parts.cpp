@@ -154,6 +154,9 @@ void findParts(fz_context *ctx, ofd_hidden_parts *parts, kwpw_object *object, in
 void ofd_find_hidden_parts(fz_context *ctx, ofd_page *page, ofd_hidden_parts *parts)
 {
     const std::vector<kwpw_block *> &blocks = ofd_page_load_objects(ctx, page)->blocks;
+    if (std::none_of(blocks.begin(), blocks.end(),
+            [](const kwpw_block *block) { return mayCover(block->objects.front()); }))
+        return;
     for (const ofd_own_unit *unit : page->objects->units)
         parts->units.emplace(unit->holder, unit->element);
     ofd_entry *entry = ofd_read_entry_push(ctx, page->doc, nullptr, page->fix->path.c_str());
