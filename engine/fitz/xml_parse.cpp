@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -17,13 +18,13 @@ const size_t treeLimit = 1500u
 
 std::string declaredEncoding(const char *data, size_t length)
 {
-    const std::string head(data, std::min<size_t>(length, 200));
+    const std::string_view head(data, std::min<size_t>(length, 200));
     const size_t end = head.find("?>"), at = head.find("encoding");
     if (head.compare(0, 5, "<?xml") != 0 || end == std::string::npos || at > end)
         return {};
     const size_t open = head.find_first_of("\"'", at);
     const size_t close = open < end ? head.find(head[open], open + 1) : std::string::npos;
-    const std::string name = close < end ? head.substr(open + 1, close - open - 1) : std::string();
+    const std::string name(close < end ? head.substr(open + 1, close - open - 1) : std::string_view());
     const bool plain = name.find_first_not_of(
                            "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
         == std::string::npos;
