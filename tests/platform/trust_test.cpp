@@ -184,6 +184,9 @@ TEST_F(Trust, endsWithWhatTheAuthorityHasRevoked)
         };
         EXPECT_EQ(status(before), each.earlier) << each.what;
         EXPECT_EQ(status(0), each.now) << each.what;
+        const QByteArray value = signPlainly(
+            { signer.certificate, signer.key }, digest, QDateTime::currentDateTime());
+        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), each.now) << each.what;
         file.remove();
     }
 }
