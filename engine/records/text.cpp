@@ -5,15 +5,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <mupdf/ucdn.h>
 
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
 // ---- filling a record ----
 
-void ofd_begin_text_line(kwpw_text *text, bool level)
+void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
 {
-    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level });
+    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field });
 }
 
 static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
@@ -156,6 +157,47 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
     return result;
 }
 
+// Where a field is read: behind what stands before it, before what stands behind it, or below the lines
+// above.
+static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &lines)
+{
+    const size_t none = SIZE_MAX;
+    size_t left = none, right = none, above = none;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const fz_rect &box = lines[i].box;
+        const float middle = (box.y0 + box.y1) / 2;
+        if (middle < field.y0) {
+            if (above == none || box.y1 >= lines[above].box.y1)
+                above = i;
+        } else if (middle < field.y1 && box.x0 > field.x0) {
+            if (right == none || box.x0 < lines[right].box.x0)
+                right = i;
+        } else if (middle < field.y1) {
+            if (left == none || box.x0 >= lines[left].box.x0)
+                left = i;
+        }
+    }
+    return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
+}
+
+static void orderWithFields(std::vector<ofd_text_line> &lines)
+{
+    const size_t mostSteps = 100'000'000;
+    const auto first = std::stable_partition(
+        lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
+    const std::vector<ofd_text_line> filled(first, lines.end());
+    lines.erase(first, lines.end());
+    lines = readingOrder(lines);
+    const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
+    for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
+        const fz_rect &field = filled[begin].field;
+        while (end < filled.size() && !memcmp(&filled[end].field, &field, sizeof field))
+            ++end;
+        lines.insert(few ? lines.begin() + long(placeOf(field, lines)) : lines.end(),
+            filled.begin() + long(begin), filled.begin() + long(end));
+    }
+}
+
 void ofd_finish_text(kwpw_text *text)
 {
     auto &lines = text->lines;
@@ -163,7 +205,7 @@ void ofd_finish_text(kwpw_text *text)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     ofd_read_from_the_right(text);
-    lines = readingOrder(lines);
+    orderWithFields(lines);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {
@@ -176,6 +218,30 @@ void ofd_finish_text(kwpw_text *text)
         line.first = first;
     }
     text->chars.swap(chars);
+}
+
+// Columns of vertical text go on below turned words, and stand beside each other as lines do below.
+static const char *between(const ofd_text_line &line, const ofd_text_line &next)
+{
+    const fz_rect &a = line.box, &b = next.box;
+    if (line.direction.x && next.direction.x)
+        return inOneRow(a, b) ? " " : "\n";
+    const float width = std::min(a.x1 - a.x0, b.x1 - b.x0), gap = b.y0 - a.y1;
+    const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
+    return below && std::fabs(gap) < width ? "" : "\n";
+}
+
+void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
+{
+    for (size_t i = 0; i < text->lines.size(); ++i) {
+        const ofd_text_line &line = text->lines[i];
+        if (i)
+            fz_write_string(ctx, out, between(text->lines[i - 1], line));
+        for (int at = line.first; at < line.first + line.count; ++at)
+            fz_write_rune(ctx, out, text->chars[size_t(at)].code);
+    }
+    if (!text->lines.empty())
+        fz_write_byte(ctx, out, '\n');
 }
 
 void ofd_page_drop_text(kwpw_text *text)

@@ -183,7 +183,7 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
                              "<</Subtype/Link/Rect[80 10 99 30]/A<</S/URI/URI(http://a/?b&c)>>>>]";
     const std::string words = "BT /F 12 Tf 10 60 Td [(Two)-400(words)] TJ 0 -20 Td (<&>) Tj ET";
     const std::string pdf = pdfFile({ words, words }, link), ofd = convert(pdf);
-    EXPECT_EQ(text(ofd).substr(0, 14), "Two words\n\n<&>");
+    EXPECT_EQ(text(ofd).substr(0, 13), "Two words\n<&>");
     EXPECT_EQ(partsWith(ofd, ".otf"), 1); // one font for both pages
 
     kwpw_page *page = ops->load_page(doc, 1);
@@ -445,6 +445,7 @@ TEST_F(MakeOfd, ReadsVerticalLinesOfSingleLetters)
     ops->drop_page(page);
     EXPECT_NE(words.find("甲（方"), std::string::npos) << words;
     EXPECT_NE(words.find("方（甲"), std::string::npos) << words;
+    EXPECT_EQ(text(pdf), "甲（方\n方（甲\n");
 }
 
 TEST_F(MakeOfd, KeepsAnnotations)
@@ -642,10 +643,10 @@ TEST_F(MakeOfd, DrawsFormFieldsAsTheyLook)
     const std::string pdf = writeFile("form.pdf", bytes);
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
-    EXPECT_EQ(text(target), "RMB 1,234.50\n\nSend\n\n");
+    EXPECT_EQ(text(target), "RMB 1,234.50\nSend\n");
     EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD);
     makeTemplate(pdf); // which has the value to be changed, and what nobody fills in
-    EXPECT_EQ(text(target), "Send\n\n1234.5\n\n");
+    EXPECT_EQ(text(target), "Send\n1234.5\n");
 }
 
 TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
@@ -672,7 +673,7 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(makeTemplate(pdf)), "bold\n\nEx\n\nWhy\nNay\n\nYes\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "bold\nEx\nWhy Nay\nYes\n");
     kwpw_template *form = ops->template_open(doc, 1);
     ASSERT_EQ(ops->template_field_count(form), 4);
     const std::vector<const char *> expected[] = {
@@ -769,7 +770,7 @@ TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(makeTemplate(pdf)), "shown\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "shown\n");
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 30, 25), "ffffff"); // nor its frame
     ops->drop_page(page);
