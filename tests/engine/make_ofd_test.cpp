@@ -423,6 +423,34 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
 }
 
+// Other programs leave them out, too: operators within a line, whatever stands behind a value.
+TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
+{
+    const struct {
+        const char *line, *read;
+    } lines[] = {
+        { "[(a) 0 Tc (b)] TJ (a) Tj", "甲乙甲" },
+        { "[(a) -9 Tw /F 9 Tf 1 0 0 rg [(c)] <</X(c)>> null (b)] TJ", "甲乙" },
+        { "[(c) (b) TJ (a) Tj", "甲" }, // a list without an end: the rest of the page stays
+        { "/P <</A[/B/C(c)]>> BDC [(a)] TJ EMC", "甲" },
+    };
+    const std::string letters = "<61> <7532> <62> <4E59> <63> <4E19>";
+    for (const auto &line : lines) {
+        const std::string content = std::string("BT /F 20 Tf 10 60 Td ") + line.line
+            + " ET BT /F 20 Tf 10 20 Td (b) Tj ET";
+        const std::string pdf = pdfWithWords(content, letters);
+        for (const std::string &file : { pdf, convert(pdf) })
+            EXPECT_EQ(text(file), std::string(line.read) + "\n乙\n") << line.line;
+    }
+    const std::string pdf = readFile(pdfWithWords("BT /F 20 Tf 10 60 Td (ab) Tj ET", letters));
+    for (const char *name :
+        { "/Arial Bold", "/Neue 45 Light", "/Song (GB) R", "/F/Ascent 7 8/Descent 1 0 0 R" }) {
+        std::string bytes = pdf;
+        bytes.replace(bytes.find("/Helvetica/ToUnicode"), 10, name);
+        EXPECT_EQ(text(writeFile("names.pdf", bytes)), "甲乙\n") << name;
+    }
+}
+
 // Two lines from top to bottom beside each other; the bracket has its form for them.
 TEST_F(MakeOfd, ReadsVerticalLinesOfSingleLetters)
 {
