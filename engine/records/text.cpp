@@ -10,6 +10,15 @@
 
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
+// Chinese has no blanks; programs leave some room beside other letters.
+float ofd_word_gap(int letter, int next)
+{
+    const auto isKorean = [](int code) { return code >= 0xac00 && code < 0xd7a4; }; // which has
+    const bool before = kw_is_full_width(letter) && !isKorean(letter),
+               behind = kw_is_full_width(next) && !isKorean(next);
+    return before && behind ? 1 : before || behind ? 0.5f : 0.15f;
+}
+
 // ---- filling a record ----
 
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
@@ -108,6 +117,27 @@ static void sortByRows(std::vector<ofd_text_line> &lines)
         }
 }
 
+// Letters that a font lacks are drawn in another one, behind the rest of their line.
+static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
+{
+    const size_t longestRow = 100;
+    for (size_t i = 1; i < lines.size(); ++i) {
+        const ofd_text_line &line = lines[i];
+        const float near = 0.3f * (line.box.y1 - line.box.y0);
+        for (size_t k = i; k-- > 0 && i - k < longestRow;) {
+            const ofd_text_line &other = lines[k];
+            if (!line.level || !other.level || !inOneRow(line.box, other.box))
+                break;
+            const bool behind = std::fabs(line.box.x0 - other.box.x1) < near;
+            if (!behind && std::fabs(other.box.x0 - line.box.x1) >= near)
+                continue;
+            const auto begin = lines.begin() + long(k + behind), place = lines.begin() + long(i);
+            std::rotate(begin, place, place + 1);
+            break;
+        }
+    }
+}
+
 static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines)
 {
     std::vector<Flow> flows;
@@ -187,6 +217,7 @@ static void orderWithFields(std::vector<ofd_text_line> &lines)
         lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
     const std::vector<ofd_text_line> filled(first, lines.end());
     lines.erase(first, lines.end());
+    putBetweenNeighbours(lines);
     lines = readingOrder(lines);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
@@ -198,13 +229,13 @@ static void orderWithFields(std::vector<ofd_text_line> &lines)
     }
 }
 
-void ofd_finish_text(kwpw_text *text)
+void ofd_finish_text(kwpw_text *text, bool room)
 {
     auto &lines = text->lines;
     lines.erase(
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
-    ofd_read_from_the_right(text);
+    ofd_read_from_the_right(text, room);
     orderWithFields(lines);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
@@ -220,15 +251,20 @@ void ofd_finish_text(kwpw_text *text)
     text->chars.swap(chars);
 }
 
-// Columns of vertical text go on below turned words, and stand beside each other as lines do below.
-static const char *between(const ofd_text_line &line, const ofd_text_line &next)
+// Columns of vertical text go on below turned words, and stand beside each other as lines do below. A field
+// stands apart from its label, however near.
+static const char *between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next)
 {
     const fz_rect &a = line.box, &b = next.box;
-    if (line.direction.x && next.direction.x)
-        return inOneRow(a, b) ? " " : "\n";
-    const float width = std::min(a.x1 - a.x0, b.x1 - b.x0), gap = b.y0 - a.y1;
+    const int last = text->chars[size_t(next.first - 1)].code, first = text->chars[size_t(next.first)].code;
+    const float width = std::min(a.x1 - a.x0, b.x1 - b.x0), height = std::min(a.y1 - a.y0, b.y1 - b.y0);
+    if (line.direction.x && next.direction.x) {
+        const bool touches = fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
+            && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first) * height);
+        return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
+    }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
-    return below && std::fabs(gap) < width ? "" : "\n";
+    return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
 }
 
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
@@ -236,7 +272,7 @@ void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
     for (size_t i = 0; i < text->lines.size(); ++i) {
         const ofd_text_line &line = text->lines[i];
         if (i)
-            fz_write_string(ctx, out, between(text->lines[i - 1], line));
+            fz_write_string(ctx, out, between(text, text->lines[i - 1], line));
         for (int at = line.first; at < line.first + line.count; ++at)
             fz_write_rune(ctx, out, text->chars[size_t(at)].code);
     }

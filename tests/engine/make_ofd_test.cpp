@@ -451,6 +451,28 @@ TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
     }
 }
 
+// Room is a blank between words, but not between the letters of a title, nor beside Chinese.
+TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
+{
+    const std::string chinese = "<61> <7532> <62> <4E59> <63> <0041>",
+                      hebrew = "<61> <05D0> <62> <05D1> <63> <05D2>",
+                      latin = "<61> <0061> <62> <0062> <63> <0063>";
+    const struct {
+        std::string letters;
+        const char *content, *read;
+    } lines[] = {
+        { latin, "[(ab) -250 (ca)] TJ", "ab ca" }, { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
+        { chinese, "10 Tc (abab) Tj", "甲乙甲乙" }, { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
+        { hebrew, "[(cb) -250 (a)] TJ", "א בג" }, { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" }, // bold
+        { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" }, // the letter that a font lacked
+    };
+    for (const auto &line : lines)
+        EXPECT_EQ(
+            text(pdfWithWords("BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters)),
+            std::string(line.read) + "\n")
+            << line.content;
+}
+
 // Two lines from top to bottom beside each other; the bracket has its form for them.
 TEST_F(MakeOfd, ReadsVerticalLinesOfSingleLetters)
 {
