@@ -451,6 +451,16 @@ TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
     }
 }
 
+TEST_F(MakeOfd, ReadsLettersByTheirNames)
+{
+    for (const auto &[font, read] : { std::pair{ "ZapfDingbats", "❁❂\n" },
+             { "Helvetica/Encoding<</Differences[97/u20BB7/A]>>", "𠮷A\n" } }) {
+        std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 60 Td (ab) Tj ET" }));
+        bytes.replace(bytes.find("Helvetica>>"), 9, font);
+        EXPECT_EQ(text(writeFile("names.pdf", bytes)), read);
+    }
+}
+
 // Room is a blank between words, but not between the letters of a title, nor beside Chinese.
 TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
 {
