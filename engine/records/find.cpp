@@ -13,9 +13,12 @@ static bool isBlank(int code)
 
 static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
 
+// Whatever the letter's case and width are.
 static int folded(int code)
 {
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (code > 0xff00 && code < 0xff5f)
+        code += '!' - 0xff01;
     if (code < 128 || !unicode)
         return code >= 'A' && code <= 'Z' ? code + 32 : code;
     return int(towlower_l(wint_t(code), unicode));

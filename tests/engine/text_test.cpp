@@ -317,6 +317,13 @@ TEST(PageSearch, CrossesTextObjects)
     EXPECT_EQ(page.find(" "), Strings());
 }
 
+TEST(PageSearch, AsksForNoWidthUnlessItIsExact)
+{
+    const TextPage page(line(1, 10, 10, "２０２７年ＡＢ，c"));
+    EXPECT_EQ(page.find("2027年ab,Ｃ"), (Strings{ "0+9" }));
+    EXPECT_EQ(page.find("2027", false, true), Strings());
+}
+
 TEST(PageSearch, FindsWordsThatGoOnInTheNextLine)
 {
     const TextPage page(
