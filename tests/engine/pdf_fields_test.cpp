@@ -134,7 +134,7 @@ TEST_F(PdfFields, AreReadWhereTheyStand)
     const std::string field = " 0 obj<</Type/Annot/Subtype/Widget/FT/Tx/P 3 0 R", looks = "/AP<</N 25 0 R>>";
     text.insert(text.find("xref\n"),
         "21" + field
-            + "/T(a)/F 4/Rect[60 245 200 265]/V(Li Si)>>endobj\n"
+            + "/T(a)/F 4/Rect[60 245 200 265]/V<FEFF00320030003200375E74>>>endobj\n"
               "22"
             + field + "/T(b)/F 4/Rect[60 180 200 210]" + looks
             + ">>endobj\n"
@@ -152,13 +152,13 @@ TEST_F(PdfFields, AreReadWhereTheyStand)
     open(writeFile("read.pdf", text));
     const std::string copy = testFolder() + "/read.txt";
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "txt", 0), KWPW_OK);
-    EXPECT_EQ(readFile(copy), "Name: Li Si\nAddress: Long Street\nBig Town\nEnd\n");
+    EXPECT_EQ(readFile(copy), "Name: 2027年\nAddress: Long Street\nBig Town\nEnd\n");
     kwpw_page *page = ops->load_page(doc, 1);
     kwpw_text *read = nullptr;
     ASSERT_EQ(ops->page_load_text(page, &read), KWPW_OK);
-    for (const char *word : { "Li Si", "Big Town", "cut off", "hidden", "layer" }) {
+    for (const char *word : { "2027年", "Big Town", "cut off", "hidden", "layer" }) {
         kwpw_hit *hit = ops->search_text(doc, read, word, 0, 0, 0);
-        EXPECT_EQ(hit != nullptr, isupper(*word) != 0) << word;
+        EXPECT_EQ(hit != nullptr, !islower(*word)) << word;
         ops->search_drop_hits(doc, hit);
     }
     ops->page_drop_text(page, read);
@@ -167,7 +167,7 @@ TEST_F(PdfFields, AreReadWhereTheyStand)
     TestProvider provider;
     Signed sealed(testFolder() + "/read.pdf");
     const std::string &seal = provider.seal;
-    for (const char *word : { "hidden", "Si" })
+    for (const char *word : { "hidden", "Town" })
         EXPECT_EQ(kwpw_sign_keyword(
                       sealed, provider, seal.data(), int(seal.size()), "1001", 4, 9, 9, word, "all", 0),
             isupper(*word) ? KWPW_OK : KWPW_SIGN_FAILED)
