@@ -2,6 +2,7 @@
 
 #include "engine/fitz/font_rules.h"
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/whole_page.h"
@@ -54,26 +55,26 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
                 use(line);
 }
 
-fz_stext_page *kw_new_structured_text(fz_context *ctx, fz_page *page, pdf_annot *annot, bool annots)
+fz_stext_page *kw_new_structured_text(
+    fz_context *ctx, fz_page *page, fz_cookie *cookie, pdf_annot *annot, bool annots)
 {
     const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES, 0 };
     fz_stext_page *text = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
     fz_device *device = nullptr;
-    fz_cookie cookie = {};
     fz_var(device);
     fz_try(ctx)
     {
         device = fz_new_stext_device(ctx, text, &options);
         if (annot)
-            pdf_run_annot(ctx, annot, device, fz_identity, &cookie);
+            pdf_run_annot(ctx, annot, device, fz_identity, cookie);
         else
-            fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+            fz_run_page_contents(ctx, page, device, fz_identity, cookie);
         if (annots)
-            fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+            fz_run_page_annots(ctx, page, device, fz_identity, cookie);
         fz_close_device(ctx, device);
-        if (cookie.incomplete)
+        if (cookie->incomplete)
             fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
-        if (!annot && (cookie.errors & kw_content_lost || (cookie.errors && !text->first_block)))
+        if (!annot && (cookie->errors & kw_content_lost || (cookie->errors && !text->first_block)))
             fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
     }
     fz_always(ctx) fz_drop_device(ctx, device);
@@ -192,7 +193,9 @@ struct PageText {
     // `place`: of the field or the annotation, which shows nothing beside it.
     void add(const fz_stext_page *source, fz_rect place = fz_empty_rect);
     void addLine(const fz_stext_line *line, fz_rect place);
-    void addAnnots(fz_page *page, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot), pdf_annot *first);
+    void addAnnots(fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot),
+        pdf_annot *first);
+    void addPage(fz_page *page, fz_cookie *cookie);
 };
 
 void PageText::addLine(const fz_stext_line *line, fz_rect place)
@@ -242,35 +245,38 @@ void PageText::add(const fz_stext_page *source, fz_rect place)
 }
 
 void PageText::addAnnots(
-    fz_page *page, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot), pdf_annot *first)
+    fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot), pdf_annot *first)
 {
     for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
-        fz_stext_page *source = kw_new_structured_text(ctx, page, annot);
+        fz_stext_page *source = kw_new_structured_text(ctx, page, cookie, annot);
         add(source, pdf_bound_annot(ctx, annot));
         fz_drop_stext_page(ctx, source);
     }
+}
+
+void PageText::addPage(fz_page *page, fz_cookie *cookie)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    fz_stext_page *source = kw_new_structured_text(ctx, page, cookie, nullptr, out && !pdf);
+    add(source);
+    fz_drop_stext_page(ctx, source);
+    pdf_annot *const field = pdf ? pdf_first_widget(ctx, pdf) : nullptr,
+                     *const annot = pdf && out ? pdf_first_annot(ctx, pdf) : nullptr;
+    if (field || annot)
+        kw_pdf_fill_fields(ctx, page);
+    addAnnots(page, cookie, pdf_next_widget, field);
+    addAnnots(page, cookie, pdf_next_annot, annot);
 }
 
 kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
-    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     Strikes *strikes = new Strikes;
     PageText result = { ctx, *masks, strikes, out, matrix, new kwpw_text, -1 };
-    fz_try(ctx)
-    {
-        fz_stext_page *source = kw_new_structured_text(ctx, page, nullptr, out && !pdf);
-        result.add(source);
-        fz_drop_stext_page(ctx, source);
-        pdf_annot *const field = pdf ? pdf_first_widget(ctx, pdf) : nullptr,
-                         *const annot = pdf && out ? pdf_first_annot(ctx, pdf) : nullptr;
-        if (field || annot)
-            kw_pdf_fill_fields(ctx, page);
-        result.addAnnots(page, pdf_next_widget, field);
-        result.addAnnots(page, pdf_next_annot, annot);
-    }
+    fz_cookie cookie = {};
+    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { result.addPage(page, &cookie); });
     fz_always(ctx)
     {
         delete masks;
