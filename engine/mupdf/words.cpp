@@ -7,11 +7,8 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <iterator>
-#include <utility>
 
 KW_REDIRECT(pdf_lex);
 KW_REDIRECT(pdf_parse_ind_obj);
@@ -88,68 +85,65 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
 
 // ---- objects ----
 
-// What stands next in a list, or in a dictionary. Behind a number a reference may go on.
-enum Awaited : char { Anything, Key, Value, KeyBehindNumber };
+// Only what stands behind a name is left out: elsewhere programs may read several things, and the object
+// stays a damaged one.
+
+// What MuPDF makes of the next word in a list, or in a dictionary. Two numbers are a reference, or else the
+// word behind them is lost.
+enum Place : char { InList, Key, Value, BehindName, BehindNumber, BehindNumbers };
 
 struct ObjectWords {
     static const int deepest = 64;
-    Awaited open[deepest]; // lists and dictionaries
+    Place open[deepest]; // lists and dictionaries
     int depth;
-    bool reference; // the R behind two numbers was read ahead
 
-    pdf_token next(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word);
-    void enter(Awaited first)
-    {
-        if (depth < deepest)
-            open[depth] = first;
-        ++depth;
-    }
+    bool isStray(pdf_token token);
 };
 
 thread_local ObjectWords *objectWords; // of the object that is read
 
-bool mayStandForKey(pdf_token token)
+bool mayBelongToName(pdf_token token)
 {
-    static const pdf_token allowed[] = { PDF_TOK_NAME, PDF_TOK_CLOSE_DICT, PDF_TOK_EOF, PDF_TOK_OBJ,
-        PDF_TOK_ENDOBJ, PDF_TOK_STREAM, PDF_TOK_ENDSTREAM, PDF_TOK_XREF, PDF_TOK_TRAILER, PDF_TOK_STARTXREF };
-    return std::find(std::begin(allowed), std::end(allowed), token) != std::end(allowed);
+    return token == PDF_TOK_KEYWORD || token == PDF_TOK_INT || token == PDF_TOK_REAL
+        || token == PDF_TOK_STRING;
 }
 
-pdf_token ObjectWords::next(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
+Place nextPlace(Place place, pdf_token token)
 {
-    if (std::exchange(reference, false))
-        return PDF_TOK_R;
-    pdf_token token = readWord(ctx, stream, word);
-    if (!depth || depth > deepest) {
-        if (token == PDF_TOK_OPEN_DICT || token == PDF_TOK_OPEN_ARRAY)
-            enter(token == PDF_TOK_OPEN_DICT ? Key : Anything);
-        return token;
+    switch (place) {
+    case InList:
+        return InList;
+    case Value:
+        return token == PDF_TOK_NAME ? BehindName : token == PDF_TOK_INT ? BehindNumber : Key;
+    case BehindNumber:
+        return token == PDF_TOK_INT ? BehindNumbers : token == PDF_TOK_NAME ? Value : Key;
+    case BehindNumbers:
+        return Key;
+    default:
+        return token == PDF_TOK_NAME ? Value : Key;
     }
-    Awaited &awaited = open[depth - 1];
-    if (awaited == KeyBehindNumber && token == PDF_TOK_INT) {
-        const int64_t number = word->i;
-        token = readWord(ctx, stream, word);
-        if (token == PDF_TOK_R) {
-            reference = true;
-            awaited = Key;
-            word->i = number;
-            return PDF_TOK_INT;
-        }
+}
+
+bool ObjectWords::isStray(pdf_token token)
+{
+    const bool known = depth <= deepest, inside = known && depth;
+    Place *const place = inside ? &open[depth - 1] : nullptr;
+    if (inside && *place == BehindName && mayBelongToName(token))
+        return true;
+    const bool isLost = inside && (*place == BehindNumber || *place == BehindNumbers);
+    const bool ends = inside
+        && (*place == InList ? token == PDF_TOK_CLOSE_ARRAY
+                             : token == PDF_TOK_CLOSE_DICT && *place != Value && *place != BehindNumbers);
+    if (inside)
+        *place = nextPlace(*place, token);
+    if (ends)
+        --depth;
+    else if (known && !isLost && (token == PDF_TOK_OPEN_DICT || token == PDF_TOK_OPEN_ARRAY)) {
+        if (depth < deepest)
+            open[depth] = token == PDF_TOK_OPEN_DICT ? Key : InList;
+        ++depth;
     }
-    if (awaited == Key || awaited == KeyBehindNumber) {
-        while (!mayStandForKey(token))
-            token = readWord(ctx, stream, word);
-        awaited = Value;
-        depth -= token == PDF_TOK_CLOSE_DICT;
-        return token;
-    }
-    if (awaited == Value)
-        awaited = token == PDF_TOK_INT ? KeyBehindNumber : Key;
-    if (token == PDF_TOK_OPEN_DICT || token == PDF_TOK_OPEN_ARRAY)
-        enter(token == PDF_TOK_OPEN_DICT ? Key : Anything);
-    else if (awaited == Anything)
-        depth -= token == PDF_TOK_CLOSE_ARRAY;
-    return token;
+    return false;
 }
 
 template <class Read> pdf_obj *readObject(fz_context *ctx, const Read &read)
@@ -168,8 +162,12 @@ template <class Read> pdf_obj *readObject(fz_context *ctx, const Read &read)
 
 pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 {
-    if (objectWords)
-        return objectWords->next(ctx, stream, word);
+    if (objectWords) {
+        pdf_token token = readWord(ctx, stream, word);
+        while (objectWords->isStray(token))
+            token = readWord(ctx, stream, word);
+        return token;
+    }
     kw_content_words *const content = kw_pdf_content_words(stream);
     return content ? nextInContent(ctx, stream, word, content) : readWord(ctx, stream, word);
 }

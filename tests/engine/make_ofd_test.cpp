@@ -443,8 +443,7 @@ TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
             EXPECT_EQ(text(file), std::string(line.read) + "\n乙\n") << line.line;
     }
     const std::string pdf = readFile(pdfWithWords("BT /F 20 Tf 10 60 Td (ab) Tj ET", letters));
-    for (const char *name :
-        { "/Arial Bold", "/Neue 45 Light", "/Song (GB) R", "/F/Ascent 7 8/Descent 1 0 0 R" }) {
+    for (const char *name : { "/Arial Bold", "/Neue 45 Light", "/Song (GB) 2" }) {
         std::string bytes = pdf;
         bytes.replace(bytes.find("/Helvetica/ToUnicode"), 10, name);
         EXPECT_EQ(text(writeFile("names.pdf", bytes)), "甲乙\n") << name;
