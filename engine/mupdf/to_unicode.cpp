@@ -17,8 +17,8 @@ KW_REDIRECT(pdf_lookup_cmap_full);
 namespace {
 
 // Unicode has them in the order of the font, but for those that it had before. 0: that font has another
-// order.
-int dingbat(const char **names, int code)
+// order. Some programs declare the Latin one, which nobody minds.
+int dingbat(const char *font, const char **names, int code)
 {
     static const struct {
         int code, character;
@@ -27,7 +27,9 @@ int dingbat(const char **names, int code)
         { 0xa8, 0x2663 }, { 0xa9, 0x2666 }, { 0xaa, 0x2665 }, { 0xab, 0x2660 }, { 0xd5, 0x2192 },
         { 0xd6, 0x2194 }, { 0xd7, 0x2195 } };
     const auto isNamed = [names](int at, const char *name) { return names[at] && !strcmp(names[at], name); };
-    if (!isNamed(0x34, "a20") || !isNamed(0x6e, "a73") || !names[code] || names[code][0] != 'a')
+    const bool own = isNamed(0x34, "a20") && isNamed(0x6e, "a73"),
+               latin = strstr(font, "Dingbats") && isNamed(0x34, "four") && isNamed(0x6e, "n");
+    if (!names[code] || !(latin || (own && names[code][0] == 'a')))
         return 0;
     for (const auto &other : others)
         if (other.code == code)
@@ -44,7 +46,7 @@ void mapNames(fz_context *ctx, pdf_font_desc *font, const char **names)
     fz_try(ctx)
     {
         for (int code = 0; code < 256; ++code) {
-            const int sign = dingbat(names, code),
+            const int sign = dingbat(font->font ? fz_font_name(ctx, font->font) : "", names, code),
                       character = sign || !names[code] ? sign : fz_unicode_from_glyph_name(names[code]);
             int known[256] = {};
             if ((!sign && character <= 0xffff)

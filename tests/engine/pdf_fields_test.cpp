@@ -122,6 +122,26 @@ TEST_F(PdfFields, HideSecretsAndTellWhatIsChosen)
     }
 }
 
+// Programs name its looks, and leave it to the reader to draw them.
+TEST_F(PdfFields, ShowWhatWasTicked)
+{
+    for (const bool ticked : { true, false }) {
+        const PdfFile file({ "1 g" }, 100, 100, "/AcroForm<</Fields[9 0 R]>>");
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj<</Subtype/Widget/FT/Btn/T(a)/F 4/Rect[0 183 100 283]/AP<</N<</Yes<<>>/Off<<>>>>>>/AS/"
+                + std::string(ticked ? "Yes" : "Off") + ">>endobj\n");
+        open(writeFile("ticked.pdf", text));
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(isDark(page), ticked);
+        ops->drop_page(page);
+        const std::string copy = testFolder() + "/ticked.txt";
+        ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "txt", 0), KWPW_OK);
+        EXPECT_EQ(readFile(copy), ticked ? "✓\n" : "");
+    }
+}
+
 // What is seen in a field is read behind its label: by who searches, copies or takes the text along.
 TEST_F(PdfFields, AreReadWhereTheyStand)
 {
