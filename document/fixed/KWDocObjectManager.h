@@ -1,7 +1,9 @@
 #ifndef DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 #define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 
+#include <QHash>
 #include <QSet>
+#include <QVector>
 
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
@@ -32,7 +34,7 @@ public:
     bool setObjectVisible(int page, int index, bool visible) override;
     void concealObject(int page, int index) override;
     void beginStep(int page) override;
-    void takeBackStep(int page) override;
+    bool takeBackStep(int page) override;
     void keepSteps(int page) override;
     bool clearObject(int page, int index) override;
     bool deleteObject(kwpw_object *object) override;
@@ -53,11 +55,14 @@ private:
     // _Text
     bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
     bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);
+    void handBackTags(int page);
     stTextObjectInfo formatOf(kwpw_object *object); // without its characters
     bool changed(kwpw_result result);               // of an edit
 
     KWFixedDocument *m_document;
     QSet<int> m_readPages;
+    using Heirs = QHash<int, QVector<int>>; // the texts that stand for each old one
+    QVector<Heirs> m_heirs;                 // of each step that counts
 };
 
 #endif

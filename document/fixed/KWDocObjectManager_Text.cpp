@@ -133,7 +133,7 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
         return clearObject(page, index);
     // The old text goes when the new one stands.
     QVector<int> oldIds, newIds;
-    QHash<int, QVector<int>> heirs; // of each old text
+    Heirs heirs;
     for (auto *child = firstChild(page, index); child; child = kwEngine()->object_next_child(child))
         oldIds.append(kwEngine()->object_id(child));
     if (oldIds.isEmpty())
@@ -148,8 +148,19 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
     }
     for (int id : qAsConst(oldIds))
         kwEngine()->object_hand_on_tags(objectById(page, id), heirs[id].constData(), heirs[id].size());
+    if (!m_heirs.isEmpty())
+        m_heirs.last() = heirs;
     changed(KWPW_OK);
     return deleteByIds(page, oldIds);
+}
+
+// Before the old texts stand there again.
+void KWDocObjectManager::handBackTags(int page)
+{
+    const Heirs heirs = m_heirs.isEmpty() ? Heirs() : m_heirs.takeLast();
+    for (auto old = heirs.cbegin(); old != heirs.cend(); ++old)
+        for (int i = 0; i < old->size(); ++i)
+            kwEngine()->object_hand_on_tags(objectById(page, old->at(i)), &old.key(), i == 0);
 }
 
 QList<stTextObjectInfo> KWDocObjectManager::textObjects(int page, int index)

@@ -156,7 +156,7 @@ QRectF KWFixedDocEditScene::placeOfEdit() const
         view()->pagePointToViewport(m_editPage, { 100, 100 }));
 }
 
-bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType)
+bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType, bool goesOn)
 {
     endEdit();
     ObjectEditor *editor = nullptr;
@@ -168,12 +168,18 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
     m_editPage = page;
     m_editIndex = index;
     m_editPlace = placeOfEdit();
-    if (!editor->begin(page, index, place))
+    if (!(goesOn ? editor->goOn(page, index, place) : editor->begin(page, index, place)))
         return false;
     m_open = editor;
     view()->viewport()->update();
     emit editBegun(editor);
     return true;
+}
+
+void KWFixedDocEditScene::setEditIndex(int index)
+{
+    m_editIndex = index;
+    refreshObjectFrames();
 }
 
 void KWFixedDocEditScene::endEdit(bool keep)
@@ -351,13 +357,13 @@ std::function<void()> KWFixedDocEditScene::finish()
         endEdit();
         return {};
     }
-    const int type = m_open->objectType();
+    const int type = m_open->objectType(), page = m_editPage;
     const QPoint caret = m_open->caret();
     endEdit();
-    return [this, type, caret] {
+    return [this, type, page, caret] {
         const GraphicsEditRectItem *text = frameAt(caret);
-        if (text && text->objectType() == type)
-            beginEdit(text->page(), text->objectIndex(), caret, type);
+        const bool isThere = text && text->objectType() == type && text->page() == page;
+        beginEdit(page, isThere ? text->objectIndex() : -1, caret, type, true);
     };
 }
 
