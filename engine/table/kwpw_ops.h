@@ -230,6 +230,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 623 * sizeof(void *), "623 slots");
+static_assert(sizeof(kwpw_ops) == 624 * sizeof(void *), "624 slots");
 
 #endif
