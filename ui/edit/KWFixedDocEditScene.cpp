@@ -353,17 +353,16 @@ void KWFixedDocEditScene::leave()
 
 std::function<void()> KWFixedDocEditScene::finish()
 {
-    if (!m_open || m_open->staysOpen()) {
-        endEdit();
+    if (!m_open)
         return {};
-    }
-    const int type = m_open->objectType(), page = m_editPage;
+    const int type = m_open->objectType(), page = m_editPage, index = m_editIndex;
     const QPoint caret = m_open->caret();
+    const bool keepsPlace = m_open->staysOpen();
     endEdit();
-    return [this, type, page, caret] {
-        const GraphicsEditRectItem *text = frameAt(caret);
+    return [=] {
+        const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret);
         const bool isThere = text && text->objectType() == type && text->page() == page;
-        beginEdit(page, isThere ? text->objectIndex() : -1, caret, type, true);
+        beginEdit(page, keepsPlace ? index : isThere ? text->objectIndex() : -1, caret, type, true);
     };
 }
 
