@@ -73,12 +73,12 @@ bool KWDocObjectManager::writeText(int page, stTextObjectInfo info, QVector<int>
         lacking = takeText(kwEngine()->object_lacks(source, info.text.toUtf8().constData())).toUcs4();
     const int count = ids->size();
     for (int from = 0, to; from < codes.size(); from = to) {
-        const bool lacks = lacking.contains(codes[from]);
-        for (to = from + 1; to < codes.size() && lacking.contains(codes[to]) == lacks; ++to) { }
+        const auto lacks = [&](int place) { return lacking.value(place, ' ') != ' '; };
+        for (to = from + 1; to < codes.size() && lacks(to) == lacks(from); ++to) { }
         stTextObjectInfo part = info;
         part.text = QString::fromUcs4(codes.constData() + from, to - from);
         part.origins = info.origins.mid(from, to - from + 1);
-        if (writeRun(page, part, sameFont && !lacks, ids))
+        if (writeRun(page, part, sameFont && !lacks(from), ids))
             continue;
         deleteByIds(page, ids->mid(count));
         ids->resize(count);
