@@ -188,6 +188,19 @@ TEST(SignAttack, ASealTakenOutOfTheListIsFound)
     }
 }
 
+// Programs that read a package from its first byte on find a page there that its directory does not name.
+TEST(SignAttack, APageBesideTheDirectoryLeavesADoubt)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string path = document.save(), page = "Doc_0/Pages/Page_0/Content.xml";
+    const PackageParts parts = partsOf(path);
+    const std::string other = zipOf({ { page, replaced(partOf(parts, page), "甲方", "乙方") } });
+    const std::string record = other.substr(0, other.find("PK\1\2"));
+    EXPECT_EQ(Signed(writeFile("changed.ofd", readFile(path) + record)).verify(provider), "partly");
+}
+
 // A later revision takes away what tells of the signature, and leaves its picture on another page.
 TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
 {

@@ -30,6 +30,8 @@ struct ofd_known_parts {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
+    bool readings_known = false;
+    ofd_other_readings readings;
     ofd_shown_list shown;
     ofd_kept_answers answers;
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
@@ -428,4 +430,13 @@ bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
         known->ambiguous = hasAmbiguousParts(ctx, doc->archive);
     known->compared = true;
     return known->ambiguous;
+}
+
+const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc)
+{
+    ofd_known_parts *known = knownParts(ctx, doc);
+    if (!known->readings_known && isArchiveLasting(doc))
+        known->readings = ofd_find_other_readings(ctx, doc->archive);
+    known->readings_known = true;
+    return known->readings;
 }

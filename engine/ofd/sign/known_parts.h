@@ -30,6 +30,8 @@ bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &p
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
+// Which parts other programs may read otherwise in the archive's file.
+const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc);
 
 // Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
 // nothing is kept of them.
