@@ -244,6 +244,32 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
 }
 
+// A file within the file looks like a page to programs that find no use in a later table, and look for
+// objects.
+TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
+    const struct {
+        std::string attachment, trailer, table, codes;
+    } cases[] = { { page, "/Size 99", "f \n", "0" }, { page, "/Size 0", "f \n", "partly" },
+        { page, "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { page, "/Size 99", "f\n", "partly" },
+        { "nothing", "/Size 0", "f\n", "0" } };
+    for (const auto &each : cases) {
+        Signed document(writeFile(
+            "attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", each.attachment) } })));
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        const std::string sealed = readFile(document.save("sealed.pdf")),
+                          changed = replaced(
+                              replaced(revisedPdf(sealed, { { 98, "<<>>" } }), "/Size 99", each.trailer),
+                              "xref\n98", "xref\n0 1\n0000000000 65535 " + each.table + "98");
+        EXPECT_EQ(Signed(writeFile("changed.pdf", changed)).verify(provider), each.codes)
+            << each.trailer << each.table;
+    }
+}
+
 // The signer has not seen what stands in a hidden layer. A copy of that layer is none of those that are
 // hidden.
 TEST(SignAttack, NoLayerComesToLightInAPdf)
