@@ -201,6 +201,37 @@ TEST(SignAttack, APageBesideTheDirectoryLeavesADoubt)
     EXPECT_EQ(Signed(writeFile("changed.ofd", readFile(path) + record)).verify(provider), "partly");
 }
 
+// Nothing of these parts shows here, but other programs forgive more, or put in what a document type says.
+TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
+{
+    TestProvider provider;
+    const std::string page = "Doc_0/Pages/Page_0/Content.xml", root = "Doc_0/Document.xml";
+    const PackageParts original = threePages().annotations("").parts();
+    const struct {
+        const char *what;
+        std::vector<Change> changes;
+        std::string codes;
+    } cases[] = {
+        { "nothing", {}, "0" },
+        { "a document type with attributes",
+            { { page, "<ofd:Page", "<!DOCTYPE a [<!ATTLIST ofd:Layer Visible CDATA 'false'>]><ofd:Page" } },
+            "partly" },
+        { "an open list of annotations", { { "Doc_0/Annotations.xml", "</ofd:Annotations>", "" } },
+            "partly" },
+        { "a template with another ending",
+            { { root, "<ofd:PublicRes>", "<ofd:TemplatePage ID=\"9\" BaseLoc=\"T.dat\"/><ofd:PublicRes>" },
+                { "Doc_0/T.dat", "", "<ofd:Page/>" } },
+            "partly" },
+    };
+    for (const auto &each : cases) {
+        PackageParts parts = original;
+        apply(&parts, each.changes);
+        Signed document(writeFile("odd.ofd", zipOf(parts)));
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        EXPECT_EQ(Signed(document.save()).verify(provider), each.codes) << each.what;
+    }
+}
+
 // A later revision takes away what tells of the signature, and leaves its picture on another page.
 TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
 {

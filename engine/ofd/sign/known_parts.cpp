@@ -16,6 +16,7 @@
 struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
+    bool has_doctype = false;
 };
 
 struct KnownPart {
@@ -120,6 +121,7 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    words->has_doctype = kw_xml_has_doctype(data, length);
     words->tells_printing = kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -199,6 +201,11 @@ static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return wordsOf(ctx, doc, path).substitutes;
+}
+
+bool ofd_has_doctype(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).has_doctype;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)

@@ -37,5 +37,8 @@ enum ofd_part_role {
 using ofd_shown_parts = std::unordered_map<std::string, ofd_part_role>;
 // Holds until the next call.
 const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc);
+// Whether a template, a list of resources or annotations are there but cannot be read: we show nothing of
+// them, other programs perhaps do.
+bool ofd_has_unread_parts(fz_context *ctx, ofd_document *doc);
 
 #endif
