@@ -218,6 +218,11 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             "partly" },
         { "an open list of annotations", { { "Doc_0/Annotations.xml", "</ofd:Annotations>", "" } },
             "partly" },
+        { "two pictures of one ID",
+            { { "Doc_0/PublicRes.xml", "</ofd:MultiMedias>",
+                "<ofd:MultiMedia ID=\"4\"><ofd:MediaFile>b.png</ofd:MediaFile></ofd:MultiMedia>"
+                "</ofd:MultiMedias>" } },
+            "partly" },
         { "a template with another ending",
             { { root, "<ofd:PublicRes>", "<ofd:TemplatePage ID=\"9\" BaseLoc=\"T.dat\"/><ofd:PublicRes>" },
                 { "Doc_0/T.dat", "", "<ofd:Page/>" } },

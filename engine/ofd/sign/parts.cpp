@@ -195,21 +195,26 @@ const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
     return list->parts;
 }
 
-bool ofd_has_unread_parts(fz_context *ctx, ofd_document *doc)
+static bool hasUnreadParts(fz_context *ctx, ofd_document *doc)
 {
-    const std::string question = "unread " + doc->active->doc_root;
-    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
-    if (kept && kept->count(question))
-        return kept->at(question);
     ofd_list_shown_parts(ctx, doc);
     const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
-    const bool any = std::any_of(trees.begin(), trees.end(), [&](const std::string &path) {
+    return std::any_of(trees.begin(), trees.end(), [&](const std::string &path) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         const bool unread = !(entry && entry->xml) && ofd_has_archive_entry(ctx, doc, path.c_str());
         ofd_drop_entry(ctx, entry);
         return unread;
     });
+}
+
+bool ofd_reads_otherwise(fz_context *ctx, ofd_document *doc)
+{
+    const std::string question = "otherwise " + doc->active->doc_root;
+    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
+    if (kept && kept->count(question))
+        return kept->at(question);
+    const bool answer = hasUnreadParts(ctx, doc) || ofd_has_twin_ids(ctx, doc);
     if (kept)
-        kept->emplace(question, any);
-    return any;
+        kept->emplace(question, answer);
+    return answer;
 }
