@@ -142,6 +142,28 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</Type/Annot/Subtype/Stamp/Rect[9 9 90 90]/AP<</N 8 0 R>>>>" },
                 { 8, picture(white) } },
             "0", {}, "0" },
+        { "a layer for those who look closely",
+            { { 1,
+                  "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 "
+                  "R]/D<</AS[<</Event/View/Category[/Zoom]"
+                  "/OCGs[7 0 R]>>]>>>>>>" },
+                { 5, page("/Resources<</Properties<</L 7 0 R>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "/OC /L BDC " + red + " EMC") },
+                { 7, "<</Type/OCG/Name(a)/Usage<</Zoom<</min 2>>>>>>" } },
+            "partly", {}, "partly" },
+        { "a page that hides something when it opens",
+            { { 5, page(ownPage + "/AA<</O<</S/GoTo/D[5 0 R/Fit]/Next[<</S/Hide/T(a)>>]>>>>") } }, "partly",
+            {}, "partly" },
+        { "a picture that printers get in place of another",
+            { { 5, page("/Resources<</XObject<</I 7 0 R>>>>/Contents 6 0 R") }, { 6, pdfStream("", "/I Do") },
+                { 7,
+                    pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/Alternates[<</DefaultForPrinting true/Image 8 0 R>>]",
+                        "9") },
+                { 8,
+                    pdfStream(
+                        "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "0") } },
+            "partly", {}, "partly" },
         { "a layer on paper alone",
             { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<<>>>>>>" },
                 { 5, page("/Resources<</Properties<</L 7 0 R>>>>/Contents 6 0 R") },
