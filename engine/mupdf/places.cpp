@@ -23,6 +23,7 @@ struct reading {
     std::set<int> packing;            // objects, by number
     std::vector<pdf_obj *> open;      // parts of an object, still to be looked at
     bool has_generations;             // other than 0
+    bool repaired;
 };
 
 // Where the next such word ends; behind the file's end when there is none, 0 when none begins before
@@ -360,7 +361,7 @@ void readAll(fz_context *ctx, reading *all)
     checkReferences(ctx, all, pdf_trailer(ctx, pdf));
     readPacks(ctx, all);
     all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf)
-        || kw_pdf_lists_twice(ctx, pdf);
+        || kw_pdf_lists_twice(ctx, pdf) || kw_pdf_is_searched_otherwise(ctx, pdf, all->repaired);
 }
 
 } // namespace
@@ -373,7 +374,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {}, 0, {}, {}, false };
+    const auto all = new reading{ pdf, places, {}, 0, {}, {}, false, pdf->repair_attempted != 0 };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)

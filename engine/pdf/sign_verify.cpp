@@ -317,7 +317,7 @@ int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_pro
     if (const int hidden = findHiddenPage(ctx, pdf, checked, later))
         signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden) + " 页的内容。";
     else if (checked->places.ambiguous)
-        signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
+        signature->verdict = ofd_verify_text(OTHER_READING);
     else if (hasTwoFaces(ctx, pdf))
         signature->verdict = ofd_verify_text(TWO_FACED);
     else
