@@ -232,8 +232,20 @@ bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *te
 
 bool kw_xml_has_doctype(const unsigned char *data, size_t length)
 {
+    std::string_view rest(reinterpret_cast<const char *>(data), length);
     const char mark[] = "<!DOCTYPE", wide[] = "<\0!\0D\0O\0C\0T"; // two bytes for each, in either order
-    return memmem(data, length, mark, sizeof mark - 1) || memmem(data, length, wide, sizeof wide - 1);
+    if (isUtf16(rest.data(), length))
+        return memmem(data, length, wide, sizeof wide - 1);
+    // It stands before the first element, among comments and instructions.
+    for (size_t at = rest.find('<'); at != std::string_view::npos; at = rest.find('<')) {
+        rest.remove_prefix(at);
+        const char next = rest.size() > 1 ? rest[1] : 0;
+        if ((next != '!' && next != '?') || rest.substr(0, sizeof mark - 1) == mark)
+            return next == '!';
+        const char *end = next == '?' ? "?>" : "-->";
+        rest.remove_prefix(std::min(rest.find(end, 2), rest.size()));
+    }
+    return false;
 }
 
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)
