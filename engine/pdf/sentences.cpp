@@ -89,9 +89,9 @@ struct Mend {
 
 class Reader {
 public:
-    Reader(std::string_view drawing, const kw_pdf_image_end &imageEnd)
+    Reader(std::string_view drawing, const kw_pdf_drawing_reader &mupdf)
         : text(drawing)
-        , imageEnd(imageEnd)
+        , mupdf(mupdf)
     {
     }
 
@@ -117,7 +117,7 @@ public:
 
 private:
     std::string_view text;
-    const kw_pdf_image_end &imageEnd;
+    const kw_pdf_drawing_reader &mupdf;
     size_t at = 0, sentence = 0; // where the latest one begins
     std::vector<Operand> operands;
     std::vector<Level> open; // in the latest array or dictionary
@@ -200,11 +200,10 @@ private:
             [[fallthrough]];
         case '[':
             return readNested(begin);
-        case ')':
-            return mend(begin, ++at, "");
         case '>':
             at += byteAt(at + 1) == '>' ? 2 : 1;
-            return at == begin + 2 ? leaveOut() : mend(begin, at, "");
+            return leaveOut();
+        case ')':
         case ']':
         case '{':
         case '}':
@@ -242,59 +241,64 @@ private:
         return end != std::string_view::npos;
     }
 
-    // Arrays and dictionaries.
+    // A list or a dictionary.
     void readNested(size_t begin)
     {
         const bool isList = text[at] == '[', isShown = isList && inText;
+        if (!passNested(isShown)) {
+            unclear = unclear || isShown;
+            size_t end = text.size();
+            const std::string object = mupdf.object(text, begin, &end);
+            at = end;
+            if (object.empty())
+                return leaveOut();
+            mend(begin, end, object);
+        }
+        add(isList ? 'a' : 'd', begin);
+    }
+
+    // False when something in it is strange.
+    bool passNested(bool isShown)
+    {
         open.clear();
         do {
             const char byte = text[at];
-            const size_t place = at;
             const bool isDouble = (byte == '<' || byte == '>') && byteAt(at + 1) == byte;
             const bool opens = byte == '[' || (byte == '<' && isDouble),
                        closes = byte == ']' || (byte == '>' && isDouble);
             const bool isKey = !open.empty() && open.back().end == '>' && open.back().awaitsKey;
+            if (isShown && ((opens && !open.empty()) || byte == '/'))
+                return false;
             if (!open.empty())
                 open.back().awaitsKey = !open.back().awaitsKey;
-            unclear = unclear || (isShown && ((opens && !open.empty()) || byte == '/'));
             if (opens || closes)
                 at += isDouble ? 2 : 1;
             if (opens && !isKey)
                 open.push_back({ byte == '[' ? ']' : '>', true });
             else if (closes && open.back().end == byte && (isKey || byte == ']'))
                 open.pop_back();
-            else if (opens || closes || !readMember(byte, place, isShown, open.back().end)
-                || (isKey && byte != '/'))
-                return leaveOut();
+            else if (opens || closes || (isKey && byte != '/') || !passMember(isShown))
+                return false;
         } while (!open.empty() && skipBlanks());
-        if (!open.empty())
-            return leaveOut();
-        add(isList ? 'a' : 'd', begin);
+        return open.empty();
     }
 
-    // False for what no program expects there.
-    bool readMember(char byte, size_t place, bool isShown, char end)
+    bool passMember(bool isShown)
     {
+        const char byte = text[at];
+        const size_t count = mends.size();
         if (byte == '(')
             return readString();
         if (byte == '<')
-            return readDigits();
-        at += kindOf(byte) == DELIMITER;
+            return readDigits() && mends.size() == count;
+        at += byte == '/';
         const std::string_view word = readWord();
-        if (byte == '/' || (kindOf(byte) != DELIMITER && isNestedWord(word, isShown)))
-            return true;
-        unclear = unclear || isShown;
-        if (end == ']')
-            mend(place, at, "null");
-        return end == ']';
-    }
-
-    bool isNestedWord(std::string_view word, bool isShown)
-    {
         noteEnding(word);
-        if (isNumber(word) && !isShown)
+        if (byte == '/' || isShown)
+            return byte == '/' || isNumber(word);
+        if (isNumber(word))
             passReference();
-        return isNumber(word) || (!isShown && (word == "true" || word == "false" || word == "null"));
+        return isNumber(word) || word == "true" || word == "false" || word == "null";
     }
 
     // Behind its number.
@@ -443,7 +447,7 @@ private:
                 ++at;
         }
         unclear = unclear || at + 3 >= text.size();
-        const size_t data = std::min(at + 3, text.size()), found = imageEnd(text, entries);
+        const size_t data = std::min(at + 3, text.size()), found = mupdf.image_end(text, entries);
         const size_t end = findImageEnd(found ? std::max(found, data) : data);
         const bool isText = text.substr(entries, data - entries).find("/A") != std::string_view::npos;
         if (!isText) // such data has an end of its own
@@ -472,12 +476,12 @@ private:
 
 } // namespace
 
-kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_image_end &image_end)
+kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_drawing_reader &mupdf)
 {
     kw_pdf_sentences result;
     const int most = 9; // a strange word may stand within a strange sentence
     for (int i = 0; i < most; ++i) {
-        Reader reader(drawing, image_end);
+        Reader reader(drawing, mupdf);
         reader.read();
         result.ends_early = result.ends_early || reader.endsEarly;
         result.unclear = reader.unclear;
@@ -498,12 +502,16 @@ bool kw_pdf_ends_as_usual(std::string_view drawing)
 
 bool kw_pdf_has_proper_sentences(std::string_view drawing)
 {
-    bool hasImages = false; // which only MuPDF can read
-    const kw_pdf_image_end noteImage = [&](std::string_view, size_t) {
-        hasImages = true;
-        return size_t(0);
-    };
-    Reader reader(drawing, noteImage);
+    bool isAsked = false; // what only MuPDF knows
+    const kw_pdf_drawing_reader mupdf = { [&](std::string_view, size_t) {
+                                             isAsked = true;
+                                             return size_t(0);
+                                         },
+        [&](std::string_view, size_t, size_t *) {
+            isAsked = true;
+            return std::string();
+        } };
+    Reader reader(drawing, mupdf);
     reader.read();
-    return reader.mends.empty() && !reader.unclear && !hasImages;
+    return reader.mends.empty() && !reader.unclear && !isAsked;
 }
