@@ -216,14 +216,16 @@ kw_pdf_sentences *newSentences(
 {
     pdf_obj *resources = drawing.page ? pdf_dict_get_inheritable(ctx, drawing.page, PDF_NAME(Resources))
                                       : pdf_dict_get(ctx, drawing.stream, PDF_NAME(Resources));
-    const kw_pdf_drawing_reader reader = { [&](std::string_view text, size_t at) {
-                                              return endOfImage(ctx, pdf, resources, text, at);
-                                          },
-        [&](std::string_view text, size_t at, size_t *end) { return readObject(ctx, pdf, text, at, end); } };
+    const auto read = [&] {
+        const kw_pdf_drawing_reader reader = {
+            [&](std::string_view text, size_t at) { return endOfImage(ctx, pdf, resources, text, at); },
+            [&](std::string_view text, size_t at, size_t *end) { return readObject(ctx, pdf, text, at, end); }
+        };
+        return kw_pdf_read_sentences(std::string(textOf(bytes)), reader);
+    };
     const auto sentences = new kw_pdf_sentences;
     fz_cookie cookie = {};
-    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page,
-        [&] { *sentences = kw_pdf_read_sentences(std::string(textOf(bytes)), reader); });
+    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { *sentences = read(); });
     fz_catch(ctx)
     {
         delete sentences;
