@@ -248,10 +248,12 @@ template <class Bytes> bool closeLevel(glance<Bytes> *all, bool is_dict)
 template <class Bytes> bool readPlainWord(glance<Bytes> *all, int byte, bool after_zero)
 {
     readWord(all, byte);
+    const bool isInDict = !all->open.empty() && all->open.back().is_dict;
     all->after_zero = isWord(all, "0");
     const size_t kept = std::min(all->length, sizeof all->word);
     return all->length > 0 && all->length <= sizeof all->word && !memchr(all->word, '#', kept)
-        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R"))) && !isWord(all, "null");
+        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R")))
+        && !(isWord(all, "null") && isInDict); // it may hide what a page inherits
 }
 
 template <class Bytes> bool readNext(glance<Bytes> *all, int byte)
