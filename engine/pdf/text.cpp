@@ -190,18 +190,19 @@ struct PageText {
     kwpw_text *text;
     int id;
 
-    // `place`: of the field or the annotation, which shows nothing beside it.
-    void add(const fz_stext_page *source, fz_rect place = fz_empty_rect);
-    void addLine(const fz_stext_line *line, fz_rect place);
+    // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
+    // each letter.
+    void add(const fz_stext_page *source, fz_rect place = fz_empty_rect, bool comb = false);
+    void addLine(const fz_stext_line *line, fz_rect place, bool comb);
     void addAnnots(fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot),
         pdf_annot *first);
     void addPage(fz_page *page, fz_cookie *cookie);
 };
 
-void PageText::addLine(const fz_stext_line *line, fz_rect place)
+void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
 {
     // Where others read from the right, the letters' places tell of words (right_to_left.h).
-    bool words = line->wmode == 0;
+    bool words = line->wmode == 0 && !comb;
     for (const fz_stext_char *letter = line->first_char; letter && words; letter = letter->next)
         words = ofd_reading_direction(letter->c) >= 0;
     const float spread = words ? spreadOf(line) : 0;
@@ -221,7 +222,7 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place)
     }
 }
 
-void PageText::add(const fz_stext_page *source, fz_rect place)
+void PageText::add(const fz_stext_page *source, fz_rect place, bool comb)
 {
     size_t count = text->chars.size();
     forEachLine(source, [&](const fz_stext_line *line) {
@@ -231,16 +232,19 @@ void PageText::add(const fz_stext_page *source, fz_rect place)
     if (count > text->chars.capacity())
         text->chars.reserve(std::max(count, text->chars.size() * 2));
     const fz_stext_char *above = nullptr; // a line that was one letter, or the last of a vertical one
+    bool goesOn = false;
     forEachLine(source, [&](const fz_stext_line *line) {
-        if (standsBelow(above, line)) {
+        const bool below = standsBelow(above, line);
+        if (below)
             text->lines.back().level = false;
-        } else {
+        if (!below && !goesOn) {
             ++id;
             ofd_begin_text_line(
                 text, line->wmode == 0 && line->dir.x > 0.999f, fz_transform_rect(place, matrix));
         }
-        addLine(line, place);
+        addLine(line, place, comb);
         above = line->first_char && !line->first_char->next ? line->first_char : nullptr;
+        goesOn = comb;
     });
 }
 
@@ -249,7 +253,8 @@ void PageText::addAnnots(
 {
     for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
         fz_stext_page *source = kw_new_structured_text(ctx, page, cookie, annot);
-        add(source, pdf_bound_annot(ctx, annot));
+        add(source, pdf_bound_annot(ctx, annot),
+            pdf_field_flags(ctx, pdf_annot_obj(ctx, annot)) & PDF_TX_FIELD_IS_COMB);
         fz_drop_stext_page(ctx, source);
     }
 }

@@ -197,7 +197,7 @@ static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &li
         const fz_rect &box = lines[i].box;
         const float middle = (box.y0 + box.y1) / 2;
         if (middle < field.y0) {
-            if (above == none || box.y1 >= lines[above].box.y1)
+            if (above == none || middle >= lines[above].box.y0) // the last one in the lowest row
                 above = i;
         } else if (middle < field.y1 && box.x0 > field.x0) {
             if (right == none || box.x0 < lines[right].box.x0)
