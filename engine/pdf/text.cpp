@@ -58,7 +58,7 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
 fz_stext_page *kw_new_structured_text(
     fz_context *ctx, fz_page *page, fz_cookie *cookie, pdf_annot *annot, bool annots)
 {
-    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES, 0 };
+    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES | FZ_STEXT_MEDIABOX_CLIP, 0 };
     fz_stext_page *text = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
     fz_device *device = nullptr;
     fz_var(device);
