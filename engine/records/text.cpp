@@ -117,19 +117,61 @@ static void sortByRows(std::vector<ofd_text_line> &lines)
         }
 }
 
+static void cutLine(const kwpw_text *text, ofd_text_line &line, int first, int end)
+{
+    line.first = first;
+    line.count = end - first;
+    line.box = fz_empty_rect;
+    for (int i = first; i < end; ++i) {
+        const fz_rect letter = ofd_box_rect(text->chars[size_t(i)].box);
+        line.box = i == first ? letter : fz_union_rect(line.box, letter);
+    }
+}
+
+// Moves a line into the room that another one has for it.
+static bool putInto(
+    const kwpw_text *text, std::vector<ofd_text_line> &lines, size_t other, size_t moved, float near)
+{
+    const ofd_text_line outer = lines[other], inner = lines[moved];
+    const int longest = 500, end = outer.first + outer.count;
+    int before = -1, behind = -1;
+    for (int i = outer.first; i < end && behind < 0 && outer.count <= longest; ++i) {
+        const kwpw_char &letter = text->chars[size_t(i)];
+        if (letter.code != ' ' && letter.box.x + letter.box.w / 2 < inner.box.x0)
+            before = i;
+        else if (letter.code != ' ')
+            behind = i;
+    }
+    if (before < 0 || behind < 0)
+        return false;
+    const ofd_box &left = text->chars[size_t(before)].box, &right = text->chars[size_t(behind)].box;
+    if (std::fabs(inner.box.x0 - left.x - left.w) >= near || std::fabs(right.x - inner.box.x1) >= near)
+        return false;
+    lines.erase(lines.begin() + long(moved));
+    cutLine(text, lines[other], outer.first, before + 1);
+    const auto rest = lines.insert(lines.begin() + long(other) + 1, 2, inner) + 1;
+    *rest = outer;
+    cutLine(text, *rest, behind, end);
+    return true;
+}
+
 // Letters that a font lacks are drawn in another one, behind the rest of their line.
-static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
+static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_line> &lines)
 {
     const size_t longestRow = 100;
     for (size_t i = 1; i < lines.size(); ++i) {
-        const ofd_text_line &line = lines[i];
-        const float near = 0.3f * (line.box.y1 - line.box.y0);
+        const fz_rect box = lines[i].box;
+        const float near = 0.3f * (box.y1 - box.y0);
         for (size_t k = i; k-- > 0 && i - k < longestRow;) {
             const ofd_text_line &other = lines[k];
-            if (!line.level || !other.level || !inOneRow(line.box, other.box))
+            if (!lines[i].level || !other.level || !inOneRow(box, other.box))
                 break;
-            const bool behind = std::fabs(line.box.x0 - other.box.x1) < near;
-            if (!behind && std::fabs(other.box.x0 - line.box.x1) >= near)
+            if (other.box.x0 < box.x0 && other.box.x1 > box.x1) {
+                i += putInto(text, lines, k, i, near); // there is one more
+                break;
+            }
+            const bool behind = std::fabs(box.x0 - other.box.x1) < near;
+            if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
                 continue;
             const auto begin = lines.begin() + long(k + behind), place = lines.begin() + long(i);
             std::rotate(begin, place, place + 1);
@@ -210,14 +252,16 @@ static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &li
     return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
 }
 
-static void orderWithFields(std::vector<ofd_text_line> &lines)
+static void orderWithFields(kwpw_text *text, bool room)
 {
+    std::vector<ofd_text_line> &lines = text->lines;
     const size_t mostSteps = 100'000'000;
     const auto first = std::stable_partition(
         lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
     const std::vector<ofd_text_line> filled(first, lines.end());
     lines.erase(first, lines.end());
-    putBetweenNeighbours(lines);
+    if (room) // who edits the objects of a package needs every blank
+        putBetweenNeighbours(text, lines);
     lines = readingOrder(lines);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
@@ -236,7 +280,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     ofd_read_from_the_right(text, room);
-    orderWithFields(lines);
+    orderWithFields(text, room);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {
