@@ -116,23 +116,19 @@ bool isDivision(const fz_stext_char *letter, fz_point direction)
     return isBlank(letter) && letter->next && std::fabs(stepFrom(letter->quad.ll, letter, direction)) < 0.05f;
 }
 
-// Titles have room between all of their letters.
-float spreadOf(const fz_stext_line *line)
+// Titles have room between all of their letters, and so have lines that fill a column.
+float usualGap(const fz_stext_line *line)
 {
-    const int fewest = 5;        // gaps
-    const float between = 0.24f; // words, which may have one letter
-    float least = 1;
-    int count = 0;
-    for (const fz_stext_char *letter = line->first_char; letter && letter->next; letter = letter->next) {
-        least = std::min(least, gapBehind(letter, line->dir));
-        ++count;
-    }
-    return count >= fewest && least > 0 && least < between ? least : 0;
-}
-
-bool standsApart(const fz_stext_char *letter, float gap)
-{
-    return !isBlank(letter) && !isBlank(letter->next) && gap > ofd_word_gap(letter->c, letter->next->c);
+    const size_t most = 1000; // are enough
+    std::vector<float> gaps;
+    for (const fz_stext_char *letter = line->first_char; letter && letter->next && gaps.size() < most;
+         letter = letter->next)
+        gaps.push_back(gapBehind(letter, line->dir));
+    if (gaps.empty())
+        return 0;
+    const auto middle = gaps.begin() + long(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return std::max(*middle, 0.f);
 }
 
 fz_stext_char blankBehind(const fz_stext_char *letter)
@@ -205,7 +201,7 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
     bool words = line->wmode == 0 && !comb;
     for (const fz_stext_char *letter = line->first_char; letter && words; letter = letter->next)
         words = ofd_reading_direction(letter->c) >= 0;
-    const float spread = words ? spreadOf(line) : 0;
+    const float usual = words ? usualGap(line) : 0;
     for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
         const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode));
         if (isCovered(masks, box, out) || strikes->repeats(letter) || (words && isDivision(letter, line->dir))
@@ -213,7 +209,8 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
             continue;
         ofd_add_text_char(
             text, letter->c, id, fz_transform_rect(box, matrix), fz_transform_point(letter->origin, matrix));
-        if (words && letter->next && standsApart(letter, gapBehind(letter, line->dir) - spread)) {
+        if (words && letter->next && !isBlank(letter) && !isBlank(letter->next)
+            && gapBehind(letter, line->dir) > ofd_word_gap(letter->c, letter->next->c, usual)) {
             const fz_stext_char blank = blankBehind(letter);
             ofd_add_text_char(text, ' ', id,
                 fz_transform_rect(fz_rect_from_quad(boxOf(ctx, &blank, line->wmode)), matrix),

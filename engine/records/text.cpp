@@ -11,12 +11,15 @@
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
 // Chinese has no blanks; programs leave some room beside other letters.
-float ofd_word_gap(int letter, int next)
+float ofd_word_gap(int letter, int next, float usual)
 {
-    const auto isKorean = [](int code) { return code >= 0xac00 && code < 0xd7a4; }; // which has
+    const float oneLetterWords = 0.24f; // are at least so far apart
+    const auto isKorean = [](int code) { return code >= 0xac00 && code < 0xd7a4; }; // which has blanks
     const bool before = kw_is_full_width(letter) && !isKorean(letter),
                behind = kw_is_full_width(next) && !isKorean(next);
-    return before && behind ? 1 : before || behind ? 0.5f : 0.15f;
+    if (before && behind)
+        return usual + 0.2f;
+    return before || behind ? 0.5f : 0.15f + (usual < oneLetterWords ? usual : 0);
 }
 
 // ---- filling a record ----
@@ -303,8 +306,9 @@ static const char *between(const kwpw_text *text, const ofd_text_line &line, con
     const int last = text->chars[size_t(next.first - 1)].code, first = text->chars[size_t(next.first)].code;
     const float width = std::min(a.x1 - a.x0, b.x1 - b.x0), height = std::min(a.y1 - a.y0, b.y1 - b.y0);
     if (line.direction.x && next.direction.x) {
+        const float usual = line.count == 1 || next.count == 1 ? 0.8f : 0; // of a title
         const bool touches = fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
-            && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first) * height);
+            && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first, usual) * height);
         return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
     }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
