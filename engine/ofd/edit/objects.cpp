@@ -53,7 +53,7 @@ bool isColumn(const kwpw_object *object)
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
 {
-    const fz_rect &line = block->box, &box = object->seen;
+    const fz_rect &line = block->line, &box = object->seen;
     const bool level = fz_abs(line.y0 - box.y0) <= 2
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
@@ -82,14 +82,21 @@ public:
             if (isNew || row < firstRow(before) || row > lastRow(before))
                 rows[row].push_back(line);
     }
-    // The first one that the text continues, or null.
+    // The one that the text continues, or null.
     kwpw_block *find(const kwpw_object *text) const
     {
+        const auto isCloser = [text](const kwpw_block *a, const kwpw_block *b) {
+            const auto distance = [text](const kwpw_block *block) {
+                return fz_abs(block->line.y0 + block->line.y1 - text->seen.y0 - text->seen.y1);
+            };
+            const float closer = distance(b) - distance(a);
+            return fz_abs(closer) > 1 ? closer > 0 : isBefore(a, b);
+        };
         kwpw_block *found = nullptr;
         for (int row = rowAt(text->seen.y0); row <= rowAt(text->seen.y1); ++row)
             for (kwpw_block *line : rows[row])
                 if (line != found && continuesLine(line, text))
-                    found = !found || isBefore(line, found) ? line : found;
+                    found = !found || isCloser(line, found) ? line : found;
         return found;
     }
 
@@ -115,6 +122,13 @@ void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
     block->objects.insert(
         std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
     block->box = fz_union_rect(block->box, object->seen);
+    const bool isTall = object->seen.y1 - object->seen.y0 > 1.5f * (block->line.y1 - block->line.y0);
+    const fz_rect line = block->line;
+    block->line = fz_union_rect(line, object->seen);
+    if (isTall) {
+        block->line.y0 = line.y0;
+        block->line.y1 = line.y1;
+    }
     object->block = block;
     if (isText)
         lines->add(block, before);
