@@ -17,6 +17,7 @@
 namespace {
 
 const int deepest = 64;
+const size_t mostUnits = 2000; // of a page with units in units: these multiply
 
 const struct {
     const char *tag;
@@ -185,7 +186,8 @@ void findSeen(fz_context *ctx, kwpw_object *object)
         object->seen = bounds;
 }
 
-void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part);
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part,
+    int depth, ofd_own_unit *outer);
 
 // Of a unit, `drawn` is the content that the page shows, and `parent` the page's own copy.
 void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent, const std::string &part,
@@ -198,8 +200,9 @@ void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent,
             readObjects(ctx, page, lines, element, part, depth + 1, unit, drawn);
             continue;
         }
-        if (fz_xml_is_tag(element, "CompositeObject") && !unit) {
-            readUnit(ctx, page, lines, element, part);
+        if (fz_xml_is_tag(element, "CompositeObject")) {
+            if (!unit || page->objects->units.size() < mostUnits)
+                readUnit(ctx, page, lines, element, part, depth + 1, unit);
             continue;
         }
         const int kind = kindOf(element);
@@ -218,13 +221,14 @@ void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent,
     }
 }
 
-void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part)
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part,
+    int depth, ofd_own_unit *outer)
 {
-    ofd_own_unit *const unit = ofd_new_own_unit(ctx, page, composite, part);
+    ofd_own_unit *const unit = ofd_new_own_unit(ctx, page, composite, part, outer);
     if (!unit)
         return;
     page->objects->units.push_back(unit);
-    readObjects(ctx, page, lines, fz_xml_find_down(unit->element, "Content"), unit->part, 0, unit,
+    readObjects(ctx, page, lines, fz_xml_find_down(unit->element, "Content"), unit->part, depth, unit,
         fz_xml_find_down(unit->original, "Content"));
 }
 
