@@ -283,7 +283,7 @@ kwpw_object *kwpw_object_copy(kwpw_object *object)
 
 int kwpw_object_on_template(kwpw_object *object)
 {
-    return object && (object->unit ? object->unit->holder_part : object->part) != object->page->fix->path;
+    return object && ofd_showing_part(object) != object->page->fix->path;
 }
 
 kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
