@@ -501,9 +501,43 @@ bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
     return (flags & ~fixed) || ((pdf_field_flags(ctx, old) ^ pdf_field_flags(ctx, now)) & ~readOnly);
 }
 
+// A field is written by its whole name, which the groups above it begin.
+bool sameName(fz_context *ctx, pdf_obj *old, pdf_obj *now)
+{
+    char *before = pdf_field_name(ctx, old), *after = nullptr;
+    bool same = false;
+    fz_var(after);
+    fz_try(ctx)
+    {
+        after = pdf_field_name(ctx, now);
+        same = !strcmp(before, after);
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, after);
+        fz_free(ctx, before);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return same;
+}
+
+bool sameGroups(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    int left = 100; // a group may stand above itself
+    do {
+        old = pdf_dict_get(ctx, old, PDF_NAME(Parent));
+        now = pdf_dict_get(ctx, now, PDF_NAME(Parent));
+        if (!sameBut(ctx, all, old, now,
+                { "Kids", "V", "RV", "I", "TI", "M", "Ff", "FT", "DA", "Q", "Opt", "MaxLen", "AA" }))
+            return false;
+    } while (old && now && --left > 0);
+    return !old && !now;
+}
+
 bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    if (!sameBut(ctx, all, old, now,
+    if (!sameName(ctx, old, now)
+        || !sameBut(ctx, all, old, now,
             { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen",
                 "AA" })
         // Some programs draw fields anew, from what these inherit.
@@ -511,6 +545,7 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
         || differsBeyondLocks(ctx, old, now) || !sameForm(ctx, all, old))
         return false;
+    all->found |= sameGroups(ctx, all, old, now) ? 0 : PDF_CHANGED_OTHERWISE;
     const bool untouched = sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
                                { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
         && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
