@@ -1,6 +1,7 @@
 #include "engine/pdf/two_faces.h"
 
 #include "engine/fitz/below.h"
+#include "engine/pdf/odd_looks.h"
 #include "engine/pdf/sign_looks.h"
 
 #include <cstring>
@@ -149,8 +150,16 @@ int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
     const bool layers = hasTwoFacedLayers(ctx, pdf);
     if (changesByItself(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root))))
         return 1;
-    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-        if (hasTwoFaces(ctx, pdf, i, layers))
-            return i + 1;
-    return 0;
+    const auto seen = new std::set<int>;
+    int found = 0;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < pdf_count_pages(ctx, pdf) && !found; ++i)
+            if (hasTwoFaces(ctx, pdf, i, layers) || kw_pdf_has_odd_looks(ctx, pdf, i, seen))
+                found = i + 1;
+    }
+    fz_always(ctx) delete seen;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
 }

@@ -156,6 +156,23 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</Type/Annot/Subtype/Stamp/Rect[9 9 90 90]/AP<</N 8 0 R>>>>" },
                 { 8, picture(white) } },
             "0", {}, "0" },
+        { "a link that others draw",
+            { { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Link/F 4/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture(red) } },
+            "partly", {}, "partly" },
+        { "a stamp that only MuPDF takes for invisible",
+            { { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Stamp/F 5/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture(red) } },
+            "partly", {}, "partly" },
+        { "a drawing without a size",
+            { { 5, page("/Resources<</XObject<</X 7 0 R>>>>/Contents 6 0 R") }, { 6, pdfStream("", "/X Do") },
+                { 7, pdfStream("/Subtype/Form", red) } },
+            "partly", {}, "partly" },
+        { "colours that others change",
+            { { 5, page("/Resources<</ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]>>>>>>>>") } },
+            "partly", {}, "partly" },
         { "a layer for those who look closely",
             { { 1,
                   "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 "
@@ -198,6 +215,14 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         const std::string later = after.empty() ? sealed : revisedPdf(sealed, after);
         EXPECT_EQ(Signed(writeFile("after.pdf", later)).verify(provider), each.codes) << each.what;
     }
+}
+
+// Nobody else clips a page by a path that was never drawn.
+TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
+{
+    for (const char *content : { "W n 1 0 0 rg", "0 0 9 9 re f W* n 1 0 0 rg", "0 0 m 9 0 l S W n 1 0 0 rg" })
+        EXPECT_EQ(colorAt(Signed(PdfFile({ content }, 210, 297).name), 1, 99, 99), "900") << content;
+    EXPECT_EQ(colorAt(Signed(PdfFile({ "0 0 9 9 re W n 1 0 0 rg" }, 210, 297).name), 1, 99, 99), "999");
 }
 
 TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
