@@ -168,7 +168,9 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             const int64_t stated = stream + std::clamp<int64_t>(length, 0, pdf->file_size);
             end = findMark(ctx, all, stated);
-            all->places->ambiguous = all->places->ambiguous || hasOtherEnd(ctx, all, stream, stated, end);
+            // By that entry the content stands in another file, or is packed, or nothing is said at all.
+            all->places->ambiguous = all->places->ambiguous || pdf_dict_get(ctx, object, PDF_NAME(F))
+                || hasOtherEnd(ctx, all, stream, stated, end);
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);

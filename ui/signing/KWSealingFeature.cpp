@@ -91,8 +91,12 @@ void KWSealingFeature::partsMade()
 {
     connect(view(), &IKWDocViewScene::startUseSign, this, &Feature::onStartUseSign);
     connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
-    connect(view()->findChild<KWDocViewSignature *>(), &KWDocViewSignature::placingEnded, this,
-        &Feature::lockKey);
+    auto *placing = view()->findChild<KWDocViewSignature *>();
+    connect(placing, &KWDocViewSignature::placingEnded, this, &Feature::lockKey);
+    connect(placing, &KWDocViewSignature::sealed, this, [this] {
+        ++m_stored;
+        storeSigned();
+    });
     IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!signatures)
         return;
@@ -450,15 +454,21 @@ bool KWSealingFeature::signForHost(const std::function<bool()> &step)
 }
 
 // Signed is what is stored.
-void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
+void KWSealingFeature::storeSigned()
 {
-    if (!document())
-        return;
-    const QPointer<Feature> alive(this);
-    if (!m_signsForHost && document()->isModified()
+    if (!m_signsForHost && document() && document()->isModified()
         && (!document()->isCloudFile() || frame()->hasSaveAddress()))
         frame()->save(); // tells what went wrong; the document then stays modified
-    if (alive)
+}
+
+void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
+{
+    const QPointer<Feature> alive(this);
+    if (m_stored > 0)
+        --m_stored;
+    else
+        storeSigned();
+    if (alive && document())
         emit frame()->OnAddSignature(placeOfSeal(sealName));
 }
 
