@@ -49,9 +49,20 @@ bool isOddDrawing(fz_context *ctx, looks *all, pdf_obj *drawing)
         return false;
     pdf_obj *kind = pdf_dict_get(ctx, drawing, PDF_NAME(Subtype));
     if (pdf_name_eq(ctx, kind, PDF_NAME(Image)))
-        return isOddPicture(ctx, drawing);
+        return isOddPicture(ctx, drawing)
+            || isOddDrawing(ctx, all, pdf_dict_get(ctx, drawing, PDF_NAME(SMask)));
     all->resources.push_back(pdf_dict_get(ctx, drawing, PDF_NAME(Resources)));
     return pdf_dict_gets(ctx, drawing, "Subtype2") || !isBox(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(BBox)));
+}
+
+// Letters of no kind show here alone.
+bool isOddFont(fz_context *ctx, pdf_obj *font)
+{
+    const char *known[] = { "Type0", "Type1", "MMType1", "Type3", "TrueType" },
+               *kind = pdf_dict_get_name(ctx, font, PDF_NAME(Subtype));
+    return pdf_is_dict(ctx, font) && std::none_of(std::begin(known), std::end(known), [&](const char *one) {
+        return !strcmp(one, kind);
+    });
 }
 
 // Functions that change all colours are left out here.
@@ -74,7 +85,11 @@ bool hasOddResources(fz_context *ctx, looks *all)
         if (number && !all->seen->insert(number).second)
             continue;
         pdf_obj *drawings = pdf_dict_get(ctx, resources, PDF_NAME(XObject)),
-                *states = pdf_dict_get(ctx, resources, PDF_NAME(ExtGState));
+                *states = pdf_dict_get(ctx, resources, PDF_NAME(ExtGState)),
+                *fonts = pdf_dict_get(ctx, resources, PDF_NAME(Font));
+        for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i)
+            if (isOddFont(ctx, pdf_dict_get_val(ctx, fonts, i)))
+                return true;
         for (int i = 0; i < pdf_dict_len(ctx, drawings); ++i)
             if (isOddDrawing(ctx, all, pdf_dict_get_val(ctx, drawings, i)))
                 return true;
@@ -108,7 +123,10 @@ bool hasOddAnnot(fz_context *ctx, looks *all, pdf_obj *annots)
         if (!drawing || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & hidden)
             || (isBox(ctx, place) && fz_is_empty_rect(pdf_to_rect(ctx, place))))
             continue;
-        if (!isBox(ctx, place) || isLeftOutHere(ctx, annot) || isOddDrawing(ctx, all, drawing))
+        bool odd = !isBox(ctx, place) || isLeftOutHere(ctx, annot) || isOddDrawing(ctx, all, drawing);
+        for (int k = 0; !pdf_is_stream(ctx, drawing) && k < pdf_dict_len(ctx, drawing); ++k) // of its states
+            odd = odd || isOddDrawing(ctx, all, pdf_dict_get_val(ctx, drawing, k));
+        if (odd)
             return true;
     }
     return false;
