@@ -1,6 +1,10 @@
-// Other programs leave out what makes no sense in a drawing. MuPDF clips everything away where no path was
-// drawn, and hides text that is to be painted in an unknown way. Can go once it does as they do.
+// What makes no sense in a drawing. Where no path was drawn MuPDF clips everything away, text that is to be
+// painted in an unknown way it hides, and of too many numbers it takes the first: all other programs pass
+// over the clip and the way, and take the last numbers. Can go once it does as they do.
 #include "engine/mupdf/odd_operators.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -22,6 +26,42 @@ template <auto Operator> void demandPath(pdf_processor *processor)
         if (hasPath)
             real(ctx, own);
     };
+}
+
+// Callers within MuPDF have values of their own.
+template <size_t Count> void correct(float (&values)[Count])
+{
+    const kw_operands &read = kw_read_operands;
+    if (read.count > int(Count) && read.complete && std::equal(values, values + Count, read.first))
+        for (size_t i = 0; i < Count; ++i)
+            values[i] = read.last[(size_t(read.count) - Count + i) % kw_operands::most];
+}
+
+template <class Function> struct counted;
+template <class... Values> struct counted<void (*)(fz_context *, pdf_processor *, Values...)> {
+    using function = void (*)(fz_context *, pdf_processor *, Values...);
+
+    template <size_t... Places>
+    static void call(function real, fz_context *ctx, pdf_processor *own, const float *values,
+        std::index_sequence<Places...>)
+    {
+        real(ctx, own, Values(values[Places])...);
+    }
+    template <auto Operator> static void wrap(pdf_processor *processor)
+    {
+        static const function real = processor->*Operator;
+        processor->*Operator = [](fz_context *ctx, pdf_processor *own, Values... stated) {
+            float values[] = { float(stated)... };
+            correct(values);
+            call(real, ctx, own, values, std::index_sequence_for<Values...>());
+        };
+    }
+};
+
+template <auto... Operators> void countAll(pdf_processor *processor)
+{
+    (counted<std::remove_reference_t<decltype(processor->*Operators)>>::template wrap<Operators>(processor),
+        ...);
 }
 
 } // namespace
@@ -55,4 +95,9 @@ void kw_pass_over_odd_operators(pdf_processor *processor)
     drop<&pdf_processor::op_Bstar>(processor);
     drop<&pdf_processor::op_b>(processor);
     drop<&pdf_processor::op_bstar>(processor);
+    using one = pdf_processor;
+    countAll<&one::op_w, &one::op_cm, &one::op_m, &one::op_l, &one::op_c, &one::op_v, &one::op_y, &one::op_re,
+        &one::op_Tc, &one::op_Tw, &one::op_Tz, &one::op_TL, &one::op_Ts, &one::op_Tr, &one::op_Td,
+        &one::op_TD, &one::op_Tm, &one::op_G, &one::op_g, &one::op_RG, &one::op_rg, &one::op_K, &one::op_k>(
+        processor);
 }
