@@ -1,5 +1,7 @@
 #include "engine/pdf/odd_looks.h"
 
+#include "engine/fitz/two_shapes.h"
+
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -55,9 +57,30 @@ bool isOddDrawing(fz_context *ctx, looks *all, pdf_obj *drawing)
     return pdf_dict_gets(ctx, drawing, "Subtype2") || !isBox(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(BBox)));
 }
 
-// Letters of no kind show here alone.
-bool isOddFont(fz_context *ctx, pdf_obj *font)
+bool isTwoFacedFont(fz_context *ctx, looks *all, pdf_obj *file)
 {
+    if (!pdf_is_stream(ctx, file) || !all->seen->insert(pdf_to_num(ctx, file)).second)
+        return false;
+    fz_buffer *bytes = nullptr;
+    bool found = false;
+    fz_var(bytes);
+    fz_var(found);
+    fz_try(ctx)
+    {
+        bytes = pdf_load_stream(ctx, file);
+        found = kw_has_two_shapes(ctx, bytes);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads it
+    return found;
+}
+
+// Letters of no kind show here alone.
+bool isOddFont(fz_context *ctx, looks *all, pdf_obj *font)
+{
+    if (pdf_name_eq(ctx, pdf_dict_get(ctx, font, PDF_NAME(Subtype)), PDF_NAME(TrueType))
+        && isTwoFacedFont(ctx, all, pdf_dict_getp(ctx, font, "FontDescriptor/FontFile2")))
+        return true;
     const char *known[] = { "Type0", "Type1", "MMType1", "Type3", "TrueType" },
                *kind = pdf_dict_get_name(ctx, font, PDF_NAME(Subtype));
     return pdf_is_dict(ctx, font) && std::none_of(std::begin(known), std::end(known), [&](const char *one) {
@@ -88,7 +111,7 @@ bool hasOddResources(fz_context *ctx, looks *all)
                 *states = pdf_dict_get(ctx, resources, PDF_NAME(ExtGState)),
                 *fonts = pdf_dict_get(ctx, resources, PDF_NAME(Font));
         for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i)
-            if (isOddFont(ctx, pdf_dict_get_val(ctx, fonts, i)))
+            if (isOddFont(ctx, all, pdf_dict_get_val(ctx, fonts, i)))
                 return true;
         for (int i = 0; i < pdf_dict_len(ctx, drawings); ++i)
             if (isOddDrawing(ctx, all, pdf_dict_get_val(ctx, drawings, i)))
