@@ -8,6 +8,7 @@
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/two_faces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -747,6 +748,24 @@ bool sameShown(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), DRAWN);
 }
 
+// A click on such an entry of the outline brings to light what the signer has not seen. Entries may follow,
+// or lie below, themselves.
+bool showsOnClick(fz_context *ctx, pdf_obj *entry, int depth, int *left)
+{
+    for (; pdf_is_dict(ctx, entry); entry = pdf_dict_get(ctx, entry, PDF_NAME(Next)))
+        if (depth > 100 || --*left <= 0 || kw_pdf_shows_or_hides(ctx, pdf_dict_get(ctx, entry, PDF_NAME(A)))
+            || showsOnClick(ctx, pdf_dict_get(ctx, entry, PDF_NAME(First)), depth + 1, left))
+            return true;
+    return false;
+}
+
+bool sameOutline(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    int left = 1000000;
+    return !showsOnClick(ctx, pdf_dict_get(ctx, now, PDF_NAME(First)), 0, &left)
+        || same(ctx, all, old, now, SAID);
+}
+
 // But for what describes the document, leads through it, or belongs to signatures.
 bool sameRest(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
@@ -775,7 +794,10 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
     for (int i = 0; i < count; ++i)
         if (!samePage(ctx, all, i))
             return false;
-    if (!sameRest(ctx, all, old, now) || all->old->repair_attempted != all->now->repair_attempted)
+    if (!sameRest(ctx, all, old, now)
+        || !sameOutline(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Outlines)), pdf_dict_get(ctx, now, PDF_NAME(Outlines)))
+        || all->old->repair_attempted != all->now->repair_attempted)
         all->found |= PDF_CHANGED_OTHERWISE;
     return !asksForNewNames(ctx, all);
 }
