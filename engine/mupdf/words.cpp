@@ -5,6 +5,7 @@
 // with it the text; all other programs leave the word out. So does everybody here who reads words. Can go
 // once MuPDF does so, and reads whole numbers of 64 bits.
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
@@ -79,6 +80,10 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
             follow(content, token, word);
         else if (isStrayInLine(content, token, word))
             continue;
+        if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
+            kw_read_operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+        else if (token == PDF_TOK_KEYWORD)
+            kw_read_operands.end();
         return token;
     }
 }
