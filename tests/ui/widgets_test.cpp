@@ -24,6 +24,7 @@
 #include "ui/widgets/CSmoothPen.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWButton.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
 #include "ui/widgets/KWListView.h"
@@ -71,6 +72,27 @@ TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
     window.activateWindow(); // as a click beside the dialog does
     QApplication::processEvents();
     EXPECT_EQ(QApplication::activeWindow(), &dialog);
+}
+
+TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
+{
+    keepDoubleClicksWhole();
+    QPushButton behind;
+    int clicks = 0;
+    QObject::connect(&behind, &QPushButton::clicked, [&clicks] { ++clicks; });
+    behind.show();
+    KWDialog dialog(&behind);
+    auto *ok = new QPushButton(&dialog);
+    QObject::connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
+    dialog.show();
+    QTest::mouseClick(ok, Qt::LeftButton);
+    ASSERT_FALSE(dialog.isVisible());
+    for (int wanted = 0; wanted < 2; ++wanted) { // the second one is a click of its own
+        QTest::mouseDClick(&behind, Qt::LeftButton);
+        QTest::mouseRelease(&behind, Qt::LeftButton);
+        EXPECT_EQ(clicks, 2 * wanted);
+        QTest::mouseClick(&behind, Qt::LeftButton);
+    }
 }
 
 TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)

@@ -17,12 +17,17 @@ private:
     const bool m_chosen;
 };
 
+// From now on. A double click whose first half has closed a dialog, or opened one, does nothing to what lies
+// there now: on a page it would set down a seal where the OK button was.
+KW_EXPORT void keepDoubleClicksWhole();
+
 class KWApplication : private X11First, public QApplication {
 public:
     KWApplication(int &argc, char **argv)
         : QApplication(argc, argv)
     {
         settle();
+        keepDoubleClicksWhole();
     }
 };
 
