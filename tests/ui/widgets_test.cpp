@@ -115,6 +115,15 @@ TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
     EXPECT_TRUE(remember);
 }
 
+TEST(MessageBox, EnterReplacesNoOtherFile)
+{
+    const auto enter = [](KWMessageBox *box) { QTest::keyClick(box, Qt::Key_Return); };
+    whenShown(enter);
+    EXPECT_FALSE(KWMessageBox::askToReplace(nullptr, "是否替换？"));
+    whenShown(enter);
+    EXPECT_TRUE(KWMessageBox::ask(nullptr, "是否继续？"));
+}
+
 TEST(MessageBox, OnlyOkAndYesAccept)
 {
     for (const auto &[flag, accepts] : QMap<int, bool>{ { 0x400, true }, { 0x4000, true }, { 0x10000, false },
