@@ -8,7 +8,7 @@
 static KWServedObject *newReader()
 {
     installFontSubstitutes();
-    keepDoubleClicksWhole();
+    guardAgainstSlips();
     return new QuorelReaderAPI;
 }
 

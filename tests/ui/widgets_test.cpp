@@ -11,6 +11,8 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTableWidget>
 #include <QTimer>
@@ -76,7 +78,7 @@ TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
 
 TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
 {
-    keepDoubleClicksWhole();
+    guardAgainstSlips();
     QPushButton behind;
     int clicks = 0;
     QObject::connect(&behind, &QPushButton::clicked, [&clicks] { ++clicks; });
@@ -93,6 +95,30 @@ TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
         EXPECT_EQ(clicks, 2 * wanted);
         QTest::mouseClick(&behind, Qt::LeftButton);
     }
+}
+
+TEST(Dialog, TheWheelPassesOverFieldsThatNobodyHasChosen)
+{
+    guardAgainstSlips();
+    QScrollArea area;
+    auto *content = new QWidget;
+    content->setMinimumHeight(5000);
+    QComboBox *field = new QComboBox(content), *chosen = new QComboBox(content);
+    for (QComboBox *each : { field, chosen })
+        each->addItems({ "all", "odd", "even" });
+    area.setWidget(content);
+    area.show();
+    QApplication::setActiveWindow(&area);
+    chosen->setFocus();
+    for (QComboBox *each : { field, chosen }) {
+        const QPoint place = each->rect().center();
+        QWheelEvent turn(place, each->mapToGlobal(place), {}, { 0, -120 }, {}, {}, Qt::NoScrollPhase, false);
+        QSpontaneKeyEvent::setSpontaneous(&turn);
+        qApp->notify(each, &turn);
+    }
+    EXPECT_EQ(field->currentText(), "all");
+    EXPECT_GT(area.verticalScrollBar()->value(), 0);
+    EXPECT_EQ(chosen->currentText(), "odd");
 }
 
 TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)

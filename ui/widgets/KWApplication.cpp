@@ -1,7 +1,10 @@
 #include "ui/widgets/KWApplication.h"
 
+#include <QAbstractSpinBox>
+#include <QComboBox>
 #include <QEvent>
 #include <QPointer>
+#include <QSlider>
 #include <QWidget>
 #include <QX11Info>
 #include <utility>
@@ -23,16 +26,25 @@ void X11First::settle()
 
 namespace {
 
-class WholeDoubleClicks : public QObject {
+class SlipGuard : public QObject {
 public:
     using QObject::QObject;
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override
     {
-        if (!watched->isWidgetType() || !event->spontaneous()) // keys stand for clicks, too
+        if (!watched->isWidgetType())
             return false;
-        const QWidget *window = static_cast<QWidget *>(watched)->window();
+        auto *widget = static_cast<QWidget *>(watched);
+        if (event->type() == QEvent::Polish && isField(widget) && widget->focusPolicy() == Qt::WheelFocus)
+            widget->setFocusPolicy(Qt::StrongFocus);
+        if (!event->spontaneous()) // keys stand for clicks, too
+            return false;
+        if (event->type() == QEvent::Wheel && isField(widget) && !widget->hasFocus()) {
+            event->ignore(); // it goes on to what the field lies in
+            return true;
+        }
+        const QWidget *window = widget->window();
         if (event->type() == QEvent::MouseButtonPress)
             m_pressed = window;
         else if (event->type() == QEvent::MouseButtonDblClick)
@@ -43,13 +55,19 @@ protected:
     }
 
 private:
+    static bool isField(QWidget *widget)
+    {
+        return qobject_cast<QComboBox *>(widget) || qobject_cast<QAbstractSpinBox *>(widget)
+            || qobject_cast<QSlider *>(widget);
+    }
+
     QPointer<const QWidget> m_pressed;
     bool m_isHalf = false;
 };
 
 } // namespace
 
-void keepDoubleClicksWhole() { qApp->installEventFilter(new WholeDoubleClicks(qApp)); }
+void guardAgainstSlips() { qApp->installEventFilter(new SlipGuard(qApp)); }
 
 void bringToFront(QWidget *window)
 {
