@@ -6,7 +6,7 @@ set(version 1.21.1)
 set(redirected
     fz_load_html_font pdf_load_to_unicode pdf_lookup_cmap_full pdf_font_writing_supported fz_load_png
     fz_load_gif fz_load_bmp fz_load_tiff fz_load_tiff_info fz_load_tiff_subimage pdf_add_image pdf_load_image
-    pdf_process_contents pdf_open_contents_stream fz_load_page pdf_lookup_page_obj pdf_load_page_tree
+    pdf_process_contents pdf_eval_function pdf_open_contents_stream fz_load_page pdf_lookup_page_obj pdf_load_page_tree
     pdf_drop_page_tree pdf_insert_page pdf_delete_page pdf_delete_page_range pdf_repair_xref
     pdf_annot_pop_local_xref FT_Load_Glyph pdf_resolve_link_dest pdf_load_annots fz_process_opened_pages
     pdf_repair_obj_stms pdf_is_ocg_hidden fz_open_directory pdf_annot_language pdf_lex FT_Get_Name_Index
