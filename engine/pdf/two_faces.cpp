@@ -73,18 +73,30 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
         && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
 }
 
+// What has no looks of its own, programs draw as if with a marker, or in thin lines.
+bool isTransparent(fz_context *ctx, pdf_obj *annot, int type)
+{
+    const bool isOutline = type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE || type == PDF_ANNOT_INK;
+    const auto has = [&](pdf_obj *key) { return pdf_dict_get(ctx, annot, key); };
+    return !has(PDF_NAME(AP))
+        && (type == PDF_ANNOT_HIGHLIGHT
+            || (isOutline && !has(PDF_NAME(IC)) && !has(PDF_NAME(BS)) && !has(PDF_NAME(Border))));
+}
+
 // A sheet over the text, but for the notes and signs that reviewers leave.
 bool isOnScreenAlone(fz_context *ctx, pdf_obj *annot)
 {
     const int unseen = PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
-    switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
+    const int type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
+    switch (type) {
     case PDF_ANNOT_TEXT:
     case PDF_ANNOT_LINK:
     case PDF_ANNOT_POPUP:
     case PDF_ANNOT_FILE_ATTACHMENT:
         return false;
     default:
-        return pdf_to_num(ctx, annot) && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen);
+        return pdf_to_num(ctx, annot) && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen)
+            && !isTransparent(ctx, annot, type);
     }
 }
 
