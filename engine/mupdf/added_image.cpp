@@ -207,14 +207,54 @@ void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// MuPDF writes pixels as they are and names a device's colours, or knows no name for theirs.
+bool hasOtherColors(fz_context *ctx, fz_colorspace *space)
+{
+    if (fz_colorspace_is_indexed(ctx, space))
+        space = space->u.indexed.base;
+    return space && (!fz_colorspace_is_device(ctx, space) || fz_colorspace_is_lab(ctx, space));
+}
+
+fz_image *newInDeviceColors(fz_context *ctx, fz_image *image)
+{
+    fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image), *shown = nullptr;
+    fz_image *result = nullptr;
+    fz_var(shown);
+    fz_try(ctx)
+    {
+        shown = fz_convert_pixmap(
+            ctx, pixels, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 0);
+        result = fz_new_image_from_pixmap(ctx, shown, image->mask);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, shown);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
+
+pdf_obj *addInDeviceColors(fz_context *ctx, pdf_document *pdf, fz_image *image)
+{
+    fz_image *shown = newInDeviceColors(ctx, image);
+    pdf_obj *added = nullptr;
+    fz_try(ctx) added = __real_pdf_add_image(ctx, pdf, shown);
+    fz_always(ctx) fz_drop_image(ctx, shown);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return added;
+}
+
 } // namespace
 
 pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image)
 {
-    pdf_obj *added = __real_pdf_add_image(ctx, pdf, image);
+    const bool converted = hasOtherColors(ctx, image->colorspace);
+    pdf_obj *added = converted ? addInDeviceColors(ctx, pdf, image) : __real_pdf_add_image(ctx, pdf, image);
     fz_try(ctx)
     {
-        invertCmyk(ctx, image, added);
+        if (!converted)
+            invertCmyk(ctx, image, added);
         pack(ctx, pdf, added);
         pack(ctx, pdf, pdf_dict_get(ctx, added, PDF_NAME(SMask)));
     }

@@ -21,7 +21,8 @@ const char *storedAs(fz_context *ctx, fz_image *image)
     if (!stored || !isPlain(image))
         return nullptr;
     const auto colors = fz_colorspace_type(ctx, image->colorspace);
-    const bool usual = colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB;
+    const bool usual = (colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB)
+        && fz_colorspace_is_device(ctx, image->colorspace);
     switch (stored->params.type) {
     case FZ_IMAGE_JPEG:
         return usual && stored->params.u.jpeg.color_transform != 0 ? "jpeg" : nullptr;
@@ -78,7 +79,7 @@ bool isFax(fz_context *ctx, fz_image *image)
 {
     const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
     if (!stored || stored->params.type != FZ_IMAGE_FAX || !isPlain(image) || image->bpc != 1 || image->n != 1
-        || fz_colorspace_type(ctx, image->colorspace) != FZ_COLORSPACE_GRAY)
+        || !fz_colorspace_is_device_gray(ctx, image->colorspace))
         return false;
     const auto &fax = stored->params.u.fax;
     return fax.k < 0 && !fax.encoded_byte_align && fax.columns == image->w;

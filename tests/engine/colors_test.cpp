@@ -1,0 +1,84 @@
+// Colours of PDF documents as other readers show them.
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/picture.h"
+
+#include <gtest/gtest.h>
+#include <lcms2.h>
+
+namespace {
+
+std::string readAll(const std::string &name)
+{
+    std::ifstream file(name, std::ios::binary);
+    return { std::istreambuf_iterator<char>(file), {} };
+}
+
+// A profile that takes red for blue and blue for red.
+std::string turnedProfile()
+{
+    const cmsCIExyY white = { 0.3127, 0.3290, 1 };
+    const cmsCIExyYTRIPLE colors = { { 0.15, 0.06, 1 }, { 0.30, 0.60, 1 }, { 0.64, 0.33, 1 } };
+    cmsToneCurve *const curve = cmsBuildGamma(nullptr, 2.2), *const curves[3] = { curve, curve, curve };
+    cmsHPROFILE profile = cmsCreateRGBProfile(&white, &colors, curves);
+    cmsUInt32Number length = 0;
+    cmsSaveProfileToMem(profile, nullptr, &length);
+    std::string bytes(length, 0);
+    cmsSaveProfileToMem(profile, &bytes[0], &length);
+    cmsCloseProfile(profile);
+    cmsFreeToneCurve(curve);
+    return bytes;
+}
+
+// The middle of a blue page on which this is drawn with a colour space C and a picture I of one pixel in it.
+std::string seen(const std::string &space, const std::string &drawing, const std::string &pixel = "\xff")
+{
+    const PdfFile file({ "" }, 10, 10);
+    const std::string text = revisedPdf(readAll(file.name),
+        { { 3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</C " + space
+                  + ">>/XObject<</I 8 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 0]/Background[1 0 0]"
+                    "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>>>"
+                    ">>>>>>" },
+            { 4, pdfStream("", "0 0 1 rg 0 0 99 99 re f " + drawing) },
+            { 7, pdfStream("/N 3", turnedProfile()) },
+            { 8,
+                pdfStream(
+                    "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace " + space,
+                    pixel) } });
+    std::ofstream(file.name, std::ios::binary) << text;
+    return Picture(file.name).at(5, 5);
+}
+
+} // namespace
+
+TEST(Colors, LookAsInOtherReaders)
+{
+    const std::string fill = " 0 0 99 99 re f", picture = "q 99 0 0 99 0 0 cm /I Do Q";
+    const std::string red = "/DeviceRGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>]";
+    const std::string lab = "[/Lab<</WhitePoint[.9642 1 .8249]/Range[-100 100 -100 100]>>]";
+    const struct {
+        std::string space, drawing, seen, pixel;
+    } cases[] = {
+        { "[/Separation/Spot" + red, "/C cs 1 scn" + fill, "900", "" },
+        { "[/Separation/None" + red, "/C cs 1 scn" + fill, "009", "" },
+        { "[/Separation/None" + red, "/C CS 1 SCN 50 w 0 14 m 99 14 l S", "009", "" },
+        { "[/Separation/None" + red, picture, "009", "\xff" },
+        { "[/DeviceN[/None]" + red, "/C cs 1 scn" + fill, "009", "" },
+        { "[/Separation/All" + red, "/C cs 1 scn" + fill, "000", "" },
+        { "[/Separation/All" + red, "/C cs .5 scn" + fill, "444", "" },
+        { "/DeviceCMYK", "1 0 0 0 k" + fill, "068", "" },
+        { "/DeviceCMYK", "0 0 0 1 k" + fill, "000", "" },
+        { "/DeviceCMYK", picture, "068", std::string("\xff\0\0\0", 4) },
+        { lab, "/C cs 50 0 0 scn" + fill, "444", "" },
+        { lab, picture, "444", "\x80\x80\x80" },
+        { lab, picture, "807", "\x80\xff\x40" },
+        { "[/CalGray<</WhitePoint[.9505 1 1.089]/Gamma 1>>]", "/C cs .25 scn" + fill, "555", "" },
+        { "[/ICCBased 7 0 R]", "/C cs 1 0 0 scn" + fill, "009", "" },
+        { "[/ICCBased 7 0 R]", "/C cs 0 0 1 scn" + fill, "900", "" },
+        { "[/ICCBased 7 0 R]", picture, "900", std::string("\0\0\xff", 3) },
+        { "[/Indexed[/ICCBased 7 0 R]0<0000ff>]", picture, "900", std::string(1, 0) },
+        { "/DeviceRGB", "/S sh", "009", "" },
+    };
+    for (const auto &one : cases)
+        EXPECT_EQ(seen(one.space, one.drawing, one.pixel), one.seen) << one.space << one.drawing;
+}
