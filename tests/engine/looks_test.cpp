@@ -1,4 +1,4 @@
-// Colours of PDF documents as other readers show them.
+// PDF documents look as in other readers: colours, and the borders that MuPDF leaves out.
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
 
@@ -81,4 +81,34 @@ TEST(Colors, LookAsInOtherReaders)
     };
     for (const auto &one : cases)
         EXPECT_EQ(seen(one.space, one.drawing, one.pixel), one.seen) << one.space << one.drawing;
+}
+
+// Of comments without a picture of their own, and of links.
+TEST(Borders, LookAsInOtherReaders)
+{
+    const std::string line = "/Subtype/Line/Rect[0 10 28 18]/L[0 14 28 14]/C[0 0 1]",
+                      box = "/Rect[6 6 22 22]/C[0 0 1]";
+    const struct {
+        std::string annot;
+        double x; // mm, in the middle of the page's height
+        std::string seen;
+    } cases[] = {
+        { line + "/BS<</W 6/S/D/D[7 7]>>", 1.2, "009" },
+        { line + "/BS<</W 6/S/D/D[7 7]>>", 3.7, "999" },
+        { line + "/Border[0 0 6[7 7]]", 3.7, "999" },
+        { line + "/BS<</W 6/S/S/D[7 7]>>", 3.7, "009" },
+        { "/Subtype/Square" + box + "/BS<</W 0>>", 2.1, "999" },
+        { "/Subtype/Link" + box + "/BS<</W 4>>", 2.1, "009" },
+        { "/Subtype/Link" + box + "/Border[0 0 4]", 2.1, "009" },
+        { "/Subtype/Link" + box + "/Border[0 0 0]", 2.1, "999" },
+        { "/Subtype/Link" + box + "/BS<</W 4/S/U>>", 2.1, "999" },
+        { "/Subtype/Link" + box + "/Border[0 0 4]/F 2", 2.1, "999" },
+    };
+    for (const auto &one : cases) {
+        const PdfFile file({ "1 g" }, 10, 10);
+        const std::string text = revisedPdf(readAll(file.name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot" + one.annot + ">>]>>" } });
+        std::ofstream(file.name, std::ios::binary) << text;
+        EXPECT_EQ(Picture(file.name).at(one.x, 5), one.seen) << one.annot;
+    }
 }
