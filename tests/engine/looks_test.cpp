@@ -112,3 +112,27 @@ TEST(Borders, LookAsInOtherReaders)
         EXPECT_EQ(Picture(file.name).at(one.x, 5), one.seen) << one.annot;
     }
 }
+
+TEST(ChineseFonts, NeedNoDescriptor)
+{
+    std::string seen[2];
+    for (const bool described : { false, true }) {
+        const PdfFile file({ "" }, 10, 10);
+        const std::string font = "<</Type/Font/Subtype/CIDFontType2/BaseFont/SimSun/CIDSystemInfo"
+                                 "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>"
+            + std::string(described ? "/FontDescriptor<</Type/FontDescriptor>>" : "") + ">>";
+        const std::string text = revisedPdf(readAll(file.name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type0"
+                  "/BaseFont/SimSun/Encoding/UniGB-UCS2-H/DescendantFonts["
+                      + font + "]>>>>>>>>" },
+                { 4, pdfStream("", "BT /F 20 Tf 4 6 Td <7532> Tj ET") } });
+        std::ofstream(file.name, std::ios::binary) << text;
+        const Picture picture(file.name);
+        for (double y = 0.1; y < 10; y += 0.2)
+            for (double x = 0.1; x < 10; x += 0.2)
+                seen[described] += picture.at(x, y);
+    }
+    EXPECT_NE(seen[1].find("000"), std::string::npos);
+    EXPECT_EQ(seen[0], seen[1]);
+}
