@@ -357,8 +357,8 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         if (package)
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
         else if (pdf) {
-            if (!masked)
-                kw_pdf_run_link_borders(ctx, pdf, device, ctm, "View");
+            if (!masked) // what a package's page shows is printed, too
+                kw_pdf_run_link_borders(ctx, pdf, device, ctm, "Print");
             runAnnots(ctx, making, pdf, device, ctm);
         } else
             fz_run_page_annots(ctx, page, device, ctm, cookie);

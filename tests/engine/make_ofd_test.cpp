@@ -454,7 +454,7 @@ TEST_F(MakeOfd, KeepsAnnotations)
         "/Annots[<</Subtype/Highlight/Rect[20 20 100 80]/QuadPoints[20 80 100 80 20 20 100 20]/C[1 1 "
         "0]/T(Li)/F 4>>"
         "<</Subtype/FreeText/Rect[120 20 180 80]/C[1 1 1]/DA(/Helv 9 Tf 0 g)/Contents(Box)/F 4>>"
-        "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(http://a)>>>>]");
+        "<</Subtype/Link/Rect[0 0 9 9]/F 4/A<</S/URI/URI(http://a)>>>>]");
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
     kwpw_page *page = ops->load_page(doc, 1);
