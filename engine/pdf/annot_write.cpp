@@ -19,14 +19,21 @@
 
 namespace {
 
+// Readers leave one out that lacks its points, whatever its picture shows.
+bool needsPoints(kw_pdf_kind_of_annot type)
+{
+    return type == PDF_ANNOT_LINE || type == PDF_ANNOT_INK
+        || (type >= PDF_ANNOT_POLYGON && type <= PDF_ANNOT_STRIKE_OUT);
+}
+
 kw_pdf_kind_of_annot typeOf(const ofd_annot *annot)
 {
     const int kind = ofd_annot_get_kind(annot);
+    const bool points = ofd_annot_find_object(annot, 0, "PathObject");
     for (auto row = std::rbegin(kw_pdf_annot_kinds); row != std::rend(kw_pdf_annot_kinds); ++row)
-        if (row->kind == kind)
+        if (row->kind == kind && (points || !needsPoints(row->type)))
             return row->type;
-    return ofd_annot_find_object(annot, 0, "PathObject") ? PDF_ANNOT_INK
-                                                         : PDF_ANNOT_STAMP; // any strokes, or none
+    return points ? PDF_ANNOT_INK : PDF_ANNOT_STAMP; // any strokes, or none
 }
 
 // ---- what the annotation is ----

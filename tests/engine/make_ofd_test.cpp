@@ -465,6 +465,19 @@ TEST_F(MakeOfd, KeepsAnnotations)
     ops->drop_page(page);
 }
 
+// Its line shines through on its ground, which OFD says by a picture. Readers leave out a polygon without
+// points.
+TEST_F(MakeOfd, BringsBackPolygonsThatOtherReadersShow)
+{
+    const std::string back = testFolder() + "/back.pdf";
+    convert(pdfFile({ "" },
+        "/Annots[<</Subtype/Polygon/Rect[20 20 100 80]/Vertices[30 30 90 30 60 70]/C[1 0 0]/IC[1 1 0]/CA .4"
+        "/BS<</W 6>>/F 4>>]"));
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const std::string bytes = readFile(back);
+    EXPECT_EQ(bytes.find("/Polygon") != std::string::npos, bytes.find("/Vertices") != std::string::npos);
+}
+
 TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
 {
     std::string bytes = readFile(pdfFile({ "" },
