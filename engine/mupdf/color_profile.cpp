@@ -106,10 +106,18 @@ cmsToneCurve *newCurve(double gamma) { return cmsBuildGamma(nullptr, gamma > 0 ?
 
 } // namespace
 
-void kw_drop_profile_space(fz_context *ctx, fz_storable *space)
+void kw_drop_profile_space(fz_context *ctx, fz_storable *storable)
 {
-    cmsDeleteTransform(cmsHTRANSFORM(reinterpret_cast<fz_colorspace *>(space)->u.icc.profile));
-    fz_drop_colorspace_imp(ctx, space);
+    const auto space = reinterpret_cast<fz_colorspace *>(storable);
+    cmsDeleteTransform(cmsHTRANSFORM(space->u.icc.profile));
+    fz_drop_buffer(ctx, space->u.icc.buffer);
+    fz_drop_colorspace_imp(ctx, storable);
+}
+
+fz_buffer *kw_profile_of(const fz_colorspace *space)
+{
+    return space && space->key_storable.storable.drop == kw_drop_profile_space ? space->u.icc.buffer
+                                                                               : nullptr;
 }
 
 fz_colorspace *kw_new_profile_space(fz_context *ctx, const unsigned char *icc, size_t length, int components)
@@ -123,8 +131,12 @@ fz_colorspace *kw_new_profile_space(fz_context *ctx, const unsigned char *icc, s
             cmsCloseProfile(profile);
             return fz_keep_colorspace(ctx, fz_device_lab(ctx));
         }
-        if (colors == cmsSigGrayData || colors == cmsSigRgbData || colors == cmsSigCmykData)
-            return newSpace(ctx, profile, components);
+        if (colors == cmsSigGrayData || colors == cmsSigRgbData || colors == cmsSigCmykData) {
+            fz_colorspace *space = newSpace(ctx, profile, components);
+            if (space && !fz_colorspace_is_device(ctx, space))
+                space->u.icc.buffer = fz_new_buffer_from_copied_data(ctx, icc, length);
+            return space;
+        }
     }
     cmsCloseProfile(profile);
     return nullptr;

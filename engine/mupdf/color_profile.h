@@ -10,6 +10,13 @@
 // Null when the profile cannot be used. One that changes nothing that could be seen gives a device's space.
 fz_colorspace *kw_new_profile_space(fz_context *ctx, const unsigned char *icc, size_t length, int components);
 
+// That of the profile which a JPEG or PNG file brings along; null as above.
+fz_colorspace *kw_new_space_of_picture(
+    fz_context *ctx, const unsigned char *file, size_t length, int components);
+
+// The profile's bytes; null for other spaces.
+fz_buffer *kw_profile_of(const fz_colorspace *space);
+
 // Calibrated colours: light of each component is its value to the power of gamma, and the matrix has the XYZ
 // of each. Null as above.
 fz_colorspace *kw_new_calibrated_space(

@@ -1,17 +1,12 @@
 // PDF documents look as in other readers: colours, and the borders that MuPDF leaves out.
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
+#include "tests/engine/signed_document.h"
+#include "tests/engine/table_test.h"
 
-#include <gtest/gtest.h>
 #include <lcms2.h>
 
 namespace {
-
-std::string readAll(const std::string &name)
-{
-    std::ifstream file(name, std::ios::binary);
-    return { std::istreambuf_iterator<char>(file), {} };
-}
 
 // A profile that takes red for blue and blue for red.
 std::string turnedProfile()
@@ -33,7 +28,7 @@ std::string turnedProfile()
 std::string seen(const std::string &space, const std::string &drawing, const std::string &pixel = "\xff")
 {
     const PdfFile file({ "" }, 10, 10);
-    const std::string text = revisedPdf(readAll(file.name),
+    const std::string text = revisedPdf(readFile(file.name),
         { { 3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</C " + space
                   + ">>/XObject<</I 8 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 0]/Background[1 0 0]"
@@ -83,6 +78,35 @@ TEST(Colors, LookAsInOtherReaders)
         EXPECT_EQ(seen(one.space, one.drawing, one.pixel), one.seen) << one.space << one.drawing;
 }
 
+class Photos : public TableTest { };
+
+TEST_F(Photos, BringTheirProfileIntoDocuments)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(64, 64, { 255, 0, 0 })),
+                      photo = testFolder() + "/photo.jpg", profile = turnedProfile();
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), photo.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    const size_t length = profile.size() + 16;
+    std::string bytes = readFile(photo);
+    bytes.insert(2,
+        std::string{ '\xff', '\xe2', char(length >> 8), char(length) } + std::string("ICC_PROFILE\0\1\1", 14)
+            + profile);
+    writeFile("photo.jpg", bytes);
+    EXPECT_EQ(Picture(photo).at(5, 5), "009");
+    for (const char *kind : { "pdf", "ofd" }) {
+        const std::string made = testFolder() + "/photo." + kind;
+        ASSERT_EQ(ops->document_convert_file(photo.c_str(), made.c_str(), "", kind, 1, nullptr, 0), KWPW_OK);
+        open(made);
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(colour(page, 20, 20), "0000fe") << kind;
+        ops->drop_page(page);
+        bool kept = readFile(made).find(bytes) != std::string::npos;
+        if (!strcmp(kind, "ofd"))
+            for (const auto &[name, content] : partsOf(made))
+                kept |= content == bytes;
+        EXPECT_TRUE(kept) << kind;
+    }
+}
+
 // Of comments without a picture of their own, and of links.
 TEST(Borders, LookAsInOtherReaders)
 {
@@ -106,7 +130,7 @@ TEST(Borders, LookAsInOtherReaders)
     };
     for (const auto &one : cases) {
         const PdfFile file({ "1 g" }, 10, 10);
-        const std::string text = revisedPdf(readAll(file.name),
+        const std::string text = revisedPdf(readFile(file.name),
             { { 3, "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot" + one.annot + ">>]>>" } });
         std::ofstream(file.name, std::ios::binary) << text;
         EXPECT_EQ(Picture(file.name).at(one.x, 5), one.seen) << one.annot;
@@ -121,7 +145,7 @@ TEST(ChineseFonts, NeedNoDescriptor)
         const std::string font = "<</Type/Font/Subtype/CIDFontType2/BaseFont/SimSun/CIDSystemInfo"
                                  "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>"
             + std::string(described ? "/FontDescriptor<</Type/FontDescriptor>>" : "") + ">>";
-        const std::string text = revisedPdf(readAll(file.name),
+        const std::string text = revisedPdf(readFile(file.name),
             { { 3,
                   "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type0"
                   "/BaseFont/SimSun/Encoding/UniGB-UCS2-H/DescendantFonts["

@@ -1,6 +1,7 @@
 #include "engine/ofd/write/picture_file.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/picture_profile.h"
 
 #include <algorithm>
 #include <cstring>
@@ -22,7 +23,8 @@ const char *storedAs(fz_context *ctx, fz_image *image)
         return nullptr;
     const auto colors = fz_colorspace_type(ctx, image->colorspace);
     const bool usual = (colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB)
-        && fz_colorspace_is_device(ctx, image->colorspace);
+        && (fz_colorspace_is_device(ctx, image->colorspace)
+            || kw_brings_profile(ctx, stored->buffer, image->colorspace));
     switch (stored->params.type) {
     case FZ_IMAGE_JPEG:
         return usual && stored->params.u.jpeg.color_transform != 0 ? "jpeg" : nullptr;
