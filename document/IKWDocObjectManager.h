@@ -46,6 +46,9 @@ public:
     // Those of the page alone, in the order of their indexes: what a template brings belongs to other pages,
     // too.
     virtual QVector<stPageObject> pageObjects(int page) = 0;
+    // Beside the window's thread, which may handle other events than the user's meanwhile: pageObjects() then
+    // has its answer at once.
+    virtual void readAhead(int page) = 0;
     // scaled down to fit the page
     virtual bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) = 0;
     virtual kwpw_object *objectAt(int page, double x, double y) = 0;

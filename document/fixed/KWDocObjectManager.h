@@ -1,7 +1,7 @@
 #ifndef DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 #define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 
-#include <QSet>
+#include <QHash>
 
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
@@ -16,6 +16,7 @@ public:
     explicit KWDocObjectManager(KWFixedDocument *document);
 
     int objectCount(int page) override;
+    void readAhead(int page) override;
     QVector<stPageObject> pageObjects(int page) override;
     bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) override;
     kwpw_object *objectAt(int page, double x, double y) override;
@@ -43,8 +44,14 @@ public:
     bool addCoverRect(kwpw_object *object, int left, int top, int right, int bottom) override;
 
 private:
+    struct KnownPage {
+        QVector<stPageObject> objects;
+        long long state = 0; // as the engine counts the changes
+    };
+
     kwpw_page *pageData(int page);
-    QVector<stPageObject> readObjects(int page);
+    static bool isCurrent(const KnownPage &known, kwpw_page *data);
+    static KnownPage readObjects(kwpw_page *data);
     kwpw_block *block(int page, int index);
     kwpw_object *objectById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);
@@ -57,7 +64,7 @@ private:
     bool changed(kwpw_result result);               // of an edit
 
     KWFixedDocument *m_document;
-    QSet<int> m_readPages;
+    QHash<int, KnownPage> m_known;
 };
 
 #endif

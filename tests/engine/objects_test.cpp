@@ -1,6 +1,8 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
+#include <functional>
+
 namespace {
 
 // Editing page objects, looked at in the page's picture. 96 px are 25.4 mm.
@@ -347,5 +349,34 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
         };
         EXPECT_EQ(ops->page_find_hidden(page, add, &found), KWPW_OK);
         EXPECT_EQ(found, one.hides ? "1: 38 38 113 151" : "") << one.what;
+    }
+}
+
+// Who keeps the list of a page's objects asks whether it still holds.
+TEST_F(Objects, TellWhenTheyAreOthers)
+{
+    PackageBuilder package;
+    package.page("<ofd:PathObject ID=\"11\" Boundary=\"10 10 50 20\"><ofd:AbbreviatedData>M 0 0 L 50 20"
+                 "</ofd:AbbreviatedData></ofd:PathObject>");
+    open(package.file("state.ofd"));
+    EXPECT_EQ(ops->page_objects_state(page), 0) << "nobody has read them";
+    const struct {
+        const char *what;
+        std::function<void()> step;
+        bool changes;
+    } steps[] = {
+        { "read", [&] { ops->page_object_count(page); }, true },
+        { "read again", [&] { ops->page_object_count(page); }, false },
+        { "moved", [&] { ops->object_move(ops->page_first_object(page), 5, 5); }, true },
+        { "the page turned", [&] { ops->document_set_page_rotation(doc, 1, 90); }, true },
+        { "a new one", [&] { ops->page_create_object(page, KWPW_OBJECT_PATH); }, true },
+        { "deleted", [&] { ops->object_clear(ops->page_first_object(page)); }, true },
+    };
+    long long before = 0;
+    for (const auto &one : steps) {
+        one.step();
+        const long long state = ops->page_objects_state(page);
+        EXPECT_EQ(state != before, one.changes) << one.what;
+        before = state;
     }
 }

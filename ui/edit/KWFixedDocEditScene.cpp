@@ -50,11 +50,12 @@ void KWFixedDocEditScene::readVisiblePages()
         if (m_objects.contains(page) || view()->visiblePageRect(page).isEmpty())
             continue;
         m_objects[page] = {}; // reading may let the window paint
-        const QVector<stPageObject> objects = this->objects()->pageObjects(page);
+        if (!m_open)          // an open editor must hear of nothing else meanwhile
+            objects()->readAhead(page);
         if (!alive)
             return;
         if (m_objects.contains(page))
-            m_objects[page] = objects;
+            m_objects[page] = objects()->pageObjects(page);
     }
 }
 

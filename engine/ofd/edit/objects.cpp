@@ -12,6 +12,7 @@
 #include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace {
 
@@ -60,8 +61,7 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
     const kwpw_object *first = block->objects[0];
     return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
         && first->part == object->part // what a template shows belongs to other pages, too
-        && first->unit == object->unit
-        && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1 && !isColumn(first)
+        && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !isColumn(first)
         && !isColumn(object);
 }
 
@@ -151,6 +151,7 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     const ofd_box &sheet = object->page->fix->boxes[BOX_PHYSICAL];
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
     object->seen = object->box;
+    object->turned = ofd_object_get_rotation(object);
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
     const fz_matrix matrix = fz_concat(
@@ -247,7 +248,14 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     fz_try(ctx) readPage(ctx, page, lines);
     fz_always(ctx) delete lines;
     fz_catch(ctx) fz_rethrow(ctx);
+    ofd_note_objects_changed(page->objects);
     return page->objects;
+}
+
+void ofd_note_objects_changed(ofd_page_objects *objects)
+{
+    static std::atomic<long long> states{ 0 };
+    objects->state = ++states;
 }
 
 void ofd_drop_page_objects(ofd_page *page)
@@ -367,7 +375,8 @@ int ofd_object_changed(fz_context *ctx, kwpw_object *object)
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
     object->page->content_stale = true;
-    object->opaque = -1;
+    object->opaque = object->covers = -1;
     findSeen(ctx, object);
+    ofd_note_objects_changed(object->page->objects);
     return 0;
 }
