@@ -327,6 +327,12 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
                 "<ofd:FillColor><ofd:LaGouraudShd VerticesPerRow=\"2\">" + mesh
                     + "</ofd:LaGouraudShd></ofd:FillColor>",
                 all),
+            { { 10, 10, red }, { 39, 39, white } } },
+        { "lattice by its other name",
+            object(filled,
+                "<ofd:FillColor><ofd:LaGourandShd VerticesPerRow=\"2\">" + mesh
+                    + "</ofd:LaGourandShd></ofd:FillColor>",
+                all),
             { { 10, 10, red }, { 39, 39, white } } } });
 }
 
