@@ -8,7 +8,6 @@ KW_REDIRECT(fz_fill_text);
 KW_REDIRECT(fz_stroke_text);
 KW_REDIRECT(fz_fill_image);
 KW_REDIRECT(fz_fill_image_mask);
-KW_REDIRECT(fz_fill_shade);
 
 void __wrap_fz_stroke_path(fz_context *ctx, fz_device *device, const fz_path *path,
     const fz_stroke_state *stroke, fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha,
@@ -50,11 +49,4 @@ void __wrap_fz_fill_image_mask(fz_context *ctx, fz_device *device, fz_image *ima
 {
     if (!kw_is_no_ink(ctx, colorspace))
         __real_fz_fill_image_mask(ctx, device, image, ctm, colorspace, color, alpha, params);
-}
-
-void __wrap_fz_fill_shade(
-    fz_context *ctx, fz_device *device, fz_shade *shade, fz_matrix ctm, float alpha, fz_color_params params)
-{
-    if (!kw_is_no_ink(ctx, shade->colorspace))
-        __real_fz_fill_shade(ctx, device, shade, ctm, alpha, params);
 }
