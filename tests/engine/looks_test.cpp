@@ -36,6 +36,9 @@ std::string seen(const std::string &space, const std::string &drawing, const std
                     ">>>>>>" },
             { 4, pdfStream("", "0 0 1 rg 0 0 99 99 re f " + drawing) },
             { 7, pdfStream("/N 3", turnedProfile()) },
+            { 9,
+                pdfStream(
+                    "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]", "{pop true {1 0 0} {0 1 0} ifelse}") },
             { 8,
                 pdfStream(
                     "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace " + space,
@@ -73,6 +76,7 @@ TEST(Colors, LookAsInOtherReaders)
         { "[/ICCBased 7 0 R]", picture, "900", std::string("\0\0\xff", 3) },
         { "[/Indexed[/ICCBased 7 0 R]0<0000ff>]", picture, "900", std::string(1, 0) },
         { "/DeviceRGB", "/S sh", "009", "" },
+        { "[/Separation/Spot/DeviceRGB 9 0 R]", "/C cs 1 scn" + fill, "900", "" },
     };
     for (const auto &one : cases)
         EXPECT_EQ(seen(one.space, one.drawing, one.pixel), one.seen) << one.space << one.drawing;
