@@ -11,6 +11,7 @@
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/shared_images.h"
+#include "engine/pdf/text_lines.h"
 
 #include <algorithm>
 #include <cstring>
@@ -343,28 +344,6 @@ bool describe(
     return putContents(ctx, dict, annot);
 }
 
-// MuPDF breaks lines at spaces alone, and Chinese has none.
-fz_buffer *inLines(fz_context *ctx, const char *text, float ems, int *lines)
-{
-    fz_buffer *all = fz_new_buffer(ctx, strlen(text) + 16);
-    float used = 0;
-    *lines = 1;
-    while (*text) {
-        int character = 0;
-        text += fz_chartorune(&character, text);
-        const bool wide = character > 0x2e7f, ends = character == '\n' || character == '\r';
-        used += wide ? 1 : 0.55f;
-        if (ends || (used > ems && (wide || character == ' '))) {
-            if (wide)
-                fz_append_byte(ctx, all, '\n');
-            used = wide ? 1 : 0;
-            ++*lines;
-        }
-        fz_append_rune(ctx, all, character);
-    }
-    return all;
-}
-
 // A box of another program, whose words stand in a picture that the sheet doesn't know.
 void drawWords(fz_context *ctx, pdf_annot *box)
 {
@@ -381,7 +360,7 @@ void drawWords(fz_context *ctx, pdf_annot *box)
     fz_var(text);
     fz_try(ctx)
     {
-        text = inLines(ctx, words, (area.x1 - area.x0 - 2 * room) / size, &lines);
+        text = kw_new_text_in_lines(ctx, words, (area.x1 - area.x0 - 2 * room) / size, &lines);
         area.y0 = std::min(area.y0, area.y1 - 2 * room - float(lines) * size * 1.2f);
         pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), area);
         if (pdf_annot_language(ctx, box) == FZ_LANG_UNSET)

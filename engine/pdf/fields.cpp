@@ -4,7 +4,9 @@
 #include "engine/mupdf/open_pages.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
+#include "engine/pdf/text_lines.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -46,6 +48,41 @@ void showLabel(fz_context *ctx, pdf_annot *widget)
             return;
         }
     }
+}
+
+// A field that leaves its size to the reader shows all lines, if they can be read so.
+void fitLines(fz_context *ctx, pdf_annot *widget)
+{
+    const float least = 4, lineHeight = 1.116f; // MuPDF's
+    const char *const value = pdf_annot_field_value(ctx, widget), *font;
+    pdf_obj *const field = pdf_annot_obj(ctx, widget);
+    const fz_rect box = pdf_dict_get_rect(ctx, field, PDF_NAME(Rect));
+    float width = box.x1 - box.x0, height = box.y1 - box.y0, given, color[4] = {};
+    if (pdf_to_int(ctx, pdf_dict_getp(ctx, field, "MK/R")) % 180 != 0)
+        std::swap(width, height);
+    const float edge = 4 * pdf_annot_border(ctx, widget);
+    int parts, lines = 0;
+    pdf_annot_default_appearance(ctx, widget, &font, &given, &parts, color);
+    fz_buffer *text = nullptr;
+    float size = given > 0 ? given : 12;
+    for (;; --size) {
+        text = kw_new_text_in_lines(ctx, value ? value : "", (width - edge) / size, &lines);
+        if (given > 0 || size <= least || float(lines) * size * lineHeight <= height - edge)
+            break;
+        fz_drop_buffer(ctx, text);
+    }
+    pdf_dict_put_text_string(ctx, field, PDF_NAME(V), fz_string_from_buffer(ctx, text));
+    fz_drop_buffer(ctx, text);
+    if (given > 0)
+        return;
+    char style[128];
+    const char *const how = parts == 1 ? "/%s %g Tf %g g"
+        : parts == 3                   ? "/%s %g Tf %g %g %g rg"
+        : parts == 4                   ? "/%s %g Tf %g %g %g %g k"
+                                       : "/%s %g Tf";
+    fz_snprintf(style, sizeof style, how, font, double(size), double(color[0]), double(color[1]),
+        double(color[2]), double(color[3]));
+    pdf_dict_put_text_string(ctx, field, PDF_NAME(DA), style);
 }
 
 bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
@@ -170,6 +207,9 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);
+        else if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
+            && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_MULTILINE))
+            fitLines(ctx, widget);
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_COMBOBOX)
             showLabel(ctx, widget);
     }
