@@ -31,11 +31,15 @@ std::string seen(const std::string &space, const std::string &drawing, const std
     const std::string text = revisedPdf(readFile(file.name),
         { { 3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</C " + space
-                  + ">>/XObject<</I 8 0 R/F 10 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 "
+                  + ">>/XObject<</I 8 0 R/F 6 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 "
                     "0]/Background[1 0 0]"
                     "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>>>"
                     ">>>>>>" },
             { 4, pdfStream("", "0 0 1 rg 0 0 99 99 re f " + drawing) },
+            { 6,
+                pdfStream(
+                    "/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<</ColorSpace<</X/DeviceRGB>>>>",
+                    "/C cs 1 scn 0 0 99 99 re f") },
             { 7, pdfStream("/N 3", turnedProfile()) },
             { 9,
                 pdfStream(
@@ -76,6 +80,8 @@ TEST(Colors, LookAsInOtherReaders)
         { "[/ICCBased 7 0 R]", "/C cs 0 0 1 scn" + fill, "900", "" },
         { "[/ICCBased 7 0 R]", picture, "900", std::string("\0\0\xff", 3) },
         { "[/Indexed[/ICCBased 7 0 R]0<0000ff>]", picture, "900", std::string(1, 0) },
+        { "/DeviceRGB", picture, "999", "" }, // whose data is lost
+        { "/DeviceCMYK", picture, "999", "" },
         { "/DeviceRGB", "/S sh", "009", "" },
         { "[/Separation/Spot" + red, "/F Do", "900", "" },
         { "[/Separation/Spot/DeviceRGB 9 0 R]", "/C cs 1 scn" + fill, "900", "" },
