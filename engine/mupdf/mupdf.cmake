@@ -13,7 +13,7 @@ set(redirected
     pdf_new_run_processor fz_begin_mask fz_end_mask fz_fill_path jpeg_read_header
     fz_lookup_fast_color_converter fz_convert_fast_pixmap_samples fz_begin_group pdf_find_item
     fz_stroke_path fz_fill_text fz_stroke_text fz_fill_image fz_fill_image_mask fz_fill_shade
-    pdf_load_shading opj_decode pdf_load_font pdf_load_function pdf_dict_gets
+    pdf_load_shading opj_decode pdf_load_font pdf_load_function pdf_dict_gets pdf_xobject_knockout
     fz_get_pixmap_from_image fz_get_unscaled_pixmap_from_image fz_open_image_decomp_stream_from_buffer
     fz_new_image_from_buffer pdf_set_annot_appearance pdf_run_page_annots pdf_run_page_annots_with_usage)
 

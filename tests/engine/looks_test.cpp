@@ -90,6 +90,22 @@ TEST(Colors, LookAsInOtherReaders)
         EXPECT_EQ(seen(one.space, one.drawing, one.pixel), one.seen) << one.space << one.drawing;
 }
 
+TEST(Colors, StayInGroupsWithinGroupsThatKnockOut)
+{
+    const std::string group = "/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Group<</S/Transparency/I true",
+                      pixel = "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+    const PdfFile file({ "" }, 10, 10);
+    const std::string text = revisedPdf(readFile(file.name),
+        { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>>" },
+            { 4, pdfStream("", "/X Do") },
+            { 5, pdfStream(group + "/K true>>/Resources<</XObject<</X 6 0 R>>>>", "/X Do") },
+            { 6, pdfStream(group + ">>/Resources<</XObject<</X 7 0 R>>>>", "99 0 0 99 0 0 cm /X Do") },
+            { 7, pdfStream(pixel + "/DeviceRGB/SMask 8 0 R", std::string("\0\0\xff", 3)) },
+            { 8, pdfStream(pixel + "/DeviceGray", "\x80") } });
+    std::ofstream(file.name, std::ios::binary) << text;
+    EXPECT_EQ(Picture(file.name).at(5, 5), "449");
+}
+
 class Photos : public TableTest { };
 
 TEST_F(Photos, BringTheirProfileIntoDocuments)
