@@ -318,7 +318,7 @@ fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
 
 bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field)
 {
-    const int unseen = PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
     pdf_obj *const layer = pdf_dict_get(ctx, pdf_annot_obj(ctx, field), PDF_NAME(OC));
     return pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE && !(pdf_annot_flags(ctx, field) & unseen)
         && !pdf_is_ocg_hidden(ctx, pdf_annot_page(ctx, field)->doc, nullptr, "View", layer)

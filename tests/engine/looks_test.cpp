@@ -150,6 +150,7 @@ TEST(Borders, LookAsInOtherReaders)
         { line + "/Border[0 0 6[7 7]]", 3.7, "999" },
         { line + "/BS<</W 6/S/S/D[7 7]>>", 3.7, "009" },
         { "/Subtype/Square" + box + "/BS<</W 0>>", 2.1, "999" },
+        { "/Subtype/Square" + box + "/BS<</W 4>>/F 1", 2.5, "009" },
         { "/Subtype/Link" + box + "/BS<</W 4>>", 2.1, "009" },
         { "/Subtype/Link" + box + "/Border[0 0 4]", 2.1, "009" },
         { "/Subtype/Link" + box + "/Border[0 0 0]", 2.1, "999" },
