@@ -16,7 +16,8 @@ cmsHTRANSFORM newTransform(cmsHPROFILE from, cmsUInt32Number format)
 {
     cmsHPROFILE screen = cmsCreate_sRGBProfile();
     const cmsHTRANSFORM transform = from && screen
-        ? cmsCreateTransform(from, format, screen, TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOCACHE)
+        ? cmsCreateTransform(from, format, screen, TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC,
+            cmsFLAGS_NOCACHE | cmsFLAGS_BLACKPOINTCOMPENSATION)
         : nullptr; // without a cache threads can share it
     if (screen)
         cmsCloseProfile(screen);

@@ -30,9 +30,6 @@ using kw_show_pixels = void (*)(
     const fz_colorspace *space, const unsigned char *from, unsigned char *rgb, size_t count);
 kw_show_pixels kw_pixels_shown_by(const fz_colorspace *space);
 
-// For a picture of a PDF document that was just loaded.
-void kw_read_lab_samples(fz_context *ctx, pdf_obj *dict, fz_image *image);
-
 // Ink that never leaves anything, on no paper and no screen.
 bool kw_is_no_ink(fz_context *ctx, fz_colorspace *space);
 

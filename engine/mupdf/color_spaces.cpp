@@ -1,6 +1,7 @@
 // The colour spaces of PDF documents that MuPDF leaves out: those with a profile, calibrated ones, and the
 // ink of all plates. Can go with color_profile.h.
 #include "engine/mupdf/color_profile.h"
+#include "engine/mupdf/loaded_image.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 // with black. Can go once MuPDF asks the picture.
 #include "engine/mupdf/stored_jpx.h"
 
-#include "engine/mupdf/color_profile.h"
+#include "engine/mupdf/loaded_image.h"
 #include "engine/mupdf/redirect.h"
 #include "engine/mupdf/undeclared.h"
 
@@ -88,6 +88,7 @@ fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dic
     fz_var(bytes);
     takeOwnSize(ctx, image);
     kw_read_lab_samples(ctx, dict, image);
+    kw_cut_out_color(ctx, image);
     if (!keeping || fz_compressed_image_buffer(ctx, image))
         return image;
     fz_try(ctx)

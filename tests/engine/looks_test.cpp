@@ -45,8 +45,8 @@ std::string seen(const std::string &space, const std::string &drawing, const std
                 pdfStream(
                     "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]", "{pop true {1 0 0} {0 1 0} ifelse}") },
             { 8,
-                pdfStream(
-                    "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace " + space,
+                pdfStream("/Type/XObject/Subtype/Image/Width 1/Height 1/ColorSpace " + space
+                        + (space.find("/Bits") == std::string::npos ? "/BitsPerComponent 8" : ""),
                     pixel) } });
     std::ofstream(file.name, std::ios::binary) << text;
     return Picture(file.name).at(5, 5);
@@ -80,6 +80,8 @@ TEST(Colors, LookAsInOtherReaders)
         { "[/ICCBased 7 0 R]", "/C cs 0 0 1 scn" + fill, "900", "" },
         { "[/ICCBased 7 0 R]", picture, "900", std::string("\0\0\xff", 3) },
         { "[/Indexed[/ICCBased 7 0 R]0<0000ff>]", picture, "900", std::string(1, 0) },
+        { "[/Indexed/DeviceRGB 1<ff0000ffff00>]/BitsPerComponent 4/Mask[1 1]", picture, "900", "\x0f" },
+        { "[/Indexed/DeviceRGB 1<ff0000ffff00>]/BitsPerComponent 4/Mask[1 1]", picture, "009", "\x1f" },
         { "/DeviceRGB", picture, "999", "" }, // whose data is lost
         { "/DeviceCMYK", picture, "999", "" },
         { "/DeviceRGB", "/S sh", "009", "" },
