@@ -381,6 +381,18 @@ TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
     EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
 }
 
+TEST_F(MakeOfd, KeepsTheSquaresOfSmallPictures)
+{
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+                std::string("\0\xff", 2))));
+    const std::string pdf = writeFile("squares.pdf", bytes);
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16);
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
