@@ -69,9 +69,10 @@ public:
     // page may change. Never written.
     virtual void concealObject(int page, int index) = 0;
     // Changes of a page's content can be taken back, one by one: each call of takeBackStep() makes it as it
-    // was before the last beginStep() that still counts. With keepSteps() all of them stay.
+    // was before the last beginStep() that still counts. With keepSteps() all of them stay. False: none
+    // counts.
     virtual void beginStep(int page) = 0;
-    virtual void takeBackStep(int page) = 0;
+    virtual bool takeBackStep(int page) = 0;
     virtual void keepSteps(int page) = 0;
     virtual bool clearObject(int page, int index) = 0;
     virtual bool deleteObject(kwpw_object *object) = 0;

@@ -203,9 +203,23 @@ void KWDocObjectManager::concealObject(int page, int index)
     kwEngine()->page_conceal(pageData(page), block(page, index));
 }
 
-void KWDocObjectManager::beginStep(int page) { kwEngine()->page_keep_content(pageData(page)); }
-void KWDocObjectManager::takeBackStep(int page) { kwEngine()->page_end_content(pageData(page), true); }
-void KWDocObjectManager::keepSteps(int page) { kwEngine()->page_end_content(pageData(page), false); }
+void KWDocObjectManager::beginStep(int page)
+{
+    kwEngine()->page_keep_content(pageData(page));
+    m_heirs.append(Heirs());
+}
+
+bool KWDocObjectManager::takeBackStep(int page)
+{
+    handBackTags(page);
+    return kwEngine()->page_end_content(pageData(page), true) == KWPW_OK;
+}
+
+void KWDocObjectManager::keepSteps(int page)
+{
+    kwEngine()->page_end_content(pageData(page), false);
+    m_heirs.clear();
+}
 
 bool KWDocObjectManager::clearObject(int page, int index)
 {

@@ -2,6 +2,7 @@
 #define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 
 #include <QHash>
+#include <QVector>
 
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
@@ -33,7 +34,7 @@ public:
     bool setObjectVisible(int page, int index, bool visible) override;
     void concealObject(int page, int index) override;
     void beginStep(int page) override;
-    void takeBackStep(int page) override;
+    bool takeBackStep(int page) override;
     void keepSteps(int page) override;
     bool clearObject(int page, int index) override;
     bool deleteObject(kwpw_object *object) override;
@@ -60,11 +61,14 @@ private:
     // _Text
     bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
     bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);
+    void handBackTags(int page);
     stTextObjectInfo formatOf(kwpw_object *object); // without its characters
     bool changed(kwpw_result result);               // of an edit
 
     KWFixedDocument *m_document;
     QHash<int, KnownPage> m_known;
+    using Heirs = QHash<int, QVector<int>>; // the texts that stand for each old one
+    QVector<Heirs> m_heirs;                 // of each step that counts
 };
 
 #endif

@@ -46,12 +46,25 @@ void addWord(reading *all, pdf_token token)
     all->text += ' ';
 }
 
+// A page without such an entry has that of the pages above it, but for some programs it is there and is
+// nothing.
+bool isLostToOthers(std::string_view key, std::string_view value)
+{
+    const char *inherited[] = { "MediaBox", "CropBox", "Rotate", "Resources" };
+    return !value.empty() && value[0] == char(PDF_TOK_NULL)
+        && std::any_of(std::begin(inherited), std::end(inherited),
+            [&](const char *name) { return key.substr(1, key.size() - 2) == name; });
+}
+
 bool hasTwins(const reading *all, std::vector<entry> &entries)
 {
     const size_t longest = 127, besides = 2; // of a name; its token and a blank
     const std::string_view text = all->text;
     const auto keyOf = [&](const entry &one) { return text.substr(one.key, one.value - one.key); };
     const auto valueOf = [&](const entry &one) { return text.substr(one.value, one.end - one.value); };
+    if (std::any_of(entries.begin(), entries.end(),
+            [&](const entry &one) { return isLostToOthers(keyOf(one), valueOf(one)); }))
+        return true;
     std::sort(
         entries.begin(), entries.end(), [&](const entry &a, const entry &b) { return keyOf(a) < keyOf(b); });
     return std::adjacent_find(entries.begin(), entries.end(), [&](const entry &a, const entry &b) {
@@ -224,7 +237,7 @@ bool readPlainWord(fz_context *ctx, glance *all, int byte, bool after_zero)
     all->after_zero = isWord(all, "0");
     const size_t kept = std::min(all->length, sizeof all->word);
     return all->length > 0 && all->length <= sizeof all->word && !memchr(all->word, '#', kept)
-        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R")));
+        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R"))) && !isWord(all, "null");
 }
 
 bool readNext(fz_context *ctx, glance *all, int byte)

@@ -4,9 +4,9 @@
 
 #include "engine/fitz/mupdf.h"
 
-// Whether one that begins here has different values for a key: in the first object alone, or in all to the
-// end. Of a long name MuPDF reads the beginning only: lists of styles have such, so they don't count unless
-// they are asked for. It may raise.
+// Whether one that begins here has different values for a key, or nothing for one that pages inherit: in the
+// first object alone, or in all to the end. Of a long name MuPDF reads the beginning only: lists of styles
+// have such, so they don't count unless they are asked for. It may raise.
 bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first, bool long_too = false);
 
 // The same at a glance, which costs a fraction: it leaves to the above whatever is not as usual.

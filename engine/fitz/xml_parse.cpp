@@ -229,6 +229,12 @@ bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *te
         || memmem(data, length, text, strlen(text));
 }
 
+bool kw_xml_has_doctype(const unsigned char *data, size_t length)
+{
+    const char mark[] = "<!DOCTYPE", wide[] = "<\0!\0D\0O\0C\0T"; // two bytes for each, in either order
+    return memmem(data, length, mark, sizeof mark - 1) || memmem(data, length, wide, sizeof wide - 1);
+}
+
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)
 {
     const char *at = reinterpret_cast<const char *>(data), *const end = at + length;

@@ -22,6 +22,7 @@ struct reading {
     std::set<int> packing;            // objects, by number
     std::vector<pdf_obj *> open;      // parts of an object, still to be looked at
     bool has_generations;             // other than 0
+    bool repaired;
 };
 
 // Where the next such word ends; behind the file's end when there is none, 0 when none begins before
@@ -167,7 +168,9 @@ bool addObject(fz_context *ctx, reading *all, int64_t at, int number, int genera
             const int64_t length = pdf_to_int64(ctx, pdf_dict_get(ctx, object, PDF_NAME(Length)));
             const int64_t stated = stream + std::clamp<int64_t>(length, 0, pdf->file_size);
             end = findMark(ctx, all, stated);
-            all->places->ambiguous = all->places->ambiguous || hasOtherEnd(ctx, all, stream, stated, end);
+            // By that entry the content stands in another file, or is packed, or nothing is said at all.
+            all->places->ambiguous = all->places->ambiguous || pdf_dict_get(ctx, object, PDF_NAME(F))
+                || hasOtherEnd(ctx, all, stream, stated, end);
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
@@ -290,7 +293,7 @@ void readAll(fz_context *ctx, reading *all)
     for (const int packing : all->packing)
         readPacked(ctx, all, packing);
     all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf)
-        || kw_pdf_lists_twice(ctx, pdf);
+        || kw_pdf_lists_twice(ctx, pdf) || kw_pdf_is_searched_otherwise(ctx, pdf, all->repaired);
 }
 
 } // namespace
@@ -303,7 +306,7 @@ int kw_pdf_places::count_readers(int64_t begin, int64_t end) const
 
 void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
-    const auto all = new reading{ pdf, places, {}, 0, {}, {}, false };
+    const auto all = new reading{ pdf, places, {}, 0, {}, {}, false, pdf->repair_attempted != 0 };
     const int base = pdf->xref_base;
     *places = kw_pdf_places();
     fz_try(ctx)

@@ -16,9 +16,14 @@ namespace {
 bool wantsLooks(fz_context *ctx, pdf_annot *widget, bool allFields)
 {
     const int type = pdf_widget_type(ctx, widget);
+    pdf_obj *field = pdf_annot_obj(ctx, widget);
+    if (type == PDF_WIDGET_TYPE_CHECKBOX || type == PDF_WIDGET_TYPE_RADIOBUTTON) { // some are only named
+        pdf_obj *const looks = pdf_dict_get(
+            ctx, pdf_dict_getp(ctx, field, "AP/N"), pdf_dict_get(ctx, field, PDF_NAME(AS)));
+        return looks && !pdf_is_stream(ctx, looks);
+    }
     if (type != PDF_WIDGET_TYPE_TEXT && type != PDF_WIDGET_TYPE_COMBOBOX && type != PDF_WIDGET_TYPE_LISTBOX)
         return false;
-    pdf_obj *field = pdf_annot_obj(ctx, widget);
     return !pdf_dict_getp(ctx, field, "AP/N")
         || (allFields && !pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA)), PDF_NAME(F)));
 }

@@ -431,7 +431,10 @@ bool keepsResources(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now
     pdf_obj *fonts = pdf_dict_get(ctx, old, PDF_NAME(Font)), *others = pdf_dict_get(ctx, now, PDF_NAME(Font));
     for (int i = 0; i < pdf_dict_len(ctx, others); ++i) {
         pdf_obj *name = pdf_dict_get_key(ctx, others, i);
-        if (!pdf_dict_get(ctx, fonts, name) && strstr(text_looks, pdf_to_name(ctx, name)))
+        pdf_obj *type = pdf_dict_get(ctx, pdf_dict_get(ctx, others, name), PDF_NAME(Type));
+        // What is no font keeps some programs from writing anything.
+        if (!pdf_dict_get(ctx, fonts, name)
+            && (strstr(text_looks, pdf_to_name(ctx, name)) || !pdf_name_eq(ctx, type, PDF_NAME(Font))))
             return false;
     }
     return true;

@@ -7,6 +7,7 @@
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
+#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/two_faces.h"
@@ -314,7 +315,7 @@ int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_pro
     if (const int hidden = findHiddenPage(ctx, pdf, checked, later))
         signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden) + " 页的内容。";
     else if (checked->places.ambiguous)
-        signature->verdict = "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。";
+        signature->verdict = ofd_verify_text(OTHER_READING);
     else if (hasTwoFaces(ctx, pdf))
         signature->verdict = ofd_verify_text(TWO_FACED);
     else
@@ -389,6 +390,15 @@ bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &passwor
     return hides;
 }
 
+bool endsEarly(fz_context *ctx, pdf_document *pdf)
+{
+    bool ends = true; // as long as nobody knows
+    fz_var(ends);
+    fz_try(ctx) ends = kw_pdf_ends_drawings_early(ctx, pdf);
+    fz_catch(ctx) fz_warn(ctx, "cannot read the drawings: %s", fz_caught_message(ctx));
+    return ends;
+}
+
 // Where nothing is known of a file, no signature in it is good.
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
 {
@@ -397,7 +407,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     {
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places);
-        checked->places.ambiguous = checked->places.ambiguous || hidesObjects(ctx, pdf, password);
+        checked->places.ambiguous = checked->places.ambiguous || hidesObjects(ctx, pdf, password)
+            || endsEarly(ctx, pdf);
     }
     fz_catch(ctx)
     {

@@ -3,11 +3,31 @@
 #include "engine/fitz/below.h"
 #include "engine/pdf/sign_looks.h"
 
+#include <cstring>
+
 namespace {
+
+// Some programs show such a layer at some sizes of the page alone, or to some people.
+bool comesAndGoes(fz_context *ctx, pdf_document *pdf, pdf_obj *layer)
+{
+    pdf_obj *usage = pdf_dict_gets(ctx, layer, "Usage"),
+            *events = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties/D/AS");
+    for (int i = 0; i < pdf_array_len(ctx, events); ++i) {
+        pdf_obj *event = pdf_array_get(ctx, events, i), *reasons = pdf_dict_gets(ctx, event, "Category");
+        if (!pdf_array_contains(ctx, pdf_dict_get(ctx, event, PDF_NAME(OCGs)), layer))
+            continue;
+        for (int k = 0; k < pdf_array_len(ctx, reasons); ++k)
+            for (const char *reason : { "Zoom", "Language", "User" })
+                if (!strcmp(pdf_array_get_name(ctx, reasons, k), reason) && pdf_dict_gets(ctx, usage, reason))
+                    return true;
+    }
+    return false;
+}
 
 bool isTwoFacedLayer(fz_context *ctx, pdf_document *pdf, pdf_obj *layer)
 {
-    return pdf_is_ocg_hidden(ctx, pdf, nullptr, "View", layer)
+    return comesAndGoes(ctx, pdf, layer)
+        || pdf_is_ocg_hidden(ctx, pdf, nullptr, "View", layer)
         != pdf_is_ocg_hidden(ctx, pdf, nullptr, "Print", layer);
 }
 
@@ -17,6 +37,46 @@ bool hasTwoFacedLayers(fz_context *ctx, pdf_document *pdf)
     for (int i = 0; i < pdf_array_len(ctx, layers); ++i)
         if (isTwoFacedLayer(ctx, pdf, pdf_array_get(ctx, layers, i)))
             return true;
+    return false;
+}
+
+// Other programs do so when the page or the document opens, closes or is printed.
+bool showsOrHides(fz_context *ctx, pdf_obj *action)
+{
+    int left = 100; // actions may follow themselves
+    for (; pdf_is_dict(ctx, action) && left > 0; --left) {
+        const char *kind = pdf_dict_get_name(ctx, action, PDF_NAME(S));
+        if (!strcmp(kind, "Hide") || !strcmp(kind, "SetOCGState"))
+            return true;
+        pdf_obj *next = pdf_dict_gets(ctx, action, "Next");
+        for (int i = 0; i < pdf_array_len(ctx, next) && --left > 0; ++i)
+            if (showsOrHides(ctx, pdf_array_get(ctx, next, i)))
+                return true;
+        action = next;
+    }
+    return left <= 0;
+}
+
+bool changesByItself(fz_context *ctx, pdf_obj *object)
+{
+    pdf_obj *events = pdf_dict_get(ctx, object, PDF_NAME(AA));
+    for (int i = 0; i < pdf_dict_len(ctx, events); ++i)
+        if (showsOrHides(ctx, pdf_dict_get_val(ctx, events, i)))
+            return true;
+    return showsOrHides(ctx, pdf_dict_gets(ctx, object, "OpenAction"));
+}
+
+// Pictures that printers get in place of others.
+bool hasPrintedPicture(fz_context *ctx, pdf_obj *page)
+{
+    pdf_obj *resources = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)),
+            *pictures = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
+    for (int i = 0; i < pdf_dict_len(ctx, pictures); ++i) {
+        pdf_obj *others = pdf_dict_gets(ctx, pdf_dict_get_val(ctx, pictures, i), "Alternates");
+        for (int k = 0; k < pdf_array_len(ctx, others); ++k)
+            if (pdf_to_bool(ctx, pdf_dict_gets(ctx, pdf_array_get(ctx, others, k), "DefaultForPrinting")))
+                return true;
+    }
     return false;
 }
 
@@ -77,7 +137,8 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf, int number, bool layers)
                     || kw_pdf_is_below(ctx, pdf_dict_get(ctx, annot, PDF_NAME(AP)), differs))))
             return true;
     }
-    return (layers && kw_pdf_is_below(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), differs))
+    return changesByItself(ctx, page) || hasPrintedPicture(ctx, page)
+        || (layers && kw_pdf_is_below(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), differs))
         || hidesText(ctx, pdf, number, annots);
 }
 
@@ -86,6 +147,8 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf, int number, bool layers)
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
 {
     const bool layers = hasTwoFacedLayers(ctx, pdf);
+    if (changesByItself(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root))))
+        return 1;
     for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
         if (hasTwoFaces(ctx, pdf, i, layers))
             return i + 1;

@@ -1,4 +1,5 @@
-// Pages that show one thing on the screen and another on paper: nobody knows which of them was signed.
+// Pages that show one thing on the screen and another on paper, or at another time: nobody knows which of them
+// was signed.
 #ifndef ENGINE_PDF_TWO_FACES_H
 #define ENGINE_PDF_TWO_FACES_H
 

@@ -5,15 +5,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <mupdf/ucdn.h>
 
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
+// Chinese has no blanks; programs leave some room beside other letters.
+float ofd_word_gap(int letter, int next)
+{
+    const auto isKorean = [](int code) { return code >= 0xac00 && code < 0xd7a4; }; // which has
+    const bool before = kw_is_full_width(letter) && !isKorean(letter),
+               behind = kw_is_full_width(next) && !isKorean(next);
+    return before && behind ? 1 : before || behind ? 0.5f : 0.15f;
+}
+
 // ---- filling a record ----
 
-void ofd_begin_text_line(kwpw_text *text, bool level)
+void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
 {
-    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level });
+    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field });
 }
 
 static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
@@ -107,6 +117,27 @@ static void sortByRows(std::vector<ofd_text_line> &lines)
         }
 }
 
+// Letters that a font lacks are drawn in another one, behind the rest of their line.
+static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
+{
+    const size_t longestRow = 100;
+    for (size_t i = 1; i < lines.size(); ++i) {
+        const ofd_text_line &line = lines[i];
+        const float near = 0.3f * (line.box.y1 - line.box.y0);
+        for (size_t k = i; k-- > 0 && i - k < longestRow;) {
+            const ofd_text_line &other = lines[k];
+            if (!line.level || !other.level || !inOneRow(line.box, other.box))
+                break;
+            const bool behind = std::fabs(line.box.x0 - other.box.x1) < near;
+            if (!behind && std::fabs(other.box.x0 - line.box.x1) >= near)
+                continue;
+            const auto begin = lines.begin() + long(k + behind), place = lines.begin() + long(i);
+            std::rotate(begin, place, place + 1);
+            break;
+        }
+    }
+}
+
 static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines)
 {
     std::vector<Flow> flows;
@@ -156,14 +187,56 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
     return result;
 }
 
-void ofd_finish_text(kwpw_text *text)
+// Where a field is read: behind what stands before it, before what stands behind it, or below the lines
+// above.
+static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &lines)
+{
+    const size_t none = SIZE_MAX;
+    size_t left = none, right = none, above = none;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const fz_rect &box = lines[i].box;
+        const float middle = (box.y0 + box.y1) / 2;
+        if (middle < field.y0) {
+            if (above == none || box.y1 >= lines[above].box.y1)
+                above = i;
+        } else if (middle < field.y1 && box.x0 > field.x0) {
+            if (right == none || box.x0 < lines[right].box.x0)
+                right = i;
+        } else if (middle < field.y1) {
+            if (left == none || box.x0 >= lines[left].box.x0)
+                left = i;
+        }
+    }
+    return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
+}
+
+static void orderWithFields(std::vector<ofd_text_line> &lines)
+{
+    const size_t mostSteps = 100'000'000;
+    const auto first = std::stable_partition(
+        lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
+    const std::vector<ofd_text_line> filled(first, lines.end());
+    lines.erase(first, lines.end());
+    putBetweenNeighbours(lines);
+    lines = readingOrder(lines);
+    const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
+    for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
+        const fz_rect &field = filled[begin].field;
+        while (end < filled.size() && !memcmp(&filled[end].field, &field, sizeof field))
+            ++end;
+        lines.insert(few ? lines.begin() + long(placeOf(field, lines)) : lines.end(),
+            filled.begin() + long(begin), filled.begin() + long(end));
+    }
+}
+
+void ofd_finish_text(kwpw_text *text, bool room)
 {
     auto &lines = text->lines;
     lines.erase(
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
-    ofd_read_from_the_right(text);
-    lines = readingOrder(lines);
+    ofd_read_from_the_right(text, room);
+    orderWithFields(lines);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {
@@ -176,6 +249,35 @@ void ofd_finish_text(kwpw_text *text)
         line.first = first;
     }
     text->chars.swap(chars);
+}
+
+// Columns of vertical text go on below turned words, and stand beside each other as lines do below. A field
+// stands apart from its label, however near.
+static const char *between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next)
+{
+    const fz_rect &a = line.box, &b = next.box;
+    const int last = text->chars[size_t(next.first - 1)].code, first = text->chars[size_t(next.first)].code;
+    const float width = std::min(a.x1 - a.x0, b.x1 - b.x0), height = std::min(a.y1 - a.y0, b.y1 - b.y0);
+    if (line.direction.x && next.direction.x) {
+        const bool touches = fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
+            && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first) * height);
+        return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
+    }
+    const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
+    return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
+}
+
+void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
+{
+    for (size_t i = 0; i < text->lines.size(); ++i) {
+        const ofd_text_line &line = text->lines[i];
+        if (i)
+            fz_write_string(ctx, out, between(text, text->lines[i - 1], line));
+        for (int at = line.first; at < line.first + line.count; ++at)
+            fz_write_rune(ctx, out, text->chars[size_t(at)].code);
+    }
+    if (!text->lines.empty())
+        fz_write_byte(ctx, out, '\n');
 }
 
 void ofd_page_drop_text(kwpw_text *text)

@@ -305,8 +305,8 @@ kwpw_result kwpw_page_end_content(kwpw_page *page, int restore)
 {
     if (!page || !page->ofd)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(
-        page->doc, __func__, [&](fz_context *ctx) { ofd_end_content(ctx, page->ofd->doc, restore != 0); });
+    return kwpw_guard(page->doc, __func__,
+        [&](fz_context *ctx) { return ofd_end_content(ctx, page->ofd->doc, restore != 0); });
 }
 
 kwpw_result kwpw_object_hand_on_tags(kwpw_object *object, const int *heirs, int count)

@@ -237,6 +237,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 625 * sizeof(void *), "625 slots");
+static_assert(sizeof(kwpw_ops) == 626 * sizeof(void *), "626 slots");
 
 #endif

@@ -241,6 +241,29 @@ TEST_F(Fonts, OfAPackageShowGlyphsByNumberWithoutACharacterMap)
     EXPECT_NE(picture(embedded(withoutCharacterMap(sans), "")), blank);
 }
 
+// Programs often don't say which characters they are, or have one glyph for several.
+TEST_F(Fonts, ShowTextThatIsWrittenAnewWithTheSameGlyphs)
+{
+    for (const char *glyphs : { "54 72 68 79", "54 72" }) {
+        kwpw_document *doc = open(embedded(withoutCharacterMap(sansFile()), glyphs));
+        const std::string before = picture(doc);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_object *text = ops->object_first_child(ops->page_first_object(page));
+        ASSERT_TRUE(text);
+        std::vector<float> origins;
+        for (int i = 0; i < 5; ++i)
+            origins.insert(origins.end(), { float(10 + 12 * i) * 96 / 25.4f, 25 * 96 / 25.4f });
+        EXPECT_EQ(ops->object_lacks(text, "????"), nullptr) << glyphs;
+        // Whoever writes it guesses how far its letters reach.
+        EXPECT_EQ(
+            ops->object_set_boundary(text, origins[0], origins[1] - 10, origins[8], origins[1]), KWPW_OK);
+        EXPECT_EQ(ops->object_set_glyphs(text, "????", origins.data()), KWPW_OK);
+        EXPECT_EQ(picture(doc), before) << glyphs;
+        ops->drop_page(page);
+        ops->close_document(doc);
+    }
+}
+
 TEST_F(Fonts, WithoutACharacterMapKeepTheirTextInPdfFiles)
 {
     const std::string pdf = testFolder() + "/font.pdf";

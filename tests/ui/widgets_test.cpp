@@ -31,6 +31,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWPanelToolBar.h"
+#include "ui/widgets/KWTinyTabWidget.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/PageChoice.h"
@@ -253,6 +254,44 @@ TEST(ScreenReader, HearsWhatStandsBeforeAField)
     asksOneThing.setContentWidget(text);
     asksOneThing.show();
     EXPECT_EQ(nameOf(text), "查找");
+}
+
+TEST(ScreenReader, HearsWhatAListIs)
+{
+    installAccessibleNames();
+    const struct {
+        const char *name;
+        std::function<void(QVBoxLayout *)> addAbove;
+    } cases[] = {
+        { "最近使用", [](QVBoxLayout *column) { column->addWidget(new QLabel("最近使用")); } },
+        { "合并",
+            [](QVBoxLayout *column) {
+                auto *row = new QHBoxLayout;
+                row->addWidget(new QLabel("类型"));
+                row->addWidget(new QComboBox);
+                column->addLayout(row);
+            } },
+        { "合并", [](QVBoxLayout *column) { column->addWidget(new QLabel("请添加文件，再点合并。")); } },
+        { "合并", [](QVBoxLayout *) {} },
+    };
+    for (const auto &example : cases) {
+        KWDialog dialog;
+        dialog.setWindowTitle("合并");
+        auto *content = new QWidget;
+        auto *column = new QVBoxLayout(content);
+        example.addAbove(column);
+        auto *table = new QTableWidget(3, 2);
+        column->addWidget(table);
+        dialog.setContentWidget(content);
+        dialog.show();
+        EXPECT_EQ(table->accessibleName().toStdString(), example.name);
+    }
+    KWTinyTabWidget tabs;
+    auto *page = new QWidget;
+    auto *fonts = new QTableWidget(3, 2, page);
+    tabs.addTab(page, "字体");
+    tabs.show();
+    EXPECT_EQ(fonts->accessibleName(), "字体");
 }
 
 TEST(ScreenReader, FindsTheWindowRoundItsParts)

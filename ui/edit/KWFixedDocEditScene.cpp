@@ -157,7 +157,7 @@ QRectF KWFixedDocEditScene::placeOfEdit() const
         view()->pagePointToViewport(m_editPage, { 100, 100 }));
 }
 
-bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType)
+bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType, bool goesOn)
 {
     endEdit();
     ObjectEditor *editor = nullptr;
@@ -169,12 +169,18 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
     m_editPage = page;
     m_editIndex = index;
     m_editPlace = placeOfEdit();
-    if (!editor->begin(page, index, place))
+    if (!(goesOn ? editor->goOn(page, index, place) : editor->begin(page, index, place)))
         return false;
     m_open = editor;
     view()->viewport()->update();
     emit editBegun(editor);
     return true;
+}
+
+void KWFixedDocEditScene::setEditIndex(int index)
+{
+    m_editIndex = index;
+    refreshObjectFrames();
 }
 
 void KWFixedDocEditScene::endEdit(bool keep)
@@ -348,17 +354,16 @@ void KWFixedDocEditScene::leave()
 
 std::function<void()> KWFixedDocEditScene::finish()
 {
-    if (!m_open || m_open->staysOpen()) {
-        endEdit();
+    if (!m_open)
         return {};
-    }
-    const int type = m_open->objectType();
+    const int type = m_open->objectType(), page = m_editPage, index = m_editIndex;
     const QPoint caret = m_open->caret();
+    const bool keepsPlace = m_open->staysOpen();
     endEdit();
-    return [this, type, caret] {
-        const GraphicsEditRectItem *text = frameAt(caret);
-        if (text && text->objectType() == type)
-            beginEdit(text->page(), text->objectIndex(), caret, type);
+    return [=] {
+        const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret);
+        const bool isThere = text && text->objectType() == type && text->page() == page;
+        beginEdit(page, keepsPlace ? index : isThere ? text->objectIndex() : -1, caret, type, true);
     };
 }
 

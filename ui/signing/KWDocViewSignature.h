@@ -31,7 +31,9 @@ public:
     void signPlacedSeal(); // a record of kind 2 says itself where it goes
 
     QVector<int> mouseModes() const override;
-    bool mousePress(QMouseEvent *) override { return true; } // the release places
+    bool mousePress(QMouseEvent *event) override; // the release places
+    // Nobody wants two seals on one spot.
+    bool mouseDoubleClick(QMouseEvent *event) override { return m_hasPlaced || mousePress(event); }
     bool mouseMove(QMouseEvent *event) override;
     bool mouseRelease(QMouseEvent *event) override;
     bool cursor(QCursor *cursor) const override;
@@ -41,6 +43,7 @@ public:
     void viewChanged() override { m_scaled = QPixmap(); }
 
 signals:
+    void sealed();       // and the next click may wait already
     void placingEnded(); // done or given up, or another tool was chosen
 
 private:
@@ -68,6 +71,7 @@ private:
     PreSealPlacement m_preSeal;
     AffixPlacement m_stamp;
     int m_rotation = 0;
+    bool m_isPressed = false, m_hasPlaced = false; // with the present tool
 };
 
 #endif

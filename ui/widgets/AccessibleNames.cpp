@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QAccessibleWidget>
 #include <QApplication>
 #include <QComboBox>
 #include <QDialog>
 #include <QEvent>
+#include <QGroupBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -130,6 +132,41 @@ QWidget *captionBefore(const QWidget *widget)
     return found;
 }
 
+// What the user reads right above it, alone on its line: else it belongs to what stands beside it there.
+QWidget *captionAbove(const QWidget *widget)
+{
+    QWidgetList above = widget->parentWidget()->findChildren<QWidget *>(
+        QString(), Qt::FindDirectChildrenOnly);
+    const auto isElsewhere = [widget](const QWidget *each) {
+        return each->isHidden() || each->geometry().bottom() > widget->y();
+    };
+    above.erase(std::remove_if(above.begin(), above.end(), isElsewhere), above.end());
+    std::sort(above.begin(), above.end(),
+        [](const QWidget *a, const QWidget *b) { return a->geometry().bottom() > b->geometry().bottom(); });
+    const QString text = above.isEmpty() ? QString() : captionOf(above[0]);
+    const bool alone = above.size() < 2 || above[1]->geometry().bottom() <= above[0]->geometry().center().y();
+    const bool isSentence = text.contains(QStringLiteral("，")) || text.contains(QStringLiteral("。"));
+    return text.isEmpty() || !alone || isSentence ? nullptr : above[0];
+}
+
+// A list or a table: what stands before or above it, or what the panel or window is called that it
+// belongs to.
+QString nameOfArea(const QWidget *area)
+{
+    for (const QWidget *part = area; !part->isWindow(); part = part->parentWidget()) {
+        const QWidget *before = captionBefore(part), *caption = before ? before : captionAbove(part);
+        const auto *box = qobject_cast<const QGroupBox *>(part->parentWidget());
+        const QString title = box ? box->title() : part->parentWidget()->accessibleName();
+        if (caption || !title.isEmpty())
+            return caption ? captionOf(caption) : title;
+    }
+    auto *const choice = qobject_cast<QComboBox *>(area->window()->parentWidget());
+    if (!choice)
+        return area->window()->windowTitle();
+    const auto labels = QAccessible::queryAccessibleInterface(choice)->relations(QAccessible::Label);
+    return labels.isEmpty() ? choice->toolTip() : labels[0].first->text(QAccessible::Name);
+}
+
 // A field in a dialog is called what stands before it.
 class FieldNames : public QObject {
 public:
@@ -141,6 +178,11 @@ public:
                 || qobject_cast<QAbstractSpinBox *>(watched) || qobject_cast<QTextEdit *>(watched)
                 || qobject_cast<QSlider *>(watched)))
             name(static_cast<QWidget *>(watched));
+        if (event->type() == QEvent::Show && qobject_cast<QAbstractItemView *>(watched)) {
+            auto *area = static_cast<QWidget *>(watched);
+            if (area->accessibleName().isEmpty())
+                area->setAccessibleName(nameOfArea(area));
+        }
         return false;
     }
 

@@ -16,6 +16,7 @@
 struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
+    bool has_doctype = false;
 };
 
 struct KnownPart {
@@ -30,6 +31,8 @@ struct ofd_known_parts {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
+    bool readings_known = false;
+    ofd_other_readings readings;
     ofd_shown_list shown;
     ofd_kept_answers answers;
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
@@ -118,6 +121,7 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    words->has_doctype = kw_xml_has_doctype(data, length);
     words->tells_printing = kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -197,6 +201,11 @@ static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return wordsOf(ctx, doc, path).substitutes;
+}
+
+bool ofd_has_doctype(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).has_doctype;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -428,4 +437,13 @@ bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
         known->ambiguous = hasAmbiguousParts(ctx, doc->archive);
     known->compared = true;
     return known->ambiguous;
+}
+
+const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc)
+{
+    ofd_known_parts *known = knownParts(ctx, doc);
+    if (!known->readings_known && isArchiveLasting(doc))
+        known->readings = ofd_find_other_readings(ctx, doc->archive);
+    known->readings_known = true;
+    return known->readings;
 }

@@ -1,0 +1,86 @@
+// Two things under one ID: we take the first one, other programs perhaps the last.
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/parts.h"
+
+#include <map>
+
+namespace {
+
+using known_ids = std::map<std::string, std::string>; // what each names
+
+void appendTree(ofd_xml *element, std::string *text)
+{
+    if (!fz_xml_tag(element)) {
+        const char *own = kw_xml_get_text(element);
+        *text += own ? own : "";
+        return;
+    }
+    *text += std::string("<") + fz_xml_tag(element);
+    for (ofd_xml_attr *each = kw_xml_first_attribute(element); each; each = kw_xml_next_attribute(each))
+        *text += std::string(" ") + kw_xml_attribute_name(each) + "=" + kw_xml_attribute_value(each);
+    *text += ">";
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        appendTree(child, text);
+}
+
+bool isTwin(known_ids *known, const std::string &id, const std::string &content)
+{
+    const auto [found, isNew] = known->emplace(id, content);
+    return !isNew && found->second != content;
+}
+
+bool hasTwins(fz_context *ctx, ofd_document *doc, const std::string &file, known_ids *known)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    const char *base = fz_xml_att(root, "BaseLoc");
+    const std::string folder = ofd_resolve_path(ofd_path_folder(file), base ? base : "");
+    bool any = false;
+    for (ofd_xml *list = fz_xml_down(root); list && !any; list = fz_xml_next(list))
+        for (ofd_xml *item = fz_xml_down(list); item && !any; item = fz_xml_next(item)) {
+            const char *id = fz_xml_att(item, "ID");
+            std::string content = folder;
+            appendTree(item, &content);
+            any = id && isTwin(known, fz_xml_tag(list) + std::string(" ") + id, content);
+        }
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+bool hasTwinTemplates(const ofd_document *doc)
+{
+    known_ids known;
+    for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
+        for (const ofd_template_page &page : *templates)
+            if (isTwin(&known, std::to_string(page.id), page.base_loc))
+                return true;
+    return false;
+}
+
+bool hasTwinAnnotations(fz_context *ctx, ofd_document *doc)
+{
+    known_ids known;
+    const std::string path = ofd_get_annotations_path(ctx, doc);
+    ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+    bool any = false;
+    for (ofd_xml *page = fz_xml_find_down(entry ? entry->xml : nullptr, "Page"); page && !any;
+         page = fz_xml_find_next(page, "Page")) {
+        const char *id = fz_xml_att(page, "PageID");
+        any = id && isTwin(&known, id, ofd_listed_page_file(ctx, doc, path, page));
+    }
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+} // namespace
+
+bool ofd_has_twin_ids(fz_context *ctx, ofd_document *doc)
+{
+    known_ids known;
+    for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
+        for (const std::string &file : *files)
+            if (hasTwins(ctx, doc, file, &known))
+                return true;
+    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc);
+}
