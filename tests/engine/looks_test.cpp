@@ -109,6 +109,7 @@ TEST(Colors, StayInGroupsWithinGroupsThatKnockOut)
 }
 
 class Photos : public TableTest { };
+class ThinLines : public TableTest { };
 
 TEST_F(Photos, BringTheirProfileIntoDocuments)
 {
@@ -134,6 +135,22 @@ TEST_F(Photos, BringTheirProfileIntoDocuments)
             for (const auto &[name, content] : partsOf(made))
                 kept |= content == bytes;
         EXPECT_TRUE(kept) << kind;
+    }
+}
+
+TEST_F(ThinLines, ArePaleInDrawingsAndBlackInTables)
+{
+    for (const bool drawing : { false, true }) {
+        const PdfFile file({ "" }, 10, 10);
+        const std::string line = std::string(".1 w 0 14 m 99 ") + (drawing ? "34" : "14") + " l S";
+        open(writeFile("line.pdf", revisedPdf(readFile(file.name), { { 4, pdfStream("", line) } })));
+        kwpw_page *page = ops->load_page(doc, 1);
+        std::string darkest = "ffffff";
+        for (int y = 0; y < 37; ++y)
+            darkest = std::min(darkest, colour(page, 18, y));
+        ops->drop_page(page);
+        EXPECT_EQ(darkest == "000000", !drawing) << darkest;
+        EXPECT_LT(darkest, "c0") << "but it is seen";
     }
 }
 
