@@ -271,11 +271,66 @@ bool needsFonts(fz_context *ctx, pdf_annot *widget)
     return value && !kw_is_ascii(value);
 }
 
+// Of another program, which leaves it to the reader to draw the words.
+bool needsLines(fz_context *ctx, pdf_annot *box)
+{
+    pdf_obj *const dict = pdf_annot_obj(ctx, box);
+    return pdf_annot_type(ctx, box) == PDF_ANNOT_FREE_TEXT && pdf_is_indirect(ctx, dict)
+        && !pdf_dict_getp(ctx, dict, "AP/N")
+        && !kw_is_ascii(pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)));
+}
+
+// Only for MuPDF's picture of the box, like all that is written there.
+void putWords(fz_context *ctx, pdf_annot *box, const char *words, bool newLooks)
+{
+    pdf_annot_ensure_local_xref(ctx, box);
+    pdf_annot_push_local_xref(ctx, box);
+    fz_try(ctx)
+    {
+        pdf_dict_put_text_string(ctx, pdf_annot_obj(ctx, box), PDF_NAME(Contents), words);
+        if (newLooks)
+            pdf_dict_del(ctx, pdf_annot_obj(ctx, box), PDF_NAME(AP));
+    }
+    fz_always(ctx) pdf_annot_pop_local_xref(ctx, box);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void breakLines(fz_context *ctx, pdf_annot *box)
+{
+    pdf_obj *const dict = pdf_annot_obj(ctx, box);
+    const fz_rect area = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
+    const char *font;
+    float size, color[4];
+    int parts, lines;
+    pdf_annot_default_appearance(ctx, box, &font, &size, &parts, color);
+    const float room = area.x1 - area.x0 - 4 * pdf_annot_border(ctx, box);
+    fz_buffer *text = kw_new_text_in_lines(
+        ctx, pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)), room / (size > 0 ? size : 12), &lines);
+    fz_try(ctx) putWords(ctx, box, fz_string_from_buffer(ctx, text), true);
+    fz_always(ctx) fz_drop_buffer(ctx, text);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void renewLooks(fz_context *ctx, pdf_page *page)
+{
+    bool any = false;
+    for (pdf_annot *box = pdf_first_annot(ctx, page); box; box = pdf_next_annot(ctx, box))
+        if (needsLines(ctx, box)) {
+            breakLines(ctx, box);
+            any = true;
+        }
+    kw_pdf_renew_looks(ctx, page);
+    for (pdf_annot *box = any ? pdf_first_annot(ctx, page) : nullptr; box; box = pdf_next_annot(ctx, box))
+        if (needsLines(ctx, box))
+            putWords(
+                ctx, box, pdf_dict_get_text_string(ctx, pdf_annot_obj(ctx, box), PDF_NAME(Contents)), false);
+}
+
 bool drawValues(fz_context *ctx, pdf_page *page)
 {
     pdf_annot *const first = pdf_first_widget(ctx, page);
     if (!first) {
-        kw_pdf_renew_looks(ctx, page);
+        renewLooks(ctx, page);
         return false;
     }
     bool fontsMissing = false;
@@ -287,7 +342,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         forgetLooks(ctx, widget);
         fontsMissing |= needsFonts(ctx, widget);
     }
-    kw_pdf_renew_looks(ctx, page);
+    renewLooks(ctx, page);
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (isPlaceForSignature(ctx, widget))
             forgetLabel(ctx, widget);

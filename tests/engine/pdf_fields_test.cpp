@@ -52,25 +52,28 @@ TEST_F(PdfFields, ShowTheirValues)
     }
 }
 
+// And text boxes that come without looks.
 TEST_F(PdfFields, BreakChineseLines)
 {
-    long dark[2];
-    for (const bool isLong : { false, true }) {
-        const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm<</Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>");
-        std::string text = readFile(file.name), value;
-        for (int i = 0; i < (isLong ? 9 : 3); ++i)
-            value += "5DE5";
-        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
-        text.insert(text.find("xref\n"),
-            "9 0 obj\n<</Type/Annot/Subtype/Widget/FT/Tx/Ff 4096/T(a)/F 4/V<FEFF" + value
-                + ">/Rect[0 183 70 283]/DA(/Helv 20 Tf 0 g)>>\nendobj\n");
-        open(writeFile("form.pdf", text));
-        kwpw_page *page = ops->load_page(doc, 1);
-        dark[isLong] = darkness(page);
-        ops->drop_page(page);
+    for (const char *kind : { "/Subtype/Widget/FT/Tx/Ff 4096/T(a)/V", "/Subtype/FreeText/Contents" }) {
+        long dark[2];
+        for (const bool isLong : { false, true }) {
+            const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm<</Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>");
+            std::string text = readFile(file.name), value;
+            for (int i = 0; i < (isLong ? 9 : 3); ++i)
+                value += "5DE5";
+            text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+            text.insert(text.find("xref\n"),
+                "9 0 obj\n<</Type/Annot" + std::string(kind) + "<FEFF" + value
+                    + ">/F 4/Rect[0 183 70 283]/BS<</W 0>>/DA(/Helv 20 Tf 0 g)>>\nendobj\n");
+            open(writeFile("form.pdf", text));
+            kwpw_page *page = ops->load_page(doc, 1);
+            dark[isLong] = darkness(page);
+            ops->drop_page(page);
+        }
+        EXPECT_GT(dark[0], 100) << kind;
+        EXPECT_GT(dark[1], 2 * dark[0]) << kind;
     }
-    EXPECT_GT(dark[0], 100);
-    EXPECT_GT(dark[1], 2 * dark[0]);
 }
 
 TEST_F(PdfFields, MarkWhatIsChosenInAList)
