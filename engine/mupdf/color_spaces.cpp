@@ -111,7 +111,7 @@ void *__wrap_pdf_find_item(fz_context *ctx, fz_store_drop_fn *drop, pdf_obj *key
     {
         space = newSpace(ctx, key);
         if (space)
-            pdf_store_item(ctx, key, space, 1000);
+            pdf_store_item(ctx, key, space, space->n == 4 ? 1 << 20 : 1 << 12); // tables of inks are large
     }
     fz_catch(ctx)
     {
