@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 KW_REDIRECT(pdf_set_annot_appearance);
 KW_REDIRECT(pdf_run_page_annots);
@@ -13,47 +14,13 @@ KW_REDIRECT(pdf_run_page_annots_with_usage);
 
 namespace {
 
-const int mostDashes = 8;
-
-struct Border {
-    float width = 1;
-    float dashes[mostDashes];
-    int dashCount = 0; // 0: a full line
-    bool underline = false;
-};
-
-void readDashes(fz_context *ctx, pdf_obj *list, Border *border)
+void readDashes(fz_context *ctx, pdf_obj *list, kw_pdf_border *border)
 {
-    const int count = std::min(pdf_array_len(ctx, list), mostDashes);
+    const int count = std::min(pdf_array_len(ctx, list), int(std::size(border->dashes)));
     float sum = 0;
     for (int i = 0; i < count; ++i)
         sum += border->dashes[i] = std::max(pdf_array_get_real(ctx, list, i), 0.f);
-    border->dashCount = sum > 0 ? count : 0;
-}
-
-Border readBorder(fz_context *ctx, pdf_obj *annot)
-{
-    Border border;
-    pdf_obj *const style = pdf_dict_get(ctx, annot, PDF_NAME(BS));
-    if (pdf_is_dict(ctx, style)) {
-        pdf_obj *const kind = pdf_dict_get(ctx, style, PDF_NAME(S)),
-                       *const dashes = pdf_dict_get(ctx, style, PDF_NAME(D)),
-                       *const width = pdf_dict_get(ctx, style, PDF_NAME(W));
-        border.width = width ? pdf_to_real(ctx, width) : 1;
-        border.underline = pdf_name_eq(ctx, kind, PDF_NAME(U));
-        if (pdf_name_eq(ctx, kind, PDF_NAME(D))) {
-            border.dashes[0] = 3;
-            border.dashCount = 1;
-            if (dashes)
-                readDashes(ctx, dashes, &border);
-        }
-        return border;
-    }
-    pdf_obj *const numbers = pdf_dict_get(ctx, annot, PDF_NAME(Border));
-    if (pdf_array_len(ctx, numbers) >= 3)
-        border.width = pdf_array_get_real(ctx, numbers, 2);
-    readDashes(ctx, pdf_array_get(ctx, numbers, 3), &border);
-    return border;
+    border->dash_count = sum > 0 ? count : 0;
 }
 
 enum Outline { NO_OUTLINE, OPEN, CLOSED };
@@ -79,9 +46,9 @@ Outline outlineOf(fz_context *ctx, pdf_annot *annot)
 fz_buffer *newWithDashes(fz_context *ctx, pdf_annot *annot, fz_buffer *contents)
 {
     const Outline outline = outlineOf(ctx, annot);
-    const Border border = readBorder(ctx, pdf_annot_obj(ctx, annot));
+    const kw_pdf_border border = kw_pdf_read_border(ctx, pdf_annot_obj(ctx, annot));
     const bool none = outline == CLOSED && border.width <= 0;
-    if (!none && (outline == NO_OUTLINE || !border.dashCount))
+    if (!none && (outline == NO_OUTLINE || !border.dash_count))
         return nullptr;
     fz_buffer *dashed = fz_new_buffer(ctx, contents->len + 64);
     fz_try(ctx)
@@ -90,7 +57,7 @@ fz_buffer *newWithDashes(fz_context *ctx, pdf_annot *annot, fz_buffer *contents)
             fz_append_string(ctx, dashed, "[0 99999]1 d\n");
         else {
             fz_append_byte(ctx, dashed, '[');
-            for (int i = 0; i < border.dashCount; ++i)
+            for (int i = 0; i < border.dash_count; ++i)
                 fz_append_printf(ctx, dashed, "%g ", double(border.dashes[i]));
             fz_append_string(ctx, dashed, "]0 d\n");
         }
@@ -130,20 +97,20 @@ bool readColor(fz_context *ctx, pdf_obj *link, float color[4], fz_colorspace **s
 
 void runBorder(fz_context *ctx, pdf_obj *link, fz_device *device, fz_matrix ctm)
 {
-    const Border border = readBorder(ctx, link);
+    const kw_pdf_border border = kw_pdf_read_border(ctx, link);
     const fz_rect box = pdf_dict_get_rect(ctx, link, PDF_NAME(Rect));
     float color[4];
     fz_colorspace *space;
     if (border.width <= 0 || fz_is_empty_rect(box) || !readColor(ctx, link, color, &space))
         return;
-    fz_stroke_state *stroke = fz_new_stroke_state_with_dash_len(ctx, border.dashCount);
+    fz_stroke_state *stroke = fz_new_stroke_state_with_dash_len(ctx, border.dash_count);
     fz_path *path = nullptr;
     fz_var(path);
     fz_try(ctx)
     {
         stroke->linewidth = border.width;
-        stroke->dash_len = border.dashCount;
-        std::copy_n(border.dashes, border.dashCount, stroke->dash_list);
+        stroke->dash_len = border.dash_count;
+        std::copy_n(border.dashes, border.dash_count, stroke->dash_list);
         path = fz_new_path(ctx);
         fz_moveto(ctx, path, box.x0, box.y0);
         fz_lineto(ctx, path, box.x1, box.y0);
@@ -163,6 +130,31 @@ void runBorder(fz_context *ctx, pdf_obj *link, fz_device *device, fz_matrix ctm)
 }
 
 } // namespace
+
+kw_pdf_border kw_pdf_read_border(fz_context *ctx, pdf_obj *annot)
+{
+    kw_pdf_border border;
+    pdf_obj *const style = pdf_dict_get(ctx, annot, PDF_NAME(BS));
+    if (pdf_is_dict(ctx, style)) {
+        pdf_obj *const kind = pdf_dict_get(ctx, style, PDF_NAME(S)),
+                       *const dashes = pdf_dict_get(ctx, style, PDF_NAME(D)),
+                       *const width = pdf_dict_get(ctx, style, PDF_NAME(W));
+        border.width = width ? pdf_to_real(ctx, width) : 1;
+        border.underline = pdf_name_eq(ctx, kind, PDF_NAME(U));
+        if (pdf_name_eq(ctx, kind, PDF_NAME(D))) {
+            border.dashes[0] = 3;
+            border.dash_count = 1;
+            if (dashes)
+                readDashes(ctx, dashes, &border);
+        }
+        return border;
+    }
+    pdf_obj *const numbers = pdf_dict_get(ctx, annot, PDF_NAME(Border));
+    if (pdf_array_len(ctx, numbers) >= 3)
+        border.width = pdf_array_get_real(ctx, numbers, 2);
+    readDashes(ctx, pdf_array_get(ctx, numbers, 3), &border);
+    return border;
+}
 
 void kw_pdf_run_link_borders(
     fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm, const char *usage)
