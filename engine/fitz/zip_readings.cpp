@@ -200,6 +200,9 @@ ofd_other_readings ofd_find_other_readings(fz_context *ctx, fz_archive *archive)
     reading all = { ctx, archive, kw_index_of(archive), {}, {} };
     if (!archive || !archive->file || !all.index || all.index->growing || all.index->rebuilt)
         return {};
+    const char mark[] = "%PDF-";
+    const bytes head = readAt(all, 0, 1024); // there PDF readers look for it
+    all.found.is_pdf = std::search(head.begin(), head.end(), mark, mark + sizeof mark - 1) != head.end();
     addDirectories(&all);
     addRecords(&all);
     addTwins(&all);

@@ -124,7 +124,7 @@ private:
     int saved = 0;           // states
     int unknownWords = 0;    // in how many sections they are allowed
     int faults = 0;
-    bool inText = false;
+    bool inText = false, hasPath = false;
 
     char byteAt(size_t place) const { return place < text.size() ? text[place] : ' '; }
 
@@ -241,12 +241,58 @@ private:
         return end != std::string_view::npos;
     }
 
-    // A list or a dictionary.
+    // What a line of text shows: its strings and the steps between them. All else is left out, as in
+    // engine/mupdf/words.cpp.
+    void readLine(size_t begin)
+    {
+        std::string shown;
+        bool proper = true;
+        int depth = 1;
+        for (++at; depth && skipBlanks();) {
+            const size_t place = at;
+            const char byte = text[at];
+            const bool isDouble = (byte == '<' || byte == '>') && byteAt(at + 1) == byte;
+            if (byte == '[' || byte == ']' || isDouble) {
+                const bool opens = byte == '[' || byte == '<';
+                at += isDouble ? 2 : 1;
+                depth += opens ? 1 : byte == ']' || depth > 1 ? -1 : 0;
+                proper = proper && !depth;
+                continue;
+            }
+            std::string part;
+            if (byte == '(' || byte == '<') {
+                if (!(byte == '(' ? readString() : readDigits()))
+                    return leaveOut();
+                part = text.substr(place, at - place);
+            } else if (kindOf(byte) == DELIMITER) {
+                ++at;
+                readWord();
+            } else {
+                const std::string_view word = readWord();
+                noteEnding(word);
+                if (word == "TJ" || word == "BT" || word == "ET" || word == endings[0])
+                    return leaveOut(); // the line has no end
+                part = isNumber(word) ? std::string(word) : strangeNumber(word);
+                proper = proper && isNumber(word);
+            }
+            proper = proper && !part.empty();
+            if (depth == 1 && !part.empty())
+                shown.append(part).append(" ");
+        }
+        if (depth)
+            return leaveOut();
+        if (!proper)
+            mend(begin, at, "[" + shown + "]");
+        add('a', begin);
+    }
+
+    // Any other list, or a dictionary.
     void readNested(size_t begin)
     {
-        const bool isList = text[at] == '[', isShown = isList && inText;
-        if (!passNested(isShown)) {
-            unclear = unclear || isShown;
+        const bool isList = text[at] == '[';
+        if (isList && inText)
+            return readLine(begin);
+        if (!passNested()) {
             size_t end = text.size();
             const std::string object = mupdf.object(text, begin, &end);
             at = end;
@@ -258,7 +304,7 @@ private:
     }
 
     // False when something in it is strange.
-    bool passNested(bool isShown)
+    bool passNested()
     {
         open.clear();
         do {
@@ -267,8 +313,6 @@ private:
             const bool opens = byte == '[' || (byte == '<' && isDouble),
                        closes = byte == ']' || (byte == '>' && isDouble);
             const bool isKey = !open.empty() && open.back().end == '>' && open.back().awaitsKey;
-            if (isShown && ((opens && !open.empty()) || byte == '/'))
-                return false;
             if (!open.empty())
                 open.back().awaitsKey = !open.back().awaitsKey;
             if (opens || closes)
@@ -277,13 +321,13 @@ private:
                 open.push_back({ byte == '[' ? ']' : '>', true });
             else if (closes && open.back().end == byte && (isKey || byte == ']'))
                 open.pop_back();
-            else if (opens || closes || (isKey && byte != '/') || !passMember(isShown))
+            else if (opens || closes || (isKey && byte != '/') || !passMember())
                 return false;
         } while (!open.empty() && skipBlanks());
         return open.empty();
     }
 
-    bool passMember(bool isShown)
+    bool passMember()
     {
         const char byte = text[at];
         const size_t count = mends.size();
@@ -294,11 +338,9 @@ private:
         at += byte == '/';
         const std::string_view word = readWord();
         noteEnding(word);
-        if (byte == '/' || isShown)
-            return byte == '/' || isNumber(word);
         if (isNumber(word))
             passReference();
-        return isNumber(word) || word == "true" || word == "false" || word == "null";
+        return byte == '/' || isNumber(word) || word == "true" || word == "false" || word == "null";
     }
 
     // Behind its number.
@@ -385,6 +427,11 @@ private:
             saved = 0;
             return leaveOut(false);
         }
+        const bool paints = strchr("nSsFfBb", word[0]) && (word.size() == 1 || word.substr(1) == "*"),
+                   clips = word[0] == 'W';
+        if (clips && !hasPath) // some clip the next one
+            return leaveOut(false);
+        hasPath = word == "m" || word == "re" || (hasPath && !paints);
         if (!isAsExpected(expected)) {
             const size_t begin = operands.empty() ? at - word.size() : operands.front().begin;
             mend(begin, at, sayAgain(word, expected));
@@ -397,8 +444,15 @@ private:
         return std::string(text.substr(operand->begin, operand->end - operand->begin)) + ' ';
     }
 
-    // As MuPDF understands it: it takes the first numbers and the first name, but the last of all else. What
-    // is missing is 0 or empty.
+    // Of too many numbers most operators take the last here, as in engine/mupdf/odd_operators.cpp.
+    static bool takesFirstNumbers(std::string_view word, const char *expected)
+    {
+        const char *const those[] = { "j", "J", "M", "i", "d0", "d1" };
+        return strspn(expected, "n") != strlen(expected)
+            || std::find(std::begin(those), std::end(those), word) != std::end(those);
+    }
+
+    // As it is understood here: by its first name, but the last of all else. What is missing is 0 or empty.
     std::string sayAgain(std::string_view word, const char *expected) const
     {
         std::vector<const Operand *> numbers, names;
@@ -412,7 +466,10 @@ private:
                 (each.kind == 's' ? string : each.kind == 'a' ? list : dict) = &each;
         }
         std::string again;
-        size_t nextNumber = 0;
+        const size_t wanted = strlen(expected);
+        size_t nextNumber = takesFirstNumbers(word, expected) || numbers.size() < wanted
+            ? 0
+            : numbers.size() - wanted;
         for (; *expected; ++expected) {
             if (*expected == 'n')
                 again += nextNumber < numbers.size() ? textOf(numbers[nextNumber++]) : "0 ";
