@@ -1,5 +1,7 @@
 #include "engine/fitz/twin_keys.h"
 
+#include "engine/fitz/pdf_bytes.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -116,30 +118,8 @@ void readAll(fz_context *ctx, fz_stream *stream, reading *all, bool in_first)
 
 // ---- at a glance ----
 
-bool isBlank(int byte)
-{
-    return byte == 0 || byte == '\t' || byte == '\n' || byte == '\f' || byte == '\r' || byte == ' ';
-}
-
-bool isRegular(int byte)
-{
-    switch (byte) {
-    case EOF:
-    case '(':
-    case ')':
-    case '<':
-    case '>':
-    case '[':
-    case ']':
-    case '{':
-    case '}':
-    case '/':
-    case '%':
-        return false;
-    default:
-        return !isBlank(byte);
-    }
-}
+bool isBlank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
+bool isRegular(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_REGULAR; }
 
 struct file_bytes {
     fz_context *ctx;
@@ -335,12 +315,14 @@ kw_pdf_glance kw_pdf_glance_over(std::string_view text, std::vector<size_t> *beg
 
 kw_pdf_glance kw_pdf_glance_at(fz_context *ctx, fz_stream *stream, bool in_first)
 {
-    const auto all = new glance<file_bytes>{};
+    static thread_local glance<file_bytes> all; // keeps its room: files have thousands of objects
     kw_pdf_glance result = KW_GLANCE_UNCLEAR;
     fz_var(result);
-    all->bytes = { ctx, stream };
-    fz_try(ctx) result = readAtGlance(all, in_first, nullptr);
-    fz_always(ctx) delete all;
+    all.bytes = { ctx, stream };
+    all.open.clear();
+    all.keys.clear();
+    all.after_zero = false;
+    fz_try(ctx) result = readAtGlance(&all, in_first, nullptr);
     fz_catch(ctx) fz_rethrow(ctx);
     return result;
 }

@@ -1,5 +1,7 @@
 #include "engine/pdf/sentences.h"
 
+#include "engine/fitz/pdf_bytes.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -13,22 +15,6 @@ const char *const endings[] = { "endstream", "endobj" }; // at the first one MuP
 
 const int mostFaults = 100;                                          // after so many MuPDF gives up the rest
 const char *const noNumbers[] = { "Infinity", "NaN", "inf", "nan" }; // these don't count
-
-enum Byte : char { REGULAR, BLANK, DELIMITER };
-
-struct Bytes {
-    Byte kind[256] = {};
-    constexpr Bytes()
-    {
-        for (const char byte : { '\0', '\t', '\n', '\f', '\r', ' ' })
-            kind[(unsigned char)byte] = BLANK;
-        for (const char byte : { '(', ')', '<', '>', '[', ']', '{', '}', '/', '%' })
-            kind[(unsigned char)byte] = DELIMITER;
-    }
-};
-constexpr Bytes bytes;
-
-Byte kindOf(char byte) { return bytes.kind[(unsigned char)byte]; }
 
 // Three letters at most.
 constexpr uint32_t keyOf(std::string_view word)
@@ -133,7 +119,7 @@ private:
         for (; at < text.size(); ++at) {
             if (text[at] == '%')
                 at = std::min(text.find_first_of("\r\n", at), text.size());
-            else if (kindOf(text[at]) != BLANK)
+            else if (kw_pdf_kind_of(text[at]) != KW_PDF_BLANK)
                 return true;
         }
         return false;
@@ -142,7 +128,7 @@ private:
     std::string_view readWord()
     {
         const size_t begin = at;
-        while (at < text.size() && kindOf(text[at]) == REGULAR)
+        while (at < text.size() && kw_pdf_kind_of(text[at]) == KW_PDF_REGULAR)
             ++at;
         return text.substr(begin, at - begin);
     }
@@ -234,7 +220,7 @@ private:
         for (const char byte : text.substr(begin + 1, std::min(end, text.size()) - begin - 1)) {
             const bool isDigit = isxdigit((unsigned char)byte);
             digits.append(isDigit, byte);
-            proper = proper && (isDigit || kindOf(byte) == BLANK);
+            proper = proper && (isDigit || kw_pdf_kind_of(byte) == KW_PDF_BLANK);
         }
         if (!proper)
             mend(begin, at, "<" + digits + ">");
@@ -264,7 +250,7 @@ private:
                 if (!(byte == '(' ? readString() : readDigits()))
                     return leaveOut();
                 part = text.substr(place, at - place);
-            } else if (kindOf(byte) == DELIMITER) {
+            } else if (kw_pdf_kind_of(byte) == KW_PDF_DELIMITER) {
                 ++at;
                 readWord();
             } else {
@@ -494,11 +480,12 @@ private:
     {
         const size_t entries = at;
         while (skipBlanks()
-            && !(at > entries && text.substr(at, 2) == "ID" && kindOf(byteAt(at + 2)) == BLANK)) {
+            && !(at > entries && text.substr(at, 2) == "ID"
+                && kw_pdf_kind_of(byteAt(at + 2)) == KW_PDF_BLANK)) {
             const char byte = text[at];
             if (byte == '(')
                 readString();
-            else if (kindOf(byte) == REGULAR)
+            else if (kw_pdf_kind_of(byte) == KW_PDF_REGULAR)
                 readWord();
             else
                 ++at;
@@ -518,7 +505,7 @@ private:
     {
         for (size_t place = text.find("EI", from); place != std::string_view::npos;
              place = text.find("EI", place + 1))
-            if (kindOf(byteAt(place + 2)) != REGULAR)
+            if (kw_pdf_kind_of(byteAt(place + 2)) != KW_PDF_REGULAR)
                 return place + 2;
         return text.size();
     }
@@ -526,8 +513,9 @@ private:
     bool looksLikeText(size_t place) const
     {
         const std::string_view next = text.substr(place, 16);
-        return std::all_of(next.begin(), next.end(),
-            [](char byte) { return (byte >= ' ' && byte <= '~') || (byte && kindOf(byte) == BLANK); });
+        return std::all_of(next.begin(), next.end(), [](char byte) {
+            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
+        });
     }
 };
 
