@@ -80,6 +80,7 @@ protected:
     IKWDocument *document = nullptr;
 };
 
+// The page of a poster has its number on the first of four sheets.
 TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
 {
     using Choices = QMap<QString, int>; // of the dialog's boxes, by name
@@ -95,7 +96,7 @@ TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
         { 3, "", { { "reverseprint", 1 } }, "3 2 1" },
         { 9, "", { { "printmethod", 2 }, { "pagenumber", 1 } }, "1+2+3+4 5+6+7+8 9" },
         { 3, "", { { "printmethod", 2 }, { "reverseprint", 1 } }, "3+2 1" },
-        { 2, "2", { { "printmethod", 1 } }, "2 2 2 2" },
+        { 2, "2", { { "printmethod", 1 } }, "2   " },
     };
     for (const auto &expected : cases) {
         IKWDocument *opened = open(expected.pages);
