@@ -26,6 +26,11 @@ struct kw_operands {
         complete = true;
         nested = 0;
     }
+    void forget()
+    {
+        count = 0;
+        complete = true;
+    }
 };
 inline thread_local kw_operands kw_read_operands;
 
