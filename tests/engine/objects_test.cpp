@@ -349,3 +349,15 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
         EXPECT_EQ(found, one.hides ? "1: 38 38 113 151" : "") << one.what;
     }
 }
+
+// Whoever still holds the page: its content goes for good when the document is saved.
+TEST_F(Objects, OfDeletedPagesAreGone)
+{
+    ops->drop_page(ops->insert_default_page(doc, 2));
+    ASSERT_NE(ops->page_first_object(page), nullptr);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    EXPECT_EQ(ops->page_first_object(page), nullptr);
+    ASSERT_EQ(ops->save_document_as(doc, (testFolder() + "/shorter.ofd").c_str()), KWPW_OK);
+    EXPECT_EQ(ops->page_first_object(page), nullptr);
+    EXPECT_EQ(ops->page_object_at(page, 150, 150), nullptr);
+}
