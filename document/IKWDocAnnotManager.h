@@ -97,6 +97,8 @@ public:
     virtual int printAreaAt(int page, QPointF point) = 0; // index or -1
     virtual void removePrintArea(int index) = 0;
 
+    // Whether any mask hides on the screen what the file still has.
+    virtual bool hasDisplayMasks() = 0;
     // How many there are while a change of annotations breaks one; 0 when they leave annotations open.
     virtual int signaturesOnAnnots() = 0;
 

@@ -46,6 +46,9 @@ public:
     // Those of the page alone, in the order of their indexes: what a template brings belongs to other pages,
     // too.
     virtual QVector<stPageObject> pageObjects(int page) = 0;
+    // Beside the window's thread, which may handle other events than the user's meanwhile: pageObjects() then
+    // has its answer at once.
+    virtual void readAhead(int page) = 0;
     // scaled down to fit the page
     virtual bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) = 0;
     virtual kwpw_object *objectAt(int page, double x, double y) = 0;
@@ -66,9 +69,10 @@ public:
     // page may change. Never written.
     virtual void concealObject(int page, int index) = 0;
     // Changes of a page's content can be taken back, one by one: each call of takeBackStep() makes it as it
-    // was before the last beginStep() that still counts. With keepSteps() all of them stay.
+    // was before the last beginStep() that still counts. With keepSteps() all of them stay. False: none
+    // counts.
     virtual void beginStep(int page) = 0;
-    virtual void takeBackStep(int page) = 0;
+    virtual bool takeBackStep(int page) = 0;
     virtual void keepSteps(int page) = 0;
     virtual bool clearObject(int page, int index) = 0;
     virtual bool deleteObject(kwpw_object *object) = 0;

@@ -83,7 +83,12 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
         return answer;
     if (m_reader && callMethod(m_reader, IKWMainWindow::staticMetaObject, target, given, &answer, &problem))
         return answer;
-    return document() ? document()->invoke(QString::fromLatin1(target), given) : method.without;
+    IKWChildFrame *const shown = document();
+    const QString command = QString::fromLatin1(target);
+    if (shown && shown->hasCommand(command))
+        return shown->invoke(command, given);
+    tellHost(this, shown ? QStringLiteral("这种文档不支持此操作") : QStringLiteral("没有打开的文档"));
+    return method.without;
 }
 
 IKWChildFrame *QuorelReaderAPI::document() const

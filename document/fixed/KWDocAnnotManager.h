@@ -59,6 +59,7 @@ public:
     int deleteRevise(int page) override;
     bool annotInfoAt(double x, double y, int page, stAnnotProp *info) override;
     kwpw_annot *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
+    bool hasDisplayMasks() override;
     int signaturesOnAnnots() override;
     QString sealIdAt(double x, double y, int page) override;
     QList<stAnnotProp> listAnnots(int page) override;

@@ -6,6 +6,7 @@
 #include <QDateTime>
 
 #include "base/KWLog.h"
+#include "document/BesideWindow.h"
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
 #include "document/fixed/KWFixedDocument.h"
@@ -115,6 +116,13 @@ QString KWDocAnnotManager::sealIdAt(double x, double y, int page)
 {
     kwpw_annot *annot = at(x, y, page);
     return annot ? getAnnotParam(annot, QStringLiteral("sealID")) : QString();
+}
+
+bool KWDocAnnotManager::hasDisplayMasks()
+{
+    bool any = false;
+    workBesideWindow([&] { any = kwEngine()->document_has_screen_masks(m_document->d->handle()) == 1; });
+    return any;
 }
 
 int KWDocAnnotManager::signaturesOnAnnots()

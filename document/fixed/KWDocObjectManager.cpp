@@ -9,6 +9,7 @@
 #include "base/PictureFile.h"
 #include "document/BesideWindow.h"
 #include "document/fixed/KWFixedDocument.h"
+#include "document/fixed/KWShownFaces.h"
 
 namespace {
 
@@ -23,6 +24,11 @@ QColor colorOf(const float *color, int count)
 QRectF rectOf(const float *edges)
 {
     return QRectF(QPointF(double(edges[0]), double(edges[1])), QPointF(double(edges[2]), double(edges[3])));
+}
+
+int typeOf(int kind)
+{
+    return kind >= KWPW_OBJECT_TEXT && kind <= KWPW_OBJECT_PATH ? kind - KWPW_OBJECT_TEXT : 3;
 }
 
 QByteArray shapePath(int shape, QPoint from, QPoint to)
@@ -98,50 +104,61 @@ int KWDocObjectManager::objectCount(int page)
     return qMax(0, kwEngine()->page_object_count(pageData(page)));
 }
 
-// A drawing may have many thousands. Only their first reading takes long, and comes before anything is
-// edited: an open editor must hear of nothing else meanwhile.
-QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
+void KWDocObjectManager::readAhead(int page)
 {
-    if (m_readPages.contains(page))
-        return readObjects(page);
-    m_readPages.insert(page);
-    QVector<stPageObject> objects;
-    workBesideWindow([&] { objects = readObjects(page); });
-    return objects;
-}
-
-QVector<stPageObject> KWDocObjectManager::readObjects(int page)
-{
-    const kwpw_ops *engine = kwEngine();
-    QVector<stPageObject> objects;
-    QHash<kwpw_object *, int> places;
     KWDocumentUse use(m_document->d);
     kwpw_page *const data = use ? pageData(page) : nullptr;
+    KnownPage known = m_known.value(page);
+    if (!data || isCurrent(known, data))
+        return;
     use.unlock();
-    int index = 0;
-    for (kwpw_block *block = engine->page_first_object(data); block;
-         block = engine->object_next(block), ++index) {
-        kwpw_object *first = engine->object_first_child(block);
-        float edges[4] = {};
-        if (engine->object_on_template(first) || engine->object_bounds(block, edges) != KWPW_OK)
-            continue;
-        const double beside = std::remainder(double(engine->object_get_rotation(first)), 90);
-        places[first] = objects.size();
-        objects.append(
-            { index, objectProperty(first, Type).toInt(), rectOf(edges), {}, std::abs(beside) > 0.1 });
-    }
-    const auto found = [&](kwpw_object *object, const float *edges) {
-        const auto place = places.constFind(object);
-        if (place != places.cend())
-            objects[*place].hidden.append(rectOf(edges));
-    };
-    engine->page_find_hidden(
+    workBesideWindow([&] { known = readObjects(data); });
+    m_known[page] = known;
+}
+
+// A drawing may have many thousands, and every click asks for them.
+QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
+{
+    KWDocumentUse use(m_document->d);
+    kwpw_page *const data = use ? pageData(page) : nullptr;
+    if (!isCurrent(m_known[page], data))
+        m_known[page] = readObjects(data);
+    return m_known[page].objects;
+}
+
+bool KWDocObjectManager::isCurrent(const KnownPage &known, kwpw_page *data)
+{
+    const long long state = kwEngine()->page_objects_state(data);
+    return state && state == known.state;
+}
+
+KWDocObjectManager::KnownPage KWDocObjectManager::readObjects(kwpw_page *data)
+{
+    struct Page {
+        QVector<stPageObject> objects;
+        QHash<kwpw_object *, int> places;
+    } page;
+    kwEngine()->page_object_count(data); // reads them
+    const long long state = kwEngine()->page_objects_state(data);
+    kwEngine()->page_list_objects(
+        data,
+        [](void *user, const kwpw_listed_object *object) {
+            Page *page = static_cast<Page *>(user);
+            page->places[object->first] = page->objects.size();
+            page->objects.append({ object->index, typeOf(object->kind), rectOf(object->rect), {},
+                std::abs(std::remainder(double(object->rotation), 90)) > 0.1 });
+        },
+        &page);
+    kwEngine()->page_find_hidden(
         data,
         [](void *user, kwpw_object *object, const float edges[4]) {
-            (*static_cast<decltype(found) *>(user))(object, edges);
+            Page *page = static_cast<Page *>(user);
+            const auto place = page->places.constFind(object);
+            if (place != page->places.cend())
+                page->objects[*place].hidden.append(rectOf(edges));
         },
-        const_cast<void *>(static_cast<const void *>(&found)));
-    return objects;
+        &page);
+    return { page.objects, state };
 }
 
 kwpw_object *KWDocObjectManager::objectAt(int page, double x, double y)
@@ -185,11 +202,27 @@ bool KWDocObjectManager::setObjectVisible(int page, int index, bool visible)
 void KWDocObjectManager::concealObject(int page, int index)
 {
     kwEngine()->page_conceal(pageData(page), block(page, index));
+    if (index < 0)
+        KWShownFaces::forgetEldest();
 }
 
-void KWDocObjectManager::beginStep(int page) { kwEngine()->page_keep_content(pageData(page)); }
-void KWDocObjectManager::takeBackStep(int page) { kwEngine()->page_end_content(pageData(page), true); }
-void KWDocObjectManager::keepSteps(int page) { kwEngine()->page_end_content(pageData(page), false); }
+void KWDocObjectManager::beginStep(int page)
+{
+    kwEngine()->page_keep_content(pageData(page));
+    m_heirs.append(Heirs());
+}
+
+bool KWDocObjectManager::takeBackStep(int page)
+{
+    handBackTags(page);
+    return kwEngine()->page_end_content(pageData(page), true) == KWPW_OK;
+}
+
+void KWDocObjectManager::keepSteps(int page)
+{
+    kwEngine()->page_end_content(pageData(page), false);
+    m_heirs.clear();
+}
 
 bool KWDocObjectManager::clearObject(int page, int index)
 {
@@ -209,10 +242,8 @@ bool KWDocObjectManager::mirrorObject(int page, int index, int vertical)
 QVariant KWDocObjectManager::objectProperty(kwpw_object *object, int code)
 {
     const kwpw_ops *engine = kwEngine();
-    if (code == Type) {
-        const int kind = object ? engine->object_kind(object) : 0;
-        return kind >= KWPW_OBJECT_TEXT && kind <= KWPW_OBJECT_PATH ? kind - KWPW_OBJECT_TEXT : 3;
-    }
+    if (code == Type)
+        return typeOf(object ? engine->object_kind(object) : 0);
     if (!object)
         return QVariant();
     float numbers[4] = {};

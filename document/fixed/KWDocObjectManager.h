@@ -1,7 +1,8 @@
 #ifndef DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 #define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
 
-#include <QSet>
+#include <QHash>
+#include <QVector>
 
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
@@ -16,6 +17,7 @@ public:
     explicit KWDocObjectManager(KWFixedDocument *document);
 
     int objectCount(int page) override;
+    void readAhead(int page) override;
     QVector<stPageObject> pageObjects(int page) override;
     bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) override;
     kwpw_object *objectAt(int page, double x, double y) override;
@@ -32,7 +34,7 @@ public:
     bool setObjectVisible(int page, int index, bool visible) override;
     void concealObject(int page, int index) override;
     void beginStep(int page) override;
-    void takeBackStep(int page) override;
+    bool takeBackStep(int page) override;
     void keepSteps(int page) override;
     bool clearObject(int page, int index) override;
     bool deleteObject(kwpw_object *object) override;
@@ -43,8 +45,14 @@ public:
     bool addCoverRect(kwpw_object *object, int left, int top, int right, int bottom) override;
 
 private:
+    struct KnownPage {
+        QVector<stPageObject> objects;
+        long long state = 0; // as the engine counts the changes
+    };
+
     kwpw_page *pageData(int page);
-    QVector<stPageObject> readObjects(int page);
+    static bool isCurrent(const KnownPage &known, kwpw_page *data);
+    static KnownPage readObjects(kwpw_page *data);
     kwpw_block *block(int page, int index);
     kwpw_object *objectById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);
@@ -53,11 +61,14 @@ private:
     // _Text
     bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
     bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);
+    void handBackTags(int page);
     stTextObjectInfo formatOf(kwpw_object *object); // without its characters
     bool changed(kwpw_result result);               // of an edit
 
     KWFixedDocument *m_document;
-    QSet<int> m_readPages;
+    QHash<int, KnownPage> m_known;
+    using Heirs = QHash<int, QVector<int>>; // the texts that stand for each old one
+    QVector<Heirs> m_heirs;                 // of each step that counts
 };
 
 #endif

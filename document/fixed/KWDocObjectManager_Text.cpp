@@ -73,12 +73,12 @@ bool KWDocObjectManager::writeText(int page, stTextObjectInfo info, QVector<int>
         lacking = takeText(kwEngine()->object_lacks(source, info.text.toUtf8().constData())).toUcs4();
     const int count = ids->size();
     for (int from = 0, to; from < codes.size(); from = to) {
-        const bool lacks = lacking.contains(codes[from]);
-        for (to = from + 1; to < codes.size() && lacking.contains(codes[to]) == lacks; ++to) { }
+        const auto lacks = [&](int place) { return lacking.value(place, ' ') != ' '; };
+        for (to = from + 1; to < codes.size() && lacks(to) == lacks(from); ++to) { }
         stTextObjectInfo part = info;
         part.text = QString::fromUcs4(codes.constData() + from, to - from);
         part.origins = info.origins.mid(from, to - from + 1);
-        if (writeRun(page, part, sameFont && !lacks, ids))
+        if (writeRun(page, part, sameFont && !lacks(from), ids))
             continue;
         deleteByIds(page, ids->mid(count));
         ids->resize(count);
@@ -133,7 +133,7 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
         return clearObject(page, index);
     // The old text goes when the new one stands.
     QVector<int> oldIds, newIds;
-    QHash<int, QVector<int>> heirs; // of each old text
+    Heirs heirs;
     for (auto *child = firstChild(page, index); child; child = kwEngine()->object_next_child(child))
         oldIds.append(kwEngine()->object_id(child));
     if (oldIds.isEmpty())
@@ -148,8 +148,19 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
     }
     for (int id : qAsConst(oldIds))
         kwEngine()->object_hand_on_tags(objectById(page, id), heirs[id].constData(), heirs[id].size());
+    if (!m_heirs.isEmpty())
+        m_heirs.last() = heirs;
     changed(KWPW_OK);
     return deleteByIds(page, oldIds);
+}
+
+// Before the old texts stand there again.
+void KWDocObjectManager::handBackTags(int page)
+{
+    const Heirs heirs = m_heirs.isEmpty() ? Heirs() : m_heirs.takeLast();
+    for (auto old = heirs.cbegin(); old != heirs.cend(); ++old)
+        for (int i = 0; i < old->size(); ++i)
+            kwEngine()->object_hand_on_tags(objectById(page, old->at(i)), &old.key(), i == 0);
 }
 
 QList<stTextObjectInfo> KWDocObjectManager::textObjects(int page, int index)

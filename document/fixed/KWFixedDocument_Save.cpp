@@ -48,9 +48,10 @@ static QString withReason(const QString &failure, const QString &reason)
     return reason.isEmpty() ? failure : failure + QStringLiteral("：") + reason;
 }
 
-static QString writeFailure(const QString &cause)
+static QString writeFailure(const KWDocumentHandle &document, const QString &cause)
 {
-    return withReason(QStringLiteral("文档保存失败"), systemReason(cause));
+    return withReason(QStringLiteral("文档保存失败"),
+        document.staysOut() ? QStringLiteral("正在等待签章插件，请稍后再试") : systemReason(cause));
 }
 
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
@@ -108,7 +109,7 @@ bool KWFixedDocument::saveBy(const std::function<kwpw_result()> &operation)
     }
     m_lastError = result == KWPW_NOT_PROVIDED ? hasNoFile // a package that lies unpacked in a folder
         : saysWhy                             ? withReason(QStringLiteral("文档保存失败"), reason)
-                                              : writeFailure(reason);
+                                              : writeFailure(*d, reason);
     return false;
 }
 
@@ -237,7 +238,7 @@ bool KWFixedDocument::writeCopy(const QString &path, bool embedFonts)
     });
     if (written || !alive)
         return written;
-    m_lastError = writeFailure(cause);
+    m_lastError = writeFailure(*d, cause);
     return false;
 }
 

@@ -11,6 +11,7 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/text.h"
 #include "engine/pdf/whole_page.h"
 
 #include <algorithm>
@@ -108,7 +109,30 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Text and the like: MuPDF writes them.
+// As it is copied from the window.
+void writeText(fz_context *ctx, fz_output *out, void *user)
+{
+    const kw_conversion &work = *static_cast<const kw_conversion *>(user);
+    for (size_t i = 0; i < work.pages.size(); ++i) {
+        kw_step(ctx, int(i), int(work.pages.size()));
+        fz_page *page = work.source.load_page(ctx, work.source.doc, work.pages[i]);
+        kwpw_text *text = nullptr;
+        fz_var(text);
+        fz_try(ctx)
+        {
+            text = kw_page_text_out(ctx, page);
+            ofd_write_text(ctx, out, text);
+        }
+        fz_always(ctx)
+        {
+            ofd_page_drop_text(text);
+            fz_drop_page(ctx, page);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+// Texts with a layout: MuPDF writes them.
 fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *format)
 {
     fz_buffer *result = fz_new_buffer(ctx, 1 << 14);
@@ -153,7 +177,7 @@ const kw_format formats[] = {
     { "pbm", makePicture, "pbm", nullptr },
     { "pkm", makePicture, "pkm", nullptr },
     { "cbz", makeOther, "cbz", nullptr },
-    { "txt", makeOther, "text", nullptr },
+    { "txt", nullptr, "", writeText },
     { "html", makeOther, "html", nullptr },
     { "xhtml", makeOther, "xhtml", nullptr },
     { "docx", makeOther, "docx", nullptr },

@@ -54,15 +54,8 @@ void writeBytes(fz_context *ctx, void *state, const void *data, size_t length)
 {
     new_file *file = static_cast<new_file *>(state);
     noteWritten(file, length);
-    for (auto at = static_cast<const char *>(data); length > 0;) {
-        const ssize_t written = write(file->file, at, length);
-        if (written < 0 && errno != EINTR)
-            raiseSystemError(ctx, "cannot write", file->target);
-        if (written > 0) {
-            at += written;
-            length -= size_t(written);
-        }
-    }
+    if (!kw_write_bytes(file->file, data, length))
+        raiseSystemError(ctx, "cannot write", file->target);
 }
 
 void seekTo(fz_context *ctx, void *state, int64_t offset, int whence)
@@ -211,6 +204,20 @@ void writeBuffer(fz_context *ctx, fz_output *out, void *user)
 }
 
 } // namespace
+
+bool kw_write_bytes(int file, const void *data, size_t length)
+{
+    for (auto at = static_cast<const char *>(data); length > 0;) {
+        const ssize_t written = write(file, at, length);
+        if (written == 0 || (written < 0 && errno != EINTR))
+            return false;
+        if (written > 0) {
+            at += written;
+            length -= size_t(written);
+        }
+    }
+    return true;
+}
 
 void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void *user)
 {

@@ -12,6 +12,8 @@ void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void
 void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content);
 // For `write`: copies bytes of another open file, inside the kernel where it can.
 void kw_write_from_file(fz_context *ctx, fz_output *out, int file, int64_t offset, size_t length);
+// All of them, where the open file stands. False: `errno` says why not.
+bool kw_write_bytes(int file, const void *data, size_t length);
 // The same content as new bytes.
 fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user);
 // In a file without a name, for what may be large. `size`: about how much it will be.

@@ -3,7 +3,6 @@
 #include "engine/fitz/steady_file.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -51,21 +50,6 @@ bool addBoard(kw_shelf *shelf, size_t size)
     return true;
 }
 
-bool writeAt(int file, const unsigned char *data, size_t length, off_t offset)
-{
-    while (length > 0) {
-        const ssize_t written = pwrite(file, data, length, offset);
-        if (written == 0 || (written < 0 && errno != EINTR))
-            return false;
-        if (written > 0) {
-            data += written;
-            offset += written;
-            length -= size_t(written);
-        }
-    }
-    return true;
-}
-
 void passOn(fz_context *ctx, void *state, const void *data, size_t length)
 {
     const auto output = static_cast<shelf_output *>(state);
@@ -106,7 +90,7 @@ fz_buffer *kw_lay_on_shelf(fz_context *ctx, kw_shelf *shelf, const fz_buffer *by
             return nullptr;
     shelf_board *const board = &shelf->boards.back();
     const off_t offset = shelf->size - off_t(board->size - board->used);
-    if (!writeAt(shelf->file, bytes->data, bytes->len, offset))
+    if (lseek(shelf->file, offset, SEEK_SET) < 0 || !kw_write_bytes(shelf->file, bytes->data, bytes->len))
         return nullptr;
     const unsigned char *const data = board->data + board->used;
     board->used += bytes->len;

@@ -15,6 +15,8 @@ ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t le
 // Whether a part can have an element of that name, at the price of a search in its bytes. When it cannot,
 // nobody needs to parse it.
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name);
+// Whether a document type may put values and texts in for other programs.
+bool kw_xml_has_doctype(const unsigned char *data, size_t length);
 bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *text); // the same of any words
 void kw_drop_xml_tree(fz_context *ctx, ofd_xml *node); // with its subtree and its following siblings
 

@@ -23,9 +23,9 @@ void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry,
         }
 }
 
-// Reads records for as long as there are any: the count in the end record is often wrong. One stray word
-// before a record is passed over.
-void readDirectory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base)
+} // namespace
+
+void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base)
 {
     index->names.reserve(length / (CENTRAL_SIZE + 32)); // about as many as there are
     while (length >= CENTRAL_SIZE) {
@@ -57,6 +57,8 @@ void readDirectory(kw_archive_index *index, const unsigned char *at, size_t leng
         length -= size;
     }
 }
+
+namespace {
 
 void findCompact(kw_archive_index *index, uint64_t directory)
 {
@@ -184,7 +186,7 @@ void loadDirectory(fz_context *ctx, fz_stream *stream, kw_archive_index *index, 
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, end.place - start));
     fz_try(ctx)
     {
-        readDirectory(index, data, kw_read_at(ctx, stream, start, data, end.place - start), base);
+        kw_read_zip_directory(index, data, kw_read_at(ctx, stream, start, data, end.place - start), base);
         findCompact(index, start);
         index->torn = index->entries.size() < end.count;
         const auto &all = index->entries;

@@ -6,6 +6,7 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <set>
 #include <string>
 
 struct ofd_zip_entry {       // of a folder: name and size
@@ -28,6 +29,13 @@ fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream)
 fz_archive *ofd_open_torn_zip(fz_context *ctx, fz_stream *stream);
 // Whether they were: other programs may find others.
 bool ofd_archive_is_rebuilt(fz_archive *archive);
+// The parts for which other programs may find other bytes in the file, or which only they find. Never raises.
+struct ofd_other_readings {
+    std::set<std::string> names;
+    std::set<std::string> older; // before the part's own: what a program left that has changed it
+    bool is_pdf = false;         // under another name the file opens as that of a stored part
+};
+ofd_other_readings ofd_find_other_readings(fz_context *ctx, fz_archive *archive);
 fz_archive *ofd_open_folder_archive(fz_context *ctx, const char *path);
 
 // A zip file of which only the beginning has arrived. The stream's buffer holds all received bytes: they end

@@ -27,6 +27,10 @@ kw_zip_field kw_find_zip_field(const unsigned char *extra, size_t length, uint32
 void kw_read_zip_name(
     ofd_zip_entry *entry, const unsigned char *at, size_t length, size_t extraLength, uint32_t flags);
 
+// Reads records for as long as there are any: the count in the end record is often wrong. One stray word
+// before a record is passed over.
+void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base);
+
 size_t kw_read_at(fz_context *ctx, fz_stream *stream, uint64_t offset, unsigned char *data, size_t length);
 // An archive whose parts are read from the stream; somebody has yet to list them.
 fz_archive *kw_new_zip_archive(fz_context *ctx, fz_stream *stream, kw_archive_index *shared = nullptr);

@@ -17,6 +17,7 @@ struct Contents {
     } * parts;
     int count, current;
     bool any; // of the current part
+    kw_content_words words;
 };
 
 // More than any packing makes of nothing.
@@ -123,6 +124,11 @@ fz_stream *__wrap_pdf_open_contents_stream(fz_context *ctx, pdf_document *pdf, p
         fz_rethrow(ctx);
     }
     return fz_new_stream(ctx, contents, next, drop); // drops them when it fails
+}
+
+kw_content_words *kw_pdf_content_words(const fz_stream *stream)
+{
+    return stream->next == next ? &static_cast<Contents *>(stream->state)->words : nullptr;
 }
 
 bool kw_pdf_take_lost()

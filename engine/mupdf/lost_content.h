@@ -15,6 +15,14 @@ bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page, s
 // Whether content was lost on this thread since it was last asked.
 bool kw_pdf_take_lost();
 
+// For words.cpp: within text or not, and within how many lists and dictionaries the next word of the content
+// stands. Null for streams that are no content.
+struct kw_content_words {
+    bool in_text;
+    int lists, dicts;
+};
+kw_content_words *kw_pdf_content_words(const fz_stream *stream);
+
 // For time_limit.cpp, which every content passes: runs the steps that process `content`, and notes in the
 // cookie what they could not read.
 template <class Steps>

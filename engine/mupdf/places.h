@@ -29,6 +29,11 @@ void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
 bool kw_pdf_lists_twice(fz_context *ctx, pdf_document *pdf);
 // Whether some programs begin with another table than the last one. It may raise.
 bool kw_pdf_begins_twice(fz_context *ctx, pdf_document *pdf);
+// Whether some programs don't take the tables as they are written, and find other objects when they look for
+// them; `repaired`: nor does MuPDF. It may raise.
+bool kw_pdf_is_searched_otherwise(fz_context *ctx, pdf_document *pdf, bool repaired);
+// In the file, of the object or of the one that packs it; 0: nowhere.
+int64_t kw_pdf_place_of(fz_context *ctx, pdf_document *pdf, int number);
 // Whether programs that read the file anew from its first byte to its last find objects behind that place
 // which its tables pass over, or some there have entries that MuPDF takes for one. `other` is the same file,
 // opened once more for this. It may raise.

@@ -11,16 +11,6 @@ KW_REDIRECT(pdf_repair_obj_stms);
 
 namespace {
 
-int64_t placeOf(fz_context *ctx, pdf_document *pdf, int number) // in the file; 0: nowhere
-{
-    const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
-    if (!entry || entry->ofs <= 0)
-        return 0;
-    if (entry->type == 'o' && entry->ofs < pdf_xref_len(ctx, pdf)) // packed into that object
-        entry = pdf_get_xref_entry(ctx, pdf, int(entry->ofs));
-    return entry && entry->type == 'n' ? entry->ofs : 0;
-}
-
 // The repair notes where it began to look for an object: blanks and comments may stand before its number.
 int64_t endOfNumber(fz_context *ctx, pdf_document *pdf, int64_t place)
 {
@@ -141,6 +131,16 @@ bool isForTheWeb(fz_context *ctx, pdf_document *pdf, int64_t header, int64_t *en
 
 } // namespace
 
+int64_t kw_pdf_place_of(fz_context *ctx, pdf_document *pdf, int number)
+{
+    const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+    if (!entry || entry->ofs <= 0)
+        return 0;
+    if (entry->type == 'o' && entry->ofs < pdf_xref_len(ctx, pdf)) // packed into that object
+        entry = pdf_get_xref_entry(ctx, pdf, int(entry->ofs));
+    return entry && entry->type == 'n' ? entry->ofs : 0;
+}
+
 bool kw_pdf_begins_twice(fz_context *ctx, pdf_document *pdf)
 {
     const char mark[] = "%PDF-";
@@ -159,8 +159,8 @@ bool kw_pdf_hides_objects(fz_context *ctx, pdf_document *pdf, pdf_document *othe
     __real_pdf_repair_xref(ctx, other);
     __real_pdf_repair_obj_stms(ctx, other);
     for (int number = 1; number < pdf_xref_len(ctx, other); ++number) {
-        const int64_t begin = placeOf(ctx, other, number),
-                      place = number < pdf_xref_len(ctx, pdf) ? placeOf(ctx, pdf, number) : 0;
+        const int64_t begin = kw_pdf_place_of(ctx, other, number),
+                      place = number < pdf_xref_len(ctx, pdf) ? kw_pdf_place_of(ctx, pdf, number) : 0;
         if (!begin)
             continue;
         const int64_t end = endOfNumber(ctx, other, begin);

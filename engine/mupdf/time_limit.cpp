@@ -1,5 +1,6 @@
 #include "engine/mupdf/time_limit.h"
 
+#include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
@@ -113,10 +114,14 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
 {
     // A form within a page has the page's time, and its record.
     fz_cookie own = {}, *const used = cookie ? cookie : limit.cookie ? limit.cookie : &own;
-    kw_run_in_time(ctx, used, kw_longest_page, [&] {
+    kw_found_resources found;
+    kw_begin_resources(ctx, &found, resources);
+    fz_try(ctx) kw_run_in_time(ctx, used, kw_longest_page, [&] {
         kw_pdf_note_lost(ctx, content, used,
-            [&] { __real_pdf_process_contents(ctx, processor, doc, resources, content, used); });
+            [&] { __real_pdf_process_contents(ctx, processor, doc, found.all, content, used); });
     });
+    fz_always(ctx) kw_end_resources(ctx, &found);
+    fz_catch(ctx) fz_rethrow(ctx);
     // What MuPDF raises where it has no cookie to note it in.
     if (own.incomplete)
         fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");

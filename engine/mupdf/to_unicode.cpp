@@ -1,6 +1,9 @@
 // Programs write a wrong ToUnicode map for one font; its encoding tells the characters. MuPDF believes the
 // map, and asks nobody. Can go once it prefers the encoding where both speak.
 //
+// Without a map, the names of the letters tell. MuPDF cuts the characters beyond the first 65536 that they
+// stand for, and takes the signs of ZapfDingbats for numbers. Can go once it knows both.
+//
 // The maps of others name radicals for letters. Can go once MuPDF tells the letters.
 #include "engine/fitz/font_rules.h"
 #include "engine/mupdf/redirect.h"
@@ -11,11 +14,74 @@
 KW_REDIRECT(pdf_load_to_unicode);
 KW_REDIRECT(pdf_lookup_cmap_full);
 
+namespace {
+
+// Unicode has them in the order of the font, but for those that it had before. 0: that font has another
+// order. Some programs declare the Latin one, which nobody minds.
+int dingbat(const char *font, const char **names, int code)
+{
+    static const struct {
+        int code, character;
+    } others[] = { { 0x25, 0x260e }, { 0x2a, 0x261b }, { 0x2b, 0x261e }, { 0x48, 0x2605 }, { 0x6c, 0x25cf },
+        { 0x6e, 0x25a0 }, { 0x73, 0x25b2 }, { 0x74, 0x25bc }, { 0x75, 0x25c6 }, { 0x77, 0x25d7 },
+        { 0xa8, 0x2663 }, { 0xa9, 0x2666 }, { 0xaa, 0x2665 }, { 0xab, 0x2660 }, { 0xd5, 0x2192 },
+        { 0xd6, 0x2194 }, { 0xd7, 0x2195 } };
+    const auto isNamed = [names](int at, const char *name) { return names[at] && !strcmp(names[at], name); };
+    const bool own = isNamed(0x34, "a20") && isNamed(0x6e, "a73"),
+               latin = strstr(font, "Dingbats") && isNamed(0x34, "four") && isNamed(0x6e, "n");
+    if (!names[code] || !(latin || (own && names[code][0] == 'a')))
+        return 0;
+    for (const auto &other : others)
+        if (other.code == code)
+            return other.character;
+    if (code >= 0xac && code < 0xb6) // digits in circles
+        return 0x2460 + code - 0xac;
+    return code < 0x7f ? 0x2700 + code - 0x20 : code > 0xa0 ? 0x2700 + code - 0x40 : 0;
+}
+
+void mapNames(fz_context *ctx, pdf_font_desc *font, const char **names)
+{
+    pdf_cmap *map = nullptr;
+    fz_var(map);
+    fz_try(ctx)
+    {
+        for (int code = 0; code < 256; ++code) {
+            const int sign = dingbat(font->font ? fz_font_name(ctx, font->font) : "", names, code),
+                      character = sign || !names[code] ? sign : fz_unicode_from_glyph_name(names[code]);
+            int known[256] = {};
+            if ((!sign && character <= 0xffff)
+                || (font->to_unicode
+                    && __real_pdf_lookup_cmap_full(font->to_unicode, unsigned(code), known) > 0))
+                continue;
+            if (!map)
+                map = pdf_new_cmap(ctx);
+            pdf_map_range_to_range(ctx, map, unsigned(code), unsigned(code), character);
+        }
+        if (map)
+            pdf_sort_cmap(ctx, map);
+        if (map && font->to_unicode)
+            pdf_set_usecmap(ctx, map, font->to_unicode);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_cmap(ctx, map);
+        fz_rethrow(ctx);
+    }
+    if (!map)
+        return;
+    pdf_drop_cmap(ctx, font->to_unicode);
+    font->to_unicode = map;
+}
+
+} // namespace
+
 void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
     char *collection, pdf_obj *cmapstm)
 {
     const bool wrong = strings && font->font && !strcmp(fz_font_name(ctx, font->font), "FangSong_GB2312");
     __real_pdf_load_to_unicode(ctx, doc, font, strings, collection, wrong ? nullptr : cmapstm);
+    if (strings)
+        mapNames(ctx, font, strings);
 }
 
 int __wrap_pdf_lookup_cmap_full(pdf_cmap *map, unsigned code, int *characters)

@@ -1,6 +1,9 @@
 #include "engine/pdf/covered_text.h"
 
+#include "engine/mupdf/time_limit.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/text.h"
 #include "engine/records/text.h"
 
 #include <algorithm>
@@ -33,22 +36,30 @@ void addLine(const fz_stext_line *line, const std::vector<fz_rect> &masks, std::
 void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
 {
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-    fz_stext_page *text = nullptr;
-    fz_var(text);
-    fz_try(ctx)
-    {
-        if (!masks->empty())
-            text = fz_new_stext_page_from_page(ctx, page, nullptr);
-        for (const fz_stext_block *block = text ? text->first_block : nullptr; block; block = block->next)
+    fz_cookie cookie = {};
+    const auto add = [&](pdf_annot *field) {
+        fz_stext_page *text = kw_new_structured_text(ctx, page, &cookie, field);
+        for (const fz_stext_block *block = text->first_block; block; block = block->next)
             if (block->type == FZ_STEXT_BLOCK_TEXT)
                 for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
                     addLine(line, *masks, covered);
-    }
-    fz_always(ctx)
-    {
         fz_drop_stext_page(ctx, text);
-        delete masks;
+    };
+    const auto addAll = [&] {
+        pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+        pdf_annot *const first = pdf ? pdf_first_widget(ctx, pdf) : nullptr;
+        add(nullptr);
+        if (first)
+            kw_pdf_fill_fields(ctx, page);
+        for (pdf_annot *field = first; field; field = pdf_next_widget(ctx, field))
+            add(field);
+    };
+    fz_try(ctx)
+    {
+        if (!masks->empty())
+            kw_run_in_time(ctx, &cookie, kw_longest_page, addAll);
     }
+    fz_always(ctx) delete masks;
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

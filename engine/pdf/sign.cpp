@@ -9,6 +9,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/keep_looks.h"
 #include "engine/pdf/pages.h"
@@ -65,7 +66,16 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
 }
 
-// What is signed can be read in one way only, today and later: a damaged file is written anew for that.
+// Whether every program reads the document alike, today and later. Many honest programs write slips into
+// their drawings, which are mended before the first signature; later nobody may.
+bool isSound(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_pdf_can_append(ctx, pdf) && kw_pdf_is_steady(ctx, pdf)
+        && (kw_pdf_is_signed(ctx, pdf) ? !kw_pdf_ends_drawings_early(ctx, pdf)
+                                       : kw_pdf_has_clear_drawings(ctx, pdf));
+}
+
+// Any other document is written anew for that.
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     fz_stream *file = kw_pdf_write_to_stream(ctx, pdf);
@@ -75,17 +85,18 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
     fz_try(ctx)
     {
         copy = kw_pdf_open_stream(ctx, file, job->password);
-        const bool sound = kw_pdf_can_append(ctx, copy) && kw_pdf_is_steady(ctx, copy);
+        const bool sound = isSound(ctx, copy);
         if (!sound && kw_pdf_is_signed(ctx, copy))
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
         if (!sound) {
             fz_drop_stream(ctx, file);
             file = nullptr;
+            kw_pdf_clear_drawings(ctx, copy);
             file = kw_pdf_write_anew_to_stream(ctx, copy);
             pdf_drop_document(ctx, copy);
             copy = nullptr;
             copy = kw_pdf_open_stream(ctx, file, job->password);
-            if (!kw_pdf_is_steady(ctx, copy)) // somebody has prepared it so
+            if (!kw_pdf_is_steady(ctx, copy) || !kw_pdf_has_clear_drawings(ctx, copy)) // made so by somebody
                 refuse(ctx, job, "文件在其他程序中可能显示不同的内容，请将其导出为新的文件后再签章");
         }
         if (!kw_pdf_can_append(ctx, copy))

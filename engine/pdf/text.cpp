@@ -2,10 +2,15 @@
 
 #include "engine/fitz/font_rules.h"
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/time_limit.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/whole_page.h"
+#include "engine/records/right_to_left.h"
 
+#include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
@@ -40,20 +45,7 @@ static bool standsBelow(const fz_stext_char *above, const fz_stext_line *line)
         && step < 1.2f * size;
 }
 
-static void addLine(fz_context *ctx, kwpw_text *text, const fz_stext_line *line, bool goesOn, int id,
-    fz_matrix matrix, const std::vector<fz_rect> &masks)
-{
-    if (goesOn)
-        text->lines.back().level = false;
-    else
-        ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
-    for (const fz_stext_char *character = line->first_char; character; character = character->next) {
-        const fz_rect box = fz_rect_from_quad(boxOf(ctx, character, line->wmode));
-        if (!ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
-            ofd_add_text_char(text, character->c, id, fz_transform_rect(box, matrix),
-                fz_transform_point(character->origin, matrix));
-    }
-}
+static fz_point middleOf(fz_rect box) { return { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }; }
 
 template <class Use> static void forEachLine(const fz_stext_page *page, const Use &use)
 {
@@ -63,22 +55,26 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
                 use(line);
 }
 
-// A page that cannot be read raises: it must not pass for one without text.
-static fz_stext_page *newStructuredText(fz_context *ctx, fz_page *page)
+fz_stext_page *kw_new_structured_text(
+    fz_context *ctx, fz_page *page, fz_cookie *cookie, pdf_annot *annot, bool annots)
 {
-    const fz_stext_options options = {};
+    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES | FZ_STEXT_MEDIABOX_CLIP, 0 };
     fz_stext_page *text = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
     fz_device *device = nullptr;
-    fz_cookie cookie = {};
     fz_var(device);
     fz_try(ctx)
     {
         device = fz_new_stext_device(ctx, text, &options);
-        fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+        if (annot)
+            pdf_run_annot(ctx, annot, device, fz_identity, cookie);
+        else
+            fz_run_page_contents(ctx, page, device, fz_identity, cookie);
+        if (annots)
+            fz_run_page_annots(ctx, page, device, fz_identity, cookie);
         fz_close_device(ctx, device);
-        if (cookie.incomplete)
+        if (cookie->incomplete)
             fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
-        if (cookie.errors & kw_content_lost || (cookie.errors && !text->first_block))
+        if (!annot && (cookie->errors & kw_content_lost || (cookie->errors && !text->first_block)))
             fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
     }
     fz_always(ctx) fz_drop_device(ctx, device);
@@ -90,35 +86,215 @@ static fz_stext_page *newStructuredText(fz_context *ctx, fz_page *page)
     return text;
 }
 
-kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
+namespace {
+
+// Letters that a mask covers: those that lie below it, or, in a file for others, all that it touches.
+bool isCovered(const std::vector<fz_rect> &masks, fz_rect letter, bool out)
 {
-    const fz_rect bounds = fz_bound_page(ctx, page);
-    const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
-    std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-    fz_stext_page *source = nullptr;
-    fz_try(ctx) source = newStructuredText(ctx, page);
-    fz_catch(ctx)
+    return out ? !kw_is_beside_masks(masks, letter) : ofd_is_covered(masks, middleOf(letter));
+}
+
+// ---- blanks that are only room ----
+
+bool isBlank(const fz_stext_char *letter) { return letter->c == ' '; }
+
+// How far behind a place at a letter the next one stands, by its size.
+float stepFrom(fz_point from, const fz_stext_char *letter, fz_point direction)
+{
+    const fz_point to = letter->next->quad.ll;
+    return ((to.x - from.x) * direction.x + (to.y - from.y) * direction.y) / std::max(letter->size, 0.1f);
+}
+
+float gapBehind(const fz_stext_char *letter, fz_point direction)
+{
+    return stepFrom(letter->quad.lr, letter, direction);
+}
+
+// One that takes no room marks where a word may be divided.
+bool isDivision(const fz_stext_char *letter, fz_point direction)
+{
+    return isBlank(letter) && letter->next && std::fabs(stepFrom(letter->quad.ll, letter, direction)) < 0.05f;
+}
+
+// Titles have room between all of their letters, and so have lines that fill a column.
+float usualGap(const fz_stext_line *line)
+{
+    const size_t most = 1000; // are enough
+    std::vector<float> gaps;
+    for (const fz_stext_char *letter = line->first_char; letter && letter->next && gaps.size() < most;
+         letter = letter->next)
+        gaps.push_back(gapBehind(letter, line->dir));
+    if (gaps.empty())
+        return 0;
+    const auto middle = gaps.begin() + long(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return std::max(*middle, 0.f);
+}
+
+fz_stext_char blankBehind(const fz_stext_char *letter)
+{
+    const fz_point from = letter->quad.lr, to = letter->next->quad.ll;
+    const fz_matrix room = fz_translate(to.x - from.x, to.y - from.y);
+    fz_stext_char blank = *letter;
+    blank.quad = { letter->quad.ur, fz_transform_point(letter->quad.ur, room), from, to };
+    blank.origin = { letter->origin.x + from.x - letter->quad.ll.x,
+        letter->origin.y + from.y - letter->quad.ll.y };
+    return blank;
+}
+
+// ---- letters that are drawn twice ----
+
+// Programs make them bold so, or give them a shadow.
+class Strikes {
+public:
+    // Whether the letter was there before, but for a tenth of its size. Nobody reads the smallest.
+    bool repeats(const fz_stext_char *letter)
     {
-        delete masks;
-        fz_rethrow(ctx);
+        const float smallest = 2, reach = std::min(letter->size / 10, side);
+        if (letter->size < smallest)
+            return false;
+        const fz_point at = letter->origin;
+        float nearest = reach;
+        for (int x = cell(at.x - reach); x <= cell(at.x + reach); ++x)
+            for (int y = cell(at.y - reach); y <= cell(at.y + reach); ++y) {
+                const auto same = struck.equal_range(key(letter->c, x, y));
+                for (auto other = same.first; other != same.second; ++other)
+                    nearest = std::min(nearest,
+                        std::max(std::fabs(other->second.x - at.x), std::fabs(other->second.y - at.y)));
+            }
+        if (nearest > reach / 2) // a shadow may have many steps
+            struck.emplace(key(letter->c, cell(at.x), cell(at.y)), at);
+        return nearest < reach;
     }
-    kwpw_text *text = new kwpw_text;
-    size_t count = 0;
-    int id = -1;
+
+private:
+    static constexpr float side = 2; // of a cell, in points
+    static int cell(float at) { return int(std::floor(std::clamp(at, -1e6f, 1e6f) / side)); }
+    static uint64_t key(int code, int x, int y)
+    {
+        return uint64_t(code) << 42 ^ uint64_t(x & 0x1fffff) << 21 ^ uint64_t(y & 0x1fffff);
+    }
+    std::unordered_multimap<uint64_t, fz_point> struck;
+};
+
+struct PageText {
+    fz_context *ctx;
+    const std::vector<fz_rect> &masks;
+    Strikes *strikes;
+    bool out;
+    fz_matrix matrix; // of the record
+    kwpw_text *text;
+    int id;
+
+    // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
+    // each letter.
+    void add(const fz_stext_page *source, fz_rect place = fz_empty_rect, bool comb = false);
+    void addLine(const fz_stext_line *line, fz_rect place, bool comb);
+    void addAnnots(fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot),
+        pdf_annot *first);
+    void addPage(fz_page *page, fz_cookie *cookie);
+};
+
+void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
+{
+    // Where others read from the right, the letters' places tell of words (right_to_left.h).
+    bool words = line->wmode == 0 && !comb;
+    for (const fz_stext_char *letter = line->first_char; letter && words; letter = letter->next)
+        words = ofd_reading_direction(letter->c) >= 0;
+    const float usual = words ? usualGap(line) : 0;
+    for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
+        const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode));
+        if (isCovered(masks, box, out) || strikes->repeats(letter) || (words && isDivision(letter, line->dir))
+            || !(fz_is_empty_rect(place) || fz_is_point_inside_rect(middleOf(box), place)))
+            continue;
+        ofd_add_text_char(
+            text, letter->c, id, fz_transform_rect(box, matrix), fz_transform_point(letter->origin, matrix));
+        if (words && letter->next && !isBlank(letter) && !isBlank(letter->next)
+            && gapBehind(letter, line->dir) > ofd_word_gap(letter->c, letter->next->c, usual)) {
+            const fz_stext_char blank = blankBehind(letter);
+            ofd_add_text_char(text, ' ', id,
+                fz_transform_rect(fz_rect_from_quad(boxOf(ctx, &blank, line->wmode)), matrix),
+                fz_transform_point(blank.origin, matrix));
+        }
+    }
+}
+
+void PageText::add(const fz_stext_page *source, fz_rect place, bool comb)
+{
+    size_t count = text->chars.size();
     forEachLine(source, [&](const fz_stext_line *line) {
         for (const fz_stext_char *character = line->first_char; character; character = character->next)
             ++count;
     });
-    text->chars.reserve(count);
+    if (count > text->chars.capacity())
+        text->chars.reserve(std::max(count, text->chars.size() * 2));
     const fz_stext_char *above = nullptr; // a line that was one letter, or the last of a vertical one
+    bool goesOn = false;
     forEachLine(source, [&](const fz_stext_line *line) {
-        const bool goesOn = standsBelow(above, line);
-        id += !goesOn;
-        addLine(ctx, text, line, goesOn, id, matrix, *masks);
+        const bool below = standsBelow(above, line);
+        if (below)
+            text->lines.back().level = false;
+        if (!below && !goesOn) {
+            ++id;
+            ofd_begin_text_line(
+                text, line->wmode == 0 && line->dir.x > 0.999f, fz_transform_rect(place, matrix));
+        }
+        addLine(line, place, comb);
         above = line->first_char && !line->first_char->next ? line->first_char : nullptr;
+        goesOn = comb;
     });
-    delete masks;
-    fz_drop_stext_page(ctx, source);
-    ofd_finish_text(text);
-    return text;
 }
+
+void PageText::addAnnots(
+    fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot), pdf_annot *first)
+{
+    for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
+        fz_stext_page *source = kw_new_structured_text(ctx, page, cookie, annot);
+        add(source, pdf_bound_annot(ctx, annot),
+            pdf_field_flags(ctx, pdf_annot_obj(ctx, annot)) & PDF_TX_FIELD_IS_COMB);
+        fz_drop_stext_page(ctx, source);
+    }
+}
+
+void PageText::addPage(fz_page *page, fz_cookie *cookie)
+{
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    fz_stext_page *source = kw_new_structured_text(ctx, page, cookie, nullptr, out && !pdf);
+    add(source);
+    fz_drop_stext_page(ctx, source);
+    pdf_annot *const field = pdf ? pdf_first_widget(ctx, pdf) : nullptr,
+                     *const annot = pdf && out ? pdf_first_annot(ctx, pdf) : nullptr;
+    if (field || annot)
+        kw_pdf_fill_fields(ctx, page);
+    addAnnots(page, cookie, pdf_next_widget, field);
+    addAnnots(page, cookie, pdf_next_annot, annot);
+}
+
+kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    Strikes *strikes = new Strikes;
+    PageText result = { ctx, *masks, strikes, out, matrix, new kwpw_text, -1 };
+    fz_cookie cookie = {};
+    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { result.addPage(page, &cookie); });
+    fz_always(ctx)
+    {
+        delete masks;
+        delete strikes;
+    }
+    fz_catch(ctx)
+    {
+        ofd_page_drop_text(result.text);
+        fz_rethrow(ctx);
+    }
+    ofd_finish_text(result.text, true);
+    return result.text;
+}
+
+} // namespace
+
+kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page) { return newText(ctx, page, false); }
+
+kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page) { return newText(ctx, page, true); }

@@ -13,12 +13,21 @@ static bool isBlank(int code)
 
 static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
 
+// Whatever the letter's case and width are.
 static int folded(int code)
 {
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (code > 0xff00 && code < 0xff5f)
+        code += '!' - 0xff01;
     if (code < 128 || !unicode)
         return code >= 'A' && code <= 'Z' ? code + 32 : code;
     return int(towlower_l(wint_t(code), unicode));
+}
+
+// Nobody sees it, nor types it: soft hyphens, places where a line may end, letters that are not to be joined.
+static bool isUnseen(int code)
+{
+    return code == 0xad || (code >= 0x200b && code <= 0x200d) || code == 0x2060 || code == 0xfeff;
 }
 
 // The code points, with one blank for each run of blanks and none at the ends.
@@ -29,6 +38,8 @@ static std::vector<int> codesOf(const char *needle, bool fold)
         int code = 0;
         text += fz_chartorune(&code, text);
         code = kw_upright_letter(kw_radical_letter(code));
+        if (isUnseen(code))
+            continue;
         if (!isBlank(code))
             codes.push_back(fold ? folded(code) : code);
         else if (!codes.empty() && codes.back() != ' ')
@@ -39,19 +50,42 @@ static std::vector<int> codesOf(const char *needle, bool fold)
     return codes;
 }
 
+// Whether people may type a blank where the page has none: between objects, and beside Chinese letters.
+static bool mayStandApart(const kwpw_char &one, const kwpw_char &next)
+{
+    return one.object_id != next.object_id || kw_is_full_width(one.code) != kw_is_full_width(next.code);
+}
+
+// Where a word goes on in the next line.
+static bool isHyphenation(const std::vector<kwpw_char> &chars, size_t at)
+{
+    const auto isDigit = [](int code) { return code >= '0' && code <= '9'; };
+    const int code = chars[at].code;
+    return isUnseen(code)
+        || ((code == '-' || code == 0x2010) && at + 1 < chars.size()
+            && chars[at + 1].object_id != chars[at].object_id && !isDigit(chars[at - 1].code)
+            && !isDigit(chars[at + 1].code));
+}
+
 // The end of a match that begins at the character, or -1.
 static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::vector<int> &needle, bool fold)
 {
+    const size_t first = at;
     for (const int wanted : needle) {
         if (wanted == ' ') {
             const size_t start = at;
             while (at < chars.size() && isBlank(chars[at].code))
                 ++at;
-            if (at == start && at < chars.size() && chars[at].object_id == chars[at - 1].object_id)
+            if (at == start && at < chars.size() && !mayStandApart(chars[at - 1], chars[at]))
                 return -1;
             continue;
         }
-        if (at == chars.size() || (fold ? folded(chars[at].code) : chars[at].code) != wanted)
+        const auto isWanted = [&] {
+            return at < chars.size() && (fold ? folded(chars[at].code) : chars[at].code) == wanted;
+        };
+        while (at > first && at < chars.size() && !isWanted() && isHyphenation(chars, at))
+            ++at;
+        if (!isWanted())
             return -1;
         ++at;
     }

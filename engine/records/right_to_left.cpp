@@ -52,8 +52,26 @@ static bool isOf(const std::vector<kwpw_char> &chars, int first, int count, Kind
     return std::any_of(from, from + count, [kind](const kwpw_char &one) { return kindOf(one.code) == kind; });
 }
 
+static void addBlanks(std::vector<Seen> *letters)
+{
+    const float least = 0.1f; // by the letters' height, which is their size
+    std::vector<Seen> all;
+    for (const Seen &letter : *letters) {
+        const ofd_box &box = letter.character.box;
+        const float end = all.empty() ? box.x : all.back().character.box.x + all.back().character.box.w;
+        if (box.x - end > least * box.h && all.back().character.code != ' ' && letter.character.code != ' ') {
+            Seen blank = { (end + box.x) / 2, 0, NEUTRAL, letter.character };
+            blank.character.code = ' ';
+            blank.character.box = { end, box.y, box.x - end, box.h };
+            all.push_back(blank);
+        }
+        all.push_back(letter);
+    }
+    letters->swap(all);
+}
+
 // The characters from left to right. Marks stand behind their letter, seen in the direction of reading.
-static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars)
+static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool room)
 {
     const auto isLeft = [](const Seen &a, const Seen &b) {
         return a.middle != b.middle ? a.middle < b.middle : a.order < b.order;
@@ -64,6 +82,8 @@ static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars)
         (kind == MARK ? marks : seen).push_back({ one.box.x + one.box.w / 2, 0, kind, one });
     }
     std::stable_sort(seen.begin(), seen.end(), isLeft);
+    if (room)
+        addBlanks(&seen);
     const size_t letters = seen.size();
     for (Seen &mark : marks) {
         const auto end = seen.begin() + long(letters);
@@ -118,9 +138,9 @@ static void turn(Place begin, Place end)
     turnBrackets(begin, end);
 }
 
-static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool mostlyRight)
+static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool mostlyRight, bool room)
 {
-    std::vector<Seen> line = fromTheLeft(chars);
+    std::vector<Seen> line = fromTheLeft(chars, room);
     for (size_t i = 0; i < line.size(); ++i) // "1,000" and "45%" are numbers as a whole
         if (line[i].kind == SIGN) {
             const bool before = i && line[i - 1].kind == NUMBER;
@@ -156,7 +176,7 @@ static bool joins(const fz_rect &row, const fz_rect &next)
     return common > 0.8f * height && next.x0 < row.x1 + height / 2 && next.x1 > row.x0 - height / 2;
 }
 
-void ofd_read_from_the_right(kwpw_text *text)
+void ofd_read_from_the_right(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
     const auto count = [&](Kind kind) {
@@ -168,6 +188,13 @@ void ofd_read_from_the_right(kwpw_text *text)
         return;
     const bool mostlyRight = fromRight > count(LEFT);
     std::vector<ofd_text_line> lines;
+    std::vector<kwpw_char> all; // in the order of the lines
+    const auto add = [&](const ofd_text_line &line, auto begin, auto end) {
+        lines.push_back(line);
+        lines.back().first = int(all.size());
+        lines.back().count = int(end - begin);
+        all.insert(all.end(), begin, end);
+    };
     for (size_t i = 0, next = 1; i < text->lines.size(); i = next++) {
         ofd_text_line row = text->lines[i];
         bool turns = row.level && isOf(chars, row.first, row.count, RIGHT);
@@ -179,14 +206,19 @@ void ofd_read_from_the_right(kwpw_text *text)
             row.count += other.count;
             turns = turns || isOf(chars, other.first, other.count, RIGHT);
         }
+        const auto place = chars.begin() + row.first;
         if (!turns) {
-            lines.insert(lines.end(), text->lines.begin() + long(i), text->lines.begin() + long(next));
+            for (; i < next; ++i) {
+                const ofd_text_line &line = text->lines[i];
+                add(line, chars.begin() + line.first, chars.begin() + line.first + line.count);
+            }
             continue;
         }
-        const auto place = text->chars.begin() + row.first;
-        const std::vector<Seen> read = asRead({ place, place + row.count }, mostlyRight);
-        std::transform(read.begin(), read.end(), place, [](const Seen &one) { return one.character; });
-        lines.push_back(row);
+        std::vector<kwpw_char> read;
+        for (const Seen &one : asRead({ place, place + row.count }, mostlyRight, room))
+            read.push_back(one.character);
+        add(row, read.begin(), read.end());
     }
     text->lines.swap(lines);
+    text->chars.swap(all);
 }

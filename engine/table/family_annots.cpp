@@ -115,6 +115,11 @@ kwpw_result kwpw_annot_notify(kwpw_annot *annot)
     return kwpw_run(page->doc, __func__, &kwpw_kind::write_annot, page, kwpw_record(annot));
 }
 
+int kwpw_document_has_screen_masks(kwpw_document *doc)
+{
+    return kwpw_ask(doc, __func__, 0, ofd_has_screen_masks);
+}
+
 // ---- flags ----
 
 static kwpw_result setHidden(kwpw_annot *annot, bool hidden)

@@ -234,6 +234,37 @@ kwpw_object *kwpw_object_find_child(kwpw_block *block, int object_id)
 int kwpw_object_kind(kwpw_object *object) { return object ? object->kind : 0; }
 int kwpw_object_id(kwpw_object *object) { return object ? object->id : -1; }
 
+// 0 as long as nobody has read them.
+long long kwpw_page_objects_state(kwpw_page *page)
+{
+    ofd_page_objects *objects = page && page->ofd ? page->ofd->objects : nullptr;
+    if (!objects)
+        return 0;
+    const fz_matrix now = kwpw_px_to_page(page->ofd);
+    if (memcmp(&now, &objects->px_to_page, sizeof now) != 0)
+        ofd_note_objects_changed(objects);
+    objects->px_to_page = now;
+    return objects->state;
+}
+
+kwpw_result kwpw_page_list_objects(
+    kwpw_page *page, void (*listed)(void *user, const kwpw_listed_object *object), void *user)
+{
+    const ofd_page_objects *objects = listed ? objectsOf(page, __func__) : nullptr;
+    if (!objects)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_listed_object object = {};
+    for (kwpw_block *block : objects->blocks) {
+        object.first = block->objects.front();
+        object.kind = object.first->kind;
+        object.rotation = kwpw_object_get_rotation(object.first);
+        if (!kwpw_object_on_template(object.first) && kwpw_object_bounds(block, object.rect) == KWPW_OK)
+            listed(user, &object);
+        ++object.index;
+    }
+    return KWPW_OK;
+}
+
 kwpw_object *kwpw_page_create_object(kwpw_page *page, int kind)
 {
     kwpw_object *object = nullptr;
@@ -252,7 +283,7 @@ kwpw_object *kwpw_object_copy(kwpw_object *object)
 
 int kwpw_object_on_template(kwpw_object *object)
 {
-    return object && (object->unit ? object->unit->holder_part : object->part) != object->page->fix->path;
+    return object && ofd_showing_part(object) != object->page->fix->path;
 }
 
 kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
@@ -274,8 +305,8 @@ kwpw_result kwpw_page_end_content(kwpw_page *page, int restore)
 {
     if (!page || !page->ofd)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(
-        page->doc, __func__, [&](fz_context *ctx) { ofd_end_content(ctx, page->ofd->doc, restore != 0); });
+    return kwpw_guard(page->doc, __func__,
+        [&](fz_context *ctx) { return ofd_end_content(ctx, page->ofd->doc, restore != 0); });
 }
 
 kwpw_result kwpw_object_hand_on_tags(kwpw_object *object, const int *heirs, int count)
@@ -390,7 +421,7 @@ float kwpw_object_get_rotation(kwpw_object *object)
         return 0;
     const fz_matrix &page = object->page->fix->matrix;
     const float turned = std::atan2(page.b, page.a) * 180 / FZ_PI;
-    return std::fmod(ofd_object_get_rotation(object) + turned + 360, 360.f);
+    return std::fmod(object->turned + turned + 360, 360.f);
 }
 
 // The rotation at which a photo stands as its camera was held.

@@ -33,6 +33,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case TEXT_COVERED:
     case OTHER_PICTURE:
     case TWO_FACED:
+    case OTHER_READING:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:
         return KWPW_UNKNOWN_SIGNER;

@@ -216,6 +216,13 @@ struct kwpw_print_device { // filled by the caller over its printer
         void *user, int x, int y, int width, int height, int components, const unsigned char *samples);
 };
 
+// A line of text or another object of the page itself; `index` counts those of its templates, too.
+struct kwpw_listed_object {
+    kwpw_object *first;
+    int index, kind;
+    float rect[4], rotation;
+};
+
 struct kwpw_ops {
 #define KWPW_OP(slot, name, result, arguments) result(*name) arguments;
 #define KWPW_GAP(slot, answer) kwpw_result (*gap_##slot)();
@@ -230,6 +237,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 623 * sizeof(void *), "623 slots");
+static_assert(sizeof(kwpw_ops) == 626 * sizeof(void *), "626 slots");
 
 #endif

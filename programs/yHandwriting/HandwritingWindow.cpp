@@ -224,6 +224,12 @@ bool HandwritingWindow::tell(const char *text, bool question)
     return box.exec() == KWMessageBox::Yes;
 }
 
+void HandwritingWindow::askForWriting(const char *text)
+{
+    tell(text);
+    m_view->SetDrawMode(DM_HANDWRITE); // what comes next
+}
+
 // ---- a seal beside the signature ----
 
 void HandwritingWindow::chooseSeal()
@@ -267,7 +273,7 @@ void HandwritingWindow::keepAsTemplate()
     if (model->HasSeal() && !tell("模板将不包含印章,是否继续", true))
         return;
     if (model->UnitedRectIn(m_view->area(), false).isEmpty())
-        return void(tell("白板为空"));
+        return askForWriting("白板为空");
     QStringList taken;
     for (const DrawingTemplate &each : keptTemplates())
         taken.append(each.name);
@@ -304,8 +310,10 @@ void HandwritingWindow::accept()
     m_view->SetDrawMode(DM_SELECT);
     const CHandWritingModel *model = m_view->GetModel();
     const QRectF drawn = model->UnitedRectIn(m_view->area(), true);
+    if (model->GetShapes().empty())
+        return askForWriting("请先写下您的签名。");
     if (drawn.isEmpty())
-        return void(tell(model->GetShapes().empty() ? "请先写下您的签名。" : "没有对象在可视区域"));
+        return void(tell("没有对象在可视区域"));
     const QRect part = drawn.toAlignedRect().adjusted(-rim, -rim, rim, rim) & m_view->area();
     const QByteArray png = kwPng(model->picture(part, density));
     if (png.isEmpty())

@@ -42,6 +42,7 @@ private:
     void keepAsTemplate();
     void loadTemplate(const QString &name);
     bool tell(const char *text, bool question = false);
+    void askForWriting(const char *text);
 
     yHandWritingView *m_view;
     QButtonGroup *m_tools;

@@ -1,6 +1,5 @@
 #include "reader/mainframe/KWHomePage.h"
 
-#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QListWidget>
@@ -12,14 +11,13 @@
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
-#include "base/KWText.h"
 #include "document/DocumentRecords.h"
 #include "reader/mainframe/RecentFileDelegate.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/RecentFile.h"
 #include "ui/jobs/NewDocument.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/TextColours.h"
 
@@ -154,7 +152,7 @@ QWidget *KWHomePage::buildRecentFiles()
     auto *delegate = new RecentFileDelegate(m_recent);
     delegate->onOpen = [this](const QString &path) {
         QMetaObject::invokeMethod(
-            this, [this, path] { openRecentFile(path); }, Qt::QueuedConnection);
+            this, [this, path] { openRecentFile(mainWindow(), path); }, Qt::QueuedConnection);
     };
     delegate->onRemove = [this](const QString &path) {
         const auto remove = [this, path] {
@@ -166,7 +164,7 @@ QWidget *KWHomePage::buildRecentFiles()
     auto *enter = new QShortcut(QKeySequence(Qt::Key_Return), m_recent, nullptr, nullptr, Qt::WidgetShortcut);
     connect(enter, &QShortcut::activated, this, [this] {
         if (QListWidgetItem *item = m_recent->currentItem())
-            openRecentFile(item->data(RecentFileDelegate::Path).toString());
+            openRecentFile(mainWindow(), item->data(RecentFileDelegate::Path).toString());
     });
     column->addWidget(m_recent, 1);
 
@@ -189,19 +187,6 @@ void KWHomePage::refreshRecentFiles()
     }
     m_recent->setVisible(!files.isEmpty());
     m_noRecent->setVisible(files.isEmpty());
-}
-
-void KWHomePage::openRecentFile(const QString &path)
-{
-    // A query behind the name chooses a document and version of the package.
-    const bool missing = !isWebUrl(path) && !QFileInfo::exists(path)
-        && !QFileInfo::exists(path.section('?', 0, 0));
-    if (!missing) {
-        mainWindow()->openFile(path);
-    } else if (KWMessageBox::ask(
-                   mainWindow(), QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path))) {
-        mainWindow()->globalManager()->recentFileManager()->removeRecentFile(path);
-    }
 }
 
 void KWHomePage::addHomeEntry(const QString &text, const QString &icon, IKWAbstractFrame *frame)

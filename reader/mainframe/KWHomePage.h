@@ -23,7 +23,6 @@ private:
     QWidget *buildRecentFiles();
     QPushButton *addEntry(const QString &text, const QString &icon);
     void refreshRecentFiles();
-    void openRecentFile(const QString &path);
 
     QVBoxLayout *m_entries = nullptr; // null in an embedded window
     QListWidget *m_recent = nullptr;

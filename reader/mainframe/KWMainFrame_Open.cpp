@@ -45,7 +45,10 @@ static QString failure(int status, const QString &name)
     const bool locked = !isWebUrl(name) && file.exists() && !file.isReadable();
     // Most often a page on which to log in.
     const bool isOther = isWebUrl(name) && status == IKWDocManager::CannotLoad;
+    // As archives from other systems leave them: Qt knows no name for such a file.
+    const bool isGarbled = status == IKWDocManager::NoSuchFile && name.contains(QChar::ReplacementCharacter);
     const QString text = locked ? QStringLiteral("文件打开失败：没有读取权限")
+        : isGarbled ? QStringLiteral("文件打开失败：文件名的编码无法识别，请先重命名文件")
         : isOther ? QStringLiteral("文件打开失败：服务器发来的不是完好的文档，可能需要先登录")
                   : QString::fromUtf8(reasons.value(status, "文件打开失败"));
     return text + QLatin1Char('\n') + withoutLogin(name);

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QFile>
+#include <QImage>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
@@ -124,6 +125,8 @@ TEST_F(Server, NonsenseEndsOnlyItsOwnConnection)
 TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
 {
     const QString file = write("a.ofd", ofdOf({ "one" }));
+    const QString photo = folder.filePath("photo.png");
+    ASSERT_TRUE(QImage(30, 40, QImage::Format_RGB32).save(photo));
     const auto reader = KWComponentObject::create(readerId);
     ASSERT_TRUE(reader);
     const struct {
@@ -133,8 +136,12 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         const char *message; // a part of it
     } calls[] = {
         { "openFile", { "/no/such.ofd", false }, false, "文件不存在" },
+        { "openFile", { QStringLiteral("/no/\uFFFD\uFFFD.ofd"), false }, false, "请先重命名" },
         { "openFile", { "a.ofd", false }, false, "完整路径" },
         { "OpenLocalDialog", {}, "", "打开文件" },
+        { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "没有打开的文档" },
+        { "openFile", { photo, false }, true, "" },
+        { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "不支持" },
         { "openFile", { file, false }, true, "" },
         { "saveFile", { "/no/such/folder/b.ofd" }, false, "文件夹不存在" },
         { "saveFile", { "b.ofd" }, false, "完整路径" },

@@ -10,15 +10,18 @@
 #include <QStandardPaths>
 #include <QTabWidget>
 #include <QTest>
+#include <QTextEdit>
 #include <QTimer>
 #include <QWheelEvent>
 
 #include <cstdio>
 
+#include "document/IKWDocObjectManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/bench/event_watch.h"
 #include "tests/bench/hard_documents.h"
+#include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/pages/KWPageEditFeature.h"
 #include "ui/pages/PageEditScene.h"
@@ -288,6 +291,44 @@ private:
                 wait(50);
             }
         });
+        IKWDocObjectManager *const manager = m_view->document()->objectManager();
+        const int page = m_view->firstVisiblePage();
+        QPoint from;
+        for (const stPageObject &object : manager->pageObjects(page)) {
+            from = m_view->pagePointToViewport(page, object.rect.center()).toPoint();
+            if (pages->rect().adjusted(100, 100, -100, -100).contains(from))
+                break;
+        }
+        report("move an object", [&] {
+            QTest::mousePress(pages, Qt::LeftButton, {}, from);
+            QTest::mouseMove(pages, from + QPoint(10, 10));
+            QTest::mouseMove(pages, from + QPoint(40, 30));
+            QTest::mouseRelease(pages, Qt::LeftButton, {}, from + QPoint(40, 30));
+            wait(300);
+        });
+        report("delete it", [&] {
+            QTest::keyClick(pages, Qt::Key_Delete);
+            wait(300);
+        });
+        act(
+            "open a text",
+            [&] {
+                auto *scene = m_view->layer<KWFixedDocEditScene>();
+                for (const stPageObject &object : manager->pageObjects(page))
+                    if (object.type == 0 && scene->beginEdit(page, object.index, {}, 0))
+                        break;
+            },
+            300);
+        if (auto *text = pages->findChild<QTextEdit *>()) {
+            report("type", [&] {
+                QTest::keyClicks(text, "abc", {}, 30);
+                wait(300);
+            });
+            report("close it", [&] {
+                QTest::mouseClick(pages, Qt::LeftButton, {}, QPoint(20, 20));
+                wait(500);
+            });
+        }
         act(
             "edit no objects", [&] { m_frame->setTool(HandTool, 0); }, 100);
     }

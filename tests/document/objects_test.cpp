@@ -123,6 +123,11 @@ TEST_F(PageObjects, CarryTextThatIsWrittenAnew)
     ASSERT_TRUE(tag && tag->relocate(1, runs[0].objectId, false));
     runs[0].text = "中文 text";
     runs[0].color = Qt::red;
+    objects->beginStep(1);
+    EXPECT_TRUE(objects->replaceText(1, line, runs));
+    EXPECT_TRUE(objects->takeBackStep(1));
+    EXPECT_FALSE(objects->takeBackStep(1)) << "there is no other";
+    EXPECT_EQ(tag->text(), "one line");
     EXPECT_TRUE(objects->replaceText(1, line, runs));
     saveAndOpenAgain();
     EXPECT_NE(pageText().find("中文 text"), std::string::npos) << pageText();

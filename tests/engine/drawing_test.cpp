@@ -98,7 +98,8 @@ PackageBuilder package(const std::string &objects)
               "<ofd:DrawParms><ofd:DrawParam ID=\"3\" LineWidth=\"10\"><ofd:StrokeColor Value=\"255 0 0\"/>"
               "</ofd:DrawParam><ofd:DrawParam ID=\"4\" Relative=\"3\"><ofd:StrokeColor Value=\"0 0 255\"/>"
               "</ofd:DrawParam></ofd:DrawParms><ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\">"
-              "<ofd:MediaFile>picture.png</ofd:MediaFile></ofd:MultiMedia><ofd:MultiMedia ID=\"6\" "
+              "<ofd:Note>mask.png</ofd:Note><ofd:MediaFile>picture.png</ofd:MediaFile></ofd:MultiMedia>"
+              "<ofd:MultiMedia ID=\"6\" "
               "Type=\"Image\">"
               "<ofd:MediaFile>Res/mask.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>"
               "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"7\" Width=\"10\" "
@@ -326,6 +327,20 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
             object(filled,
                 "<ofd:FillColor><ofd:LaGouraudShd VerticesPerRow=\"2\">" + mesh
                     + "</ofd:LaGouraudShd></ofd:FillColor>",
+                all),
+            { { 10, 10, red }, { 39, 39, white } } },
+        { "triangle on a ground",
+            object(filled,
+                "<ofd:FillColor><ofd:GouraudShd Extend=\"1\"><ofd:Point X=\"0\" Y=\"0" + corner + "20\" Y=\"0"
+                    + corner
+                    + "0\" Y=\"20\"><ofd:Color Value=\"255 0 0\"/></ofd:Point><ofd:BackColor Value=\"0 0 "
+                      "255\"/></ofd:GouraudShd></ofd:FillColor>",
+                all),
+            { { 5, 5, red }, { 18, 18, blue }, { 35, 35, blue } } },
+        { "lattice by its other name",
+            object(filled,
+                "<ofd:FillColor><ofd:LaGourandShd VerticesPerRow=\"2\">" + mesh
+                    + "</ofd:LaGourandShd></ofd:FillColor>",
                 all),
             { { 10, 10, red }, { 39, 39, white } } } });
 }

@@ -183,7 +183,7 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
                              "<</Subtype/Link/Rect[80 10 99 30]/A<</S/URI/URI(http://a/?b&c)>>>>]";
     const std::string words = "BT /F 12 Tf 10 60 Td [(Two)-400(words)] TJ 0 -20 Td (<&>) Tj ET";
     const std::string pdf = pdfFile({ words, words }, link), ofd = convert(pdf);
-    EXPECT_EQ(text(ofd).substr(0, 14), "Two words\n\n<&>");
+    EXPECT_EQ(text(ofd).substr(0, 13), "Two words\n<&>");
     EXPECT_EQ(partsWith(ofd, ".otf"), 1); // one font for both pages
 
     kwpw_page *page = ops->load_page(doc, 1);
@@ -381,6 +381,18 @@ TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
     EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
 }
 
+TEST_F(MakeOfd, KeepsTheSquaresOfSmallPictures)
+{
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+                std::string("\0\xff", 2))));
+    const std::string pdf = writeFile("squares.pdf", bytes);
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 40);
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
@@ -423,6 +435,66 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
 }
 
+// Other programs leave them out, too: operators within a line, whatever stands behind a value.
+TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
+{
+    const struct {
+        const char *line, *read;
+    } lines[] = {
+        { "[(a) 0 Tc (b)] TJ (a) Tj", "甲乙甲" },
+        { "[(a) -9 Tw /F 9 Tf 1 0 0 rg [(c)] <</X(c)>> null (b)] TJ", "甲乙" },
+        { "[(c) (b) TJ (a) Tj", "甲" }, // a list without an end: the rest of the page stays
+        { "/P <</A[/B/C(c)]>> BDC [(a)] TJ EMC", "甲" },
+    };
+    const std::string letters = "<61> <7532> <62> <4E59> <63> <4E19>";
+    for (const auto &line : lines) {
+        const std::string content = std::string("BT /F 20 Tf 10 60 Td ") + line.line
+            + " ET BT /F 20 Tf 10 20 Td (b) Tj ET";
+        const std::string pdf = pdfWithWords(content, letters);
+        for (const std::string &file : { pdf, convert(pdf) })
+            EXPECT_EQ(text(file), std::string(line.read) + "\n乙\n") << line.line;
+    }
+    const std::string pdf = readFile(pdfWithWords("BT /F 20 Tf 10 60 Td (ab) Tj ET", letters));
+    for (const char *name : { "/Arial Bold", "/Neue 45 Light", "/Song (GB) 2" }) {
+        std::string bytes = pdf;
+        bytes.replace(bytes.find("/Helvetica/ToUnicode"), 10, name);
+        EXPECT_EQ(text(writeFile("names.pdf", bytes)), "甲乙\n") << name;
+    }
+}
+
+TEST_F(MakeOfd, ReadsLettersByTheirNames)
+{
+    for (const auto &[font, read] : { std::pair{ "ZapfDingbats", "❁❂\n" },
+             { "Helvetica/Encoding<</Differences[97/u20BB7/A]>>", "𠮷A\n" } }) {
+        std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 60 Td (ab) Tj ET" }));
+        bytes.replace(bytes.find("Helvetica>>"), 9, font);
+        EXPECT_EQ(text(writeFile("names.pdf", bytes)), read);
+    }
+}
+
+// Room is a blank between words, but not between the letters of a title, nor beside Chinese.
+TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
+{
+    const std::string chinese = "<61> <7532> <62> <4E59> <63> <0041>",
+                      hebrew = "<61> <05D0> <62> <05D1> <63> <05D2>",
+                      latin = "<61> <0061> <62> <0062> <63> <0063>";
+    const struct {
+        std::string letters;
+        const char *content, *read;
+    } lines[] = {
+        { latin, "[(ab) -250 (ca)] TJ", "ab ca" }, { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
+        { chinese, "10 Tc (abab) Tj", "甲乙甲乙" }, { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
+        { hebrew, "[(cb) -250 (a)] TJ", "א בג" }, { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" }, // bold
+        { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" }, // the letter that a font lacked
+        { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
+    };
+    for (const auto &line : lines)
+        EXPECT_EQ(
+            text(pdfWithWords("BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters)),
+            std::string(line.read) + "\n")
+            << line.content;
+}
+
 // Two lines from top to bottom beside each other; the bracket has its form for them.
 TEST_F(MakeOfd, ReadsVerticalLinesOfSingleLetters)
 {
@@ -445,6 +517,7 @@ TEST_F(MakeOfd, ReadsVerticalLinesOfSingleLetters)
     ops->drop_page(page);
     EXPECT_NE(words.find("甲（方"), std::string::npos) << words;
     EXPECT_NE(words.find("方（甲"), std::string::npos) << words;
+    EXPECT_EQ(text(pdf), "甲（方\n方（甲\n");
 }
 
 TEST_F(MakeOfd, KeepsAnnotations)
@@ -454,7 +527,7 @@ TEST_F(MakeOfd, KeepsAnnotations)
         "/Annots[<</Subtype/Highlight/Rect[20 20 100 80]/QuadPoints[20 80 100 80 20 20 100 20]/C[1 1 "
         "0]/T(Li)/F 4>>"
         "<</Subtype/FreeText/Rect[120 20 180 80]/C[1 1 1]/DA(/Helv 9 Tf 0 g)/Contents(Box)/F 4>>"
-        "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(http://a)>>>>]");
+        "<</Subtype/Link/Rect[0 0 9 9]/F 4/A<</S/URI/URI(http://a)>>>>]");
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
     kwpw_page *page = ops->load_page(doc, 1);
@@ -463,6 +536,19 @@ TEST_F(MakeOfd, KeepsAnnotations)
     EXPECT_EQ(ops->annot_get_kind(annot), 8);
     EXPECT_EQ(ops->page_count_annots(page), 2);
     ops->drop_page(page);
+}
+
+// Its line shines through on its ground, which OFD says by a picture. Readers leave out a polygon without
+// points.
+TEST_F(MakeOfd, BringsBackPolygonsThatOtherReadersShow)
+{
+    const std::string back = testFolder() + "/back.pdf";
+    convert(pdfFile({ "" },
+        "/Annots[<</Subtype/Polygon/Rect[20 20 100 80]/Vertices[30 30 90 30 60 70]/C[1 0 0]/IC[1 1 0]/CA .4"
+        "/BS<</W 6>>/F 4>>]"));
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const std::string bytes = readFile(back);
+    EXPECT_EQ(bytes.find("/Polygon") != std::string::npos, bytes.find("/Vertices") != std::string::npos);
 }
 
 TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
@@ -642,10 +728,10 @@ TEST_F(MakeOfd, DrawsFormFieldsAsTheyLook)
     const std::string pdf = writeFile("form.pdf", bytes);
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
-    EXPECT_EQ(text(target), "RMB 1,234.50\n\nSend\n\n");
+    EXPECT_EQ(text(target), "RMB 1,234.50\nSend\n");
     EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD);
     makeTemplate(pdf); // which has the value to be changed, and what nobody fills in
-    EXPECT_EQ(text(target), "Send\n\n1234.5\n\n");
+    EXPECT_EQ(text(target), "Send\n1234.5\n");
 }
 
 TEST_F(MakeOfd, LetsNobodyFillInWhatWasSealed)
@@ -672,7 +758,7 @@ TEST_F(MakeOfd, KeepsTheLookOfFormFields)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(makeTemplate(pdf)), "bold\n\nEx\n\nWhy\nNay\n\nYes\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "bold\nEx\nWhy Nay\nYes\n");
     kwpw_template *form = ops->template_open(doc, 1);
     ASSERT_EQ(ops->template_field_count(form), 4);
     const std::vector<const char *> expected[] = {
@@ -769,7 +855,7 @@ TEST_F(MakeOfd, LeavesHiddenFormFieldsOut)
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);
-    EXPECT_EQ(text(makeTemplate(pdf)), "shown\n\n");
+    EXPECT_EQ(text(makeTemplate(pdf)), "shown\n");
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 30, 25), "ffffff"); // nor its frame
     ops->drop_page(page);

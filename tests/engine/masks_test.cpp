@@ -188,6 +188,8 @@ TEST_F(Masks, CoverFormFields)
         "31 0 obj<</Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[9 108 130 130]>>endobj\n"
         "32 0 obj<</Subtype/Widget/FT/Tx/T(b)/V(public)/F 4/Rect[9 40 130 62]>>endobj\n");
     openMasked(writeFile("form.pdf", bytes), KWPW_ANNOT_SCREEN_MASK);
+    EXPECT_FALSE(has(text(doc), "secret"));
+    EXPECT_TRUE(has(text(doc), "public"));
     const std::string own = testFolder() + "/own.pdf", other = testFolder() + "/other.ofd",
                       copied = testFolder() + "/copied.pdf";
     ASSERT_EQ(ops->save_document_as(doc, own.c_str()), KWPW_OK);

@@ -1,5 +1,6 @@
 #include "engine/pdf/fields.h"
 #include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
 #include <algorithm>
@@ -9,14 +10,15 @@ namespace {
 class PdfFields : public TableTest {
 protected:
     // Whether the upper part of the page shows something large.
-    bool isDark(kwpw_page *page)
+    bool isDark(kwpw_page *page) { return darkness(page) > 1000; }
+    long darkness(kwpw_page *page)
     {
         kwpw_pixmap *pixmap = nullptr;
         EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
         const unsigned char *at = ops->pixmap_get_samples(pixmap);
         const long dark = std::count(at, at + ops->pixmap_get_width(pixmap) * 120 * 4, 0);
         ops->drop_pixmap(doc, pixmap);
-        return dark > 1000;
+        return dark;
     }
 };
 
@@ -47,6 +49,30 @@ TEST_F(PdfFields, ShowTheirValues)
         EXPECT_EQ(ops->annot_set_rect(annot, 1, 1, 5, 5), KWPW_OK);
         EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
         EXPECT_EQ(isDark(page), !formatted) << looks << " after a change";
+    }
+}
+
+// And text boxes that come without looks.
+TEST_F(PdfFields, BreakChineseLines)
+{
+    for (const char *kind : { "/Subtype/Widget/FT/Tx/Ff 4096/T(a)/V", "/Subtype/FreeText/Contents" }) {
+        long dark[2];
+        for (const bool isLong : { false, true }) {
+            const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm<</Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>");
+            std::string text = readFile(file.name), value;
+            for (int i = 0; i < (isLong ? 9 : 3); ++i)
+                value += "5DE5";
+            text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+            text.insert(text.find("xref\n"),
+                "9 0 obj\n<</Type/Annot" + std::string(kind) + "<FEFF" + value
+                    + ">/F 4/Rect[0 183 70 283]/BS<</W 0>>/DA(/Helv 20 Tf 0 g)>>\nendobj\n");
+            open(writeFile("form.pdf", text));
+            kwpw_page *page = ops->load_page(doc, 1);
+            dark[isLong] = darkness(page);
+            ops->drop_page(page);
+        }
+        EXPECT_GT(dark[0], 100) << kind;
+        EXPECT_GT(dark[1], 2 * dark[0]) << kind;
     }
 }
 
@@ -119,4 +145,80 @@ TEST_F(PdfFields, HideSecretsAndTellWhatIsChosen)
         fz_drop_page(ctx, page);
         fz_drop_document(ctx, form);
     }
+}
+
+// Programs name its looks, and leave it to the reader to draw them.
+TEST_F(PdfFields, ShowWhatWasTicked)
+{
+    for (const bool ticked : { true, false }) {
+        const PdfFile file({ "1 g" }, 100, 100, "/AcroForm<</Fields[9 0 R]>>");
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj<</Subtype/Widget/FT/Btn/T(a)/F 4/Rect[0 183 100 283]/AP<</N<</Yes<<>>/Off<<>>>>>>/AS/"
+                + std::string(ticked ? "Yes" : "Off") + ">>endobj\n");
+        open(writeFile("ticked.pdf", text));
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(isDark(page), ticked);
+        ops->drop_page(page);
+        const std::string copy = testFolder() + "/ticked.txt";
+        ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "txt", 0), KWPW_OK);
+        EXPECT_EQ(readFile(copy), ticked ? "✓\n" : "");
+    }
+}
+
+// What is seen in a field is read behind its label: by who searches, copies or takes the text along.
+TEST_F(PdfFields, AreReadWhereTheyStand)
+{
+    const PdfFile file({ "BT /H 9 Tf 9 250 Td (Name:) Tj 0 -50 Td (Address:) Tj 0 -50 Td (End) Tj ET 1 g" },
+        100, 100,
+        "/AcroForm<</DA(/Helv 9 Tf 0 g)/Fields[21 0 R 22 0 R 23 0 R 24 0 R 26 0 R]>>"
+        "/OCProperties<</OCGs[31 0 R]/D<</OFF[31 0 R]>>>>");
+    std::string text = readFile(file.name);
+    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[26 0 R 24 0 R 23 0 R 22 0 R 21 0 R]");
+    const std::string field = " 0 obj<</Type/Annot/Subtype/Widget/FT/Tx/P 3 0 R", looks = "/AP<</N 25 0 R>>";
+    text.insert(text.find("xref\n"),
+        "21" + field
+            + "/T(a)/F 4/Rect[60 245 200 265]/V<FEFF00320030003200375E74>>>endobj\n"
+              "22"
+            + field + "/T(b)/F 4/Rect[60 180 200 210]" + looks
+            + ">>endobj\n"
+              "23"
+            + field
+            + "/T(c)/F 2/Rect[60 140 200 160]/V(hidden)>>endobj\n"
+              "24"
+            + field
+            + "/T(d)/F 4/Rect[60 140 200 160]/V(layer)/OC 31 0 R>>endobj\n"
+              "25 0 obj"
+            + pdfStream("/Subtype/Form/BBox[0 0 140 30]",
+                "BT /H 9 Tf 2 20 Td (Long Street) Tj 0 -12 Td (Big Town) Tj 0 -12 Td (cut off) Tj ET")
+            + "endobj\n"
+              "26"
+            + field
+            + "/T(e)/F 4/Rect[60 90 200 110]/Ff 16777216/MaxLen 9/V(24681357)>>endobj\n"
+              "31 0 obj<</Type/OCG/Name(off)>>endobj\n");
+    open(writeFile("read.pdf", text));
+    const std::string copy = testFolder() + "/read.txt";
+    ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "txt", 0), KWPW_OK);
+    EXPECT_EQ(readFile(copy), "Name: 2027年\nAddress: Long Street\nBig Town\nEnd\n24681357\n");
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_text *read = nullptr;
+    ASSERT_EQ(ops->page_load_text(page, &read), KWPW_OK);
+    for (const char *word : { "2027年", "Big Town", "cut off", "hidden", "layer" }) {
+        kwpw_hit *hit = ops->search_text(doc, read, word, 0, 0, 0);
+        EXPECT_EQ(hit != nullptr, !islower(*word)) << word;
+        ops->search_drop_hits(doc, hit);
+    }
+    ops->page_drop_text(page, read);
+    ops->drop_page(page);
+
+    TestProvider provider;
+    Signed sealed(testFolder() + "/read.pdf");
+    const std::string &seal = provider.seal;
+    for (const char *word : { "hidden", "Town" })
+        EXPECT_EQ(kwpw_sign_keyword(
+                      sealed, provider, seal.data(), int(seal.size()), "1001", 4, 9, 9, word, "all", 0),
+            isupper(*word) ? KWPW_OK : KWPW_SIGN_FAILED)
+            << word;
+    EXPECT_EQ(Signed(sealed.save("sealed.pdf")).verify(provider), std::to_string(KWPW_UNKNOWN_SIGNER));
 }

@@ -188,6 +188,62 @@ TEST(SignAttack, ASealTakenOutOfTheListIsFound)
     }
 }
 
+// Programs that read a package from its first byte on find a page there that its directory does not name.
+TEST(SignAttack, APageBesideTheDirectoryLeavesADoubt)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string path = document.save(), page = "Doc_0/Pages/Page_0/Content.xml";
+    const PackageParts parts = partsOf(path);
+    const std::string other = zipOf({ { page, replaced(partOf(parts, page), "甲方", "乙方") } });
+    const std::string record = other.substr(0, other.find("PK\1\2"));
+    EXPECT_EQ(Signed(writeFile("changed.ofd", readFile(path) + record)).verify(provider), "partly");
+}
+
+// Nothing of these parts shows here, but other programs forgive more, or put in what a document type says.
+TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
+{
+    TestProvider provider;
+    const std::string page = "Doc_0/Pages/Page_0/Content.xml", root = "Doc_0/Document.xml";
+    const PackageParts original = threePages().annotations("").parts();
+    const struct {
+        const char *what;
+        std::vector<Change> changes;
+        std::string codes;
+    } cases[] = {
+        { "nothing", {}, "0" },
+        { "a document type with attributes",
+            { { page, "<ofd:Page", "<!DOCTYPE a [<!ATTLIST ofd:Layer Visible CDATA 'false'>]><ofd:Page" } },
+            "partly" },
+        { "a text that belongs to somebody else",
+            { { page, "<ofd:TextObject", "<x:TextObject xmlns:x=\"urn:x\"" },
+                { page, "</ofd:TextObject", "</x:TextObject" } },
+            "partly" },
+        { "names of others that draw nothing",
+            { { page, "<ofd:Page", "<ofd:Page xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\"" } },
+            "0" },
+        { "an open list of annotations", { { "Doc_0/Annotations.xml", "</ofd:Annotations>", "" } },
+            "partly" },
+        { "two pictures of one ID",
+            { { "Doc_0/PublicRes.xml", "</ofd:MultiMedias>",
+                "<ofd:MultiMedia ID=\"4\"><ofd:MediaFile>b.png</ofd:MediaFile></ofd:MultiMedia>"
+                "</ofd:MultiMedias>" } },
+            "partly" },
+        { "a template with another ending",
+            { { root, "<ofd:PublicRes>", "<ofd:TemplatePage ID=\"9\" BaseLoc=\"T.dat\"/><ofd:PublicRes>" },
+                { "Doc_0/T.dat", "", "<ofd:Page/>" } },
+            "partly" },
+    };
+    for (const auto &each : cases) {
+        PackageParts parts = original;
+        apply(&parts, each.changes);
+        Signed document(writeFile("odd.ofd", zipOf(parts)));
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        EXPECT_EQ(Signed(document.save()).verify(provider), each.codes) << each.what;
+    }
+}
+
 // A later revision takes away what tells of the signature, and leaves its picture on another page.
 TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
 {
@@ -229,6 +285,32 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     ASSERT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_OK);
     Signed revoked(document.save("revoked.pdf"));
     EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
+}
+
+// A file within the file looks like a page to programs that find no use in a later table, and look for
+// objects.
+TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
+    const struct {
+        std::string attachment, trailer, table, codes;
+    } cases[] = { { page, "/Size 99", "f \n", "0" }, { page, "/Size 0", "f \n", "partly" },
+        { page, "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { page, "/Size 99", "f\n", "partly" },
+        { "nothing", "/Size 0", "f\n", "0" } };
+    for (const auto &each : cases) {
+        Signed document(writeFile(
+            "attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", each.attachment) } })));
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        const std::string sealed = readFile(document.save("sealed.pdf")),
+                          changed = replaced(
+                              replaced(revisedPdf(sealed, { { 98, "<<>>" } }), "/Size 99", each.trailer),
+                              "xref\n98", "xref\n0 1\n0000000000 65535 " + each.table + "98");
+        EXPECT_EQ(Signed(writeFile("changed.pdf", changed)).verify(provider), each.codes)
+            << each.trailer << each.table;
+    }
 }
 
 // The signer has not seen what stands in a hidden layer. A copy of that layer is none of those that are

@@ -591,7 +591,8 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
     const std::string unknown = std::to_string(KWPW_UNKNOWN_SIGNER);
     TestProvider provider;
     const auto sign = [&](const std::string &kind) {
-        Signed document(kind == "ofd" ? threePages().file() : PdfFile({ "1 1 1 rg" }, 210, 297).name);
+        const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
+        Signed document(kind == "ofd" ? threePages().file() : pdf.name);
         EXPECT_EQ(document.sign(provider), KWPW_OK);
         return document.save("stranger." + kind);
     };

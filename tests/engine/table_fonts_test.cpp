@@ -1,9 +1,12 @@
 #include "engine/fitz/font_list.h"
+#include "engine/fitz/two_shapes.h"
+#include "engine/fitz/util.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <hb-subset.h>
 
@@ -241,6 +244,29 @@ TEST_F(Fonts, OfAPackageShowGlyphsByNumberWithoutACharacterMap)
     EXPECT_NE(picture(embedded(withoutCharacterMap(sans), "")), blank);
 }
 
+// Programs often don't say which characters they are, or have one glyph for several.
+TEST_F(Fonts, ShowTextThatIsWrittenAnewWithTheSameGlyphs)
+{
+    for (const char *glyphs : { "54 72 68 79", "54 72" }) {
+        kwpw_document *doc = open(embedded(withoutCharacterMap(sansFile()), glyphs));
+        const std::string before = picture(doc);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_object *text = ops->object_first_child(ops->page_first_object(page));
+        ASSERT_TRUE(text);
+        std::vector<float> origins;
+        for (int i = 0; i < 5; ++i)
+            origins.insert(origins.end(), { float(10 + 12 * i) * 96 / 25.4f, 25 * 96 / 25.4f });
+        EXPECT_EQ(ops->object_lacks(text, "????"), nullptr) << glyphs;
+        // Whoever writes it guesses how far its letters reach.
+        EXPECT_EQ(
+            ops->object_set_boundary(text, origins[0], origins[1] - 10, origins[8], origins[1]), KWPW_OK);
+        EXPECT_EQ(ops->object_set_glyphs(text, "????", origins.data()), KWPW_OK);
+        EXPECT_EQ(picture(doc), before) << glyphs;
+        ops->drop_page(page);
+        ops->close_document(doc);
+    }
+}
+
 TEST_F(Fonts, WithoutACharacterMapKeepTheirTextInPdfFiles)
 {
     const std::string pdf = testFolder() + "/font.pdf";
@@ -253,4 +279,32 @@ TEST_F(Fonts, WithoutACharacterMapKeepTheirTextInPdfFiles)
     EXPECT_EQ(std::string(static_cast<char *>(text)).substr(0, 2), "??");
     ops->free(text);
     ops->close_document(doc);
+}
+
+// The table for old programs gives the shape of another digit: a signature would be good for both.
+TEST_F(Fonts, HaveOneShapeForALetterInAllTheirTables)
+{
+    std::string font = sansFile();
+    const auto number = [&](size_t at, int bytes) {
+        size_t value = 0;
+        for (int i = 0; i < bytes; ++i)
+            value = value << 8 | (unsigned char)font[at + size_t(i)];
+        return value;
+    };
+    const auto isOdd = [&] {
+        const TestContext ctx;
+        fz_buffer *file = ofd_new_bytes(ctx, font);
+        const bool odd = kw_has_two_shapes(ctx, file);
+        fz_drop_buffer(ctx, file);
+        return odd;
+    };
+    EXPECT_FALSE(isOdd());
+    const size_t letters = number(font.find("cmap") + 8, 4), count = number(letters + 2, 2);
+    for (size_t row = letters + 4; row < letters + 4 + 8 * count; row += 8)
+        if (number(row, 2) == 1) { // a list of shapes that begins with some letter
+            const size_t table = letters + number(row + 4, 4), first = table + 10 - 2 * number(table + 6, 2);
+            ASSERT_EQ(number(table, 2), 6u);
+            std::swap_ranges(&font[first + 2 * '1'], &font[first + 2 * '1' + 2], &font[first + 2 * '9']);
+        }
+    EXPECT_TRUE(isOdd());
 }

@@ -317,6 +317,23 @@ TEST(PageSearch, CrossesTextObjects)
     EXPECT_EQ(page.find(" "), Strings());
 }
 
+TEST(PageSearch, AsksForNoWidthUnlessItIsExact)
+{
+    const TextPage page(line(1, 10, 10, "２０２７年ＡＢ，c"));
+    EXPECT_EQ(page.find("2027年ab,Ｃ"), (Strings{ "0+9" }));
+    EXPECT_EQ(page.find("2027", false, true), Strings());
+}
+
+TEST(PageSearch, FindsWordsThatGoOnInTheNextLine)
+{
+    const TextPage page(
+        line(1, 10, 10, "an imple-") + line(2, 10, 20, "menta\u00ad\u200btion of 20-") + line(3, 10, 30, "27甲A"));
+    EXPECT_EQ(page.find("implementation"), (Strings{ "3+17" }));
+    EXPECT_EQ(page.find("imple-m\u00adenta"), (Strings{ "3+11" }));
+    EXPECT_EQ(page.find("2027"), Strings());
+    EXPECT_EQ(page.find("甲 a").size(), 1u); // programs show such a blank and don't write it
+}
+
 TEST(PageSearch, TakesRadicalsForTheLettersThatLookTheSame)
 {
     const TextPage page(line(1, 10, 10, "甲⽅⼈⺠币"));

@@ -292,3 +292,51 @@ TEST_F(ZipReader, WritesNamesThatCanBeReadInOneWay)
     EXPECT_EQ(saved.substr(30, 7), "图.png");
     EXPECT_NE(saved.find("a/é.png"), std::string::npos);
 }
+
+// Whoever reads the file from its first byte on, by its last directory or into a folder must not find another
+// document there than the one that is checked.
+TEST_F(ZipReader, KnowsWhatOtherProgramsReadOtherwise)
+{
+    const auto zip = [](const std::vector<RawZip::Entry> &entries, const std::string &comment = "") {
+        RawZip zip;
+        zip.entries = entries;
+        zip.comment = comment;
+        return zip.bytes();
+    };
+    const std::string good = zip({ { "OFD.xml", "good" }, { "a/b.xml", "streamed", 8 } }),
+                      evil = zip({ { "OFD.xml", "evil" }, { "a/b.xml", "streamed", 8 } }),
+                      part = evil.substr(0, 30 + 7 + 4);
+    const struct {
+        const char *what;
+        std::string file, names, older;
+    } cases[] = {
+        { "one reading", good, "", "" },
+        { "a package within", zip({ { "OFD.xml", "good" }, { "last", evil } }, "comment"), "", "" },
+        { "text in front", "text" + good, "", "" },
+        { "another kind of file", zip({ { "a.pdf", "%PDF-1.7" }, { "OFD.xml", "good" } }), "", "" },
+        { "two directories at one distance", good + evil, "OFD.xml a/b.xml ", "" },
+        { "a part behind the others", zip({ { "OFD.xml", "good" } }, part), "OFD.xml ", "" },
+        { "an older part in front", part + good, "", "OFD.xml " },
+        { "another size before the part", zip({ { "OFD.xml", "good", 0, 0, 3 } }).replace(22, 1, "\4"),
+            "OFD.xml ", "" },
+        { "one name for folders",
+            zip({ { "a/b", "1" }, { "A/b. ", "2" }, { "c", "3" }, { "../C", "4" }, { "d/", "" },
+                { "D", "" } }),
+            "../C A/b.  a/b c ", "" },
+    };
+    for (const auto &one : cases) {
+        fz_archive *archive = open(one.file);
+        ASSERT_NE(archive, nullptr) << message;
+        const ofd_other_readings found = ofd_find_other_readings(ctx, archive);
+        fz_drop_archive(ctx, archive);
+        const auto text = [](const std::set<std::string> &names) {
+            std::string text;
+            for (const std::string &name : names)
+                text += name + " ";
+            return text;
+        };
+        EXPECT_EQ(text(found.names), one.names) << one.what;
+        EXPECT_EQ(text(found.older), one.older) << one.what;
+        EXPECT_EQ(found.is_pdf, one.file.find("%PDF") < 1024) << one.what;
+    }
+}

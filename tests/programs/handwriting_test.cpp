@@ -49,6 +49,17 @@ TEST(HandwritingProgram, AnswersWhatWasWritten)
     EXPECT_GT(ink, 5);
 }
 
+TEST(HandwritingProgram, WhoConfirmsTooEarlyWritesOn)
+{
+    HandwritingWindow window;
+    window.show();
+    QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
+    window.findChild<QPushButton *>("dlgOK")->click();
+    auto *view = window.findChild<yHandWritingView *>();
+    write(view, { 100, 100 }, { 290, 160 });
+    EXPECT_EQ(view->GetModel()->GetShapes().size(), 1);
+}
+
 TEST(HandwritingProgram, TellsWhoLeaves)
 {
     HandwritingWindow window;

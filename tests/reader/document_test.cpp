@@ -39,6 +39,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
+#include "ui/ribbon/KWRibbonMenu.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -67,6 +68,20 @@ TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
         EXPECT_FALSE(info.frame->createChildFrame(nullptr, false));
     }
     EXPECT_EQ(window->titleBar()->navigationBar()->count(), 3);
+}
+
+TEST_F(DocumentWindow, aRecentFileThatIsGoneMayLeaveTheList)
+{
+    const auto first = [] { return kwGlobal()->recentFileManager()->recentFiles().first().path; };
+    openPages(1, "a.ofd");
+    openPages(1, "b.ofd")->closeTab();
+    const QString gone = folder.filePath("b.ofd");
+    ASSERT_TRUE(QFile::remove(gone) && first() == gone);
+    auto *menu = window->currentChildFrame()->findChild<KWRibbonMenu *>();
+    ASSERT_TRUE(menu);
+    answerNext("YesBtn");
+    emit menu->recentFileClicked(menu->findChild<QListWidget *>("ribb_menu_recentFile"), gone);
+    EXPECT_EQ(first(), folder.filePath("a.ofd"));
 }
 
 TEST_F(DocumentWindow, namesWithMarksAreNamesAndOnlyADocumentQueryIsCutOff)

@@ -157,6 +157,24 @@ TEST_F(Masks, areToldOfInPackagesToo)
     answerNext("NoBtn");
     frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click();
     EXPECT_FALSE(frame->getDoc()->isModified());
+
+    // Whoever gets the file next may not know that they are there.
+    ASSERT_TRUE(QFile::copy(folder.filePath("a.ofd"), folder.filePath("b.ofd")));
+    frame = open(folder.filePath("b.ofd"));
+    const auto saveChanged = [&] {
+        frame->getDoc()->changeDocStatus(true);
+        frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click();
+    };
+    said.clear();
+    answerNext("CancelBtn");
+    saveChanged();
+    EXPECT_TRUE(said.contains("仍能看到")) << said.toStdString();
+    EXPECT_TRUE(frame->getDoc()->isModified());
+    IKWDocAnnotManager *annots = frame->getDoc()->annotManager();
+    for (const stAnnotProp &annot : annots->loadAnnot(1))
+        EXPECT_TRUE(annots->deleteAnnot(annot.handle));
+    saveChanged();
+    EXPECT_FALSE(frame->getDoc()->isModified()) << "there is nothing left to ask";
 }
 
 TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)

@@ -124,6 +124,8 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
             frame->getDoc()->annotManager()->annotInfoAt(300, 400, 1, &annot);
             frame->getDoc()->getDocProperty("Title");
             frame->invoke("SignatureItem", { 0 });
+            EXPECT_FALSE(frame->getDoc()->save());
+            EXPECT_TRUE(frame->getDoc()->lastError().endsWith("正在等待签章插件，请稍后再试")) << name;
             EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
             longest = qMax(longest, questions.milliseconds());
             givesUp = ++asked >= 5;

@@ -18,6 +18,7 @@
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
 #include "ui/signing/CrossPageSettings.h"
+#include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/signing/SignatureActions.h"
@@ -159,6 +160,43 @@ TEST_F(HostSeals, AreChosenWithoutPagesWhereTheirPlaceIsKnown)
     EXPECT_EQ(settings.value("DefSysCfg/sign/MouseSignAct").toInt(), 1)
         << "the next ordinary seal asks again";
     settings.remove("DefSysCfg/sign");
+}
+
+TEST_F(HostSeals, AreSetDownOnceByADoubleClick)
+{
+    IKWFixedChildFrame *frame = open("a.pdf", pdfOf({ "one" }));
+    ASSERT_TRUE(frame);
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+    dialog.accept();
+    stSealData seal = dialog.selectedSeal();
+    seal.placementMode = PlacedAgain;
+    auto *view = frame->findChild<IKWDocViewScene *>();
+    view->layer<KWDocViewSignature>()->setSealData(seal);
+    view->setMouseMode(SealTool);
+    const QPoint spots[] = { { 200, 200 }, { 300, 300 } };
+    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]); // still the one that ended the dialog
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+    const int later = QApplication::doubleClickInterval() + 100;
+    QTest::qWait(later);
+    emit qApp->applicationStateChanged(Qt::ApplicationActive);
+    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]); // which brought the window back
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+    QTest::qWait(later);
+    for (const QPoint &spot : spots) {
+        QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spot);
+        QTest::mouseDClick(view->viewport(), Qt::LeftButton, {}, spot); // its second press
+        QTest::mouseRelease(view->viewport(), Qt::LeftButton, {}, spot);
+    }
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 2);
+    EXPECT_EQ(told, 0) << "each is stored before the next one is made";
+
+    // Who can't have it stored is told so once.
+    ASSERT_TRUE(QDir(folder.path()).rename("a.pdf", "b.pdf") && QDir(folder.path()).mkdir("a.pdf"));
+    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]);
+    QTest::qWait(300);
+    EXPECT_EQ(told, 1);
+    QSettings(kwGlobal()->userConfigFile("deflautCfg.ini"), QSettings::IniFormat).remove("DefSysCfg/sign");
 }
 
 TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)

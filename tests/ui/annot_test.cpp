@@ -183,6 +183,15 @@ TEST(AnnotTools, WhoSavesWhileHeTypesGoesOnTyping)
         ASSERT_TRUE(editor->isVisible());
         view->finishAnnotDrawing()();
         EXPECT_FALSE(view->doc->isModified()) << "nothing was typed since";
+        QTest::keyClick(editor, Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_TRUE(editor->toPlainText().isEmpty()) << "what was typed before the save can be taken back";
+        if (editor->objectName() == "annotText")
+            view->finishAnnotDrawing()();
+        ASSERT_TRUE(editor->isVisible()) << "also without a letter";
+        QTest::keyClicks(editor, "ad");
+        QTest::keyClick(editor, Qt::Key_Left);
+        view->finishAnnotDrawing()();
+        view->doc->changeDocStatus(false);
         QTest::keyClicks(editor, "bc");
         EXPECT_TRUE(view->doc->isModified()) << "else its button to save would stay grey";
         view->finishAnnotDrawing();
@@ -192,8 +201,15 @@ TEST(AnnotTools, WhoSavesWhileHeTypesGoesOnTyping)
         view.choose(AnnotTextBox);
         drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
         saveAndGoOn(&view, view.findChild<QTextEdit *>("annotText"));
-        ASSERT_EQ(view.count(), 1) << kind;
-        EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "abcd") << kind;
+        view.choose(AnnotNoteBox);
+        for (int y : { 500, 550 })
+            QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(300, y));
+        saveAndGoOn(&view, view.findChild<QTextEdit *>("annotText"));
+        ASSERT_EQ(view.count(), 2) << kind;
+        for (const stAnnotProp &annot : view.annots->loadAnnot(1)) {
+            EXPECT_EQ(view.annots->getAnnotProperty(annot.handle, 13).toString(), "abcd") << kind;
+            EXPECT_TRUE(annot.visible) << kind;
+        }
     }
     AnnotatedView view;
     view.resize(1200, 700);

@@ -1,4 +1,5 @@
 // Text typed on a page, in place of what stands there.
+#include <QTextDocument>
 #include <QTimer>
 
 #include "document/IKWDocObjectManager.h"
@@ -105,6 +106,84 @@ TEST(EditText, WhoSavesWhileHeTypesGoesOnWhereHeWas)
         view.finishAnnotDrawing();
         EXPECT_EQ(view.pageText().toStdString(), "xonex linxeanother");
     }
+}
+
+TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
+{
+    for (const QByteArray &file : { ofdOf({ "one line\nanother" }), unitOfdOf("one line\nanother") }) {
+        EditedView view(file);
+        const auto save = [&] {
+            view.finishAnnotDrawing()();
+            view.doc->changeDocStatus(false);
+            ASSERT_TRUE(view.text->edit());
+        };
+        const auto press = [&](int key) {
+            QTest::keyClick(view.text->edit(), Qt::Key(key), Qt::ControlModifier);
+        };
+        const auto typed = [&] { return view.text->edit()->document()->toPlainText().toStdString(); };
+        view.open();
+        view.typeAtEnd("s");
+        save();
+        view.typeAtEnd(" more");
+        save();
+        save(); // nothing was typed
+        press(Qt::Key_Z);
+        EXPECT_EQ(typed(), "one lines");
+        EXPECT_TRUE(view.doc->isModified());
+        press(Qt::Key_Z);
+        EXPECT_EQ(typed(), "one line");
+        press(Qt::Key_Z);
+        EXPECT_EQ(typed(), "one line") << "there is no more";
+        press(Qt::Key_Y);
+        EXPECT_EQ(typed(), "one lines");
+        press(Qt::Key_Z);
+        view.typeAtEnd(" again");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "one line againanother");
+        view.open();
+        for (int i = 0; i < 6; ++i)
+            QTest::keyClick(view.text->edit(), Qt::Key_End),
+                QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.setMouseMode(HandTool);
+        EXPECT_EQ(view.pageText().toStdString(), "one lineanother");
+        EXPECT_TRUE(view.doc->isModified()) << "the file says something else";
+
+        view.setMouseMode(EditObjectTool);
+        const QRectF place = view.characters().first().rect;
+        view.open();
+        press(Qt::Key_A);
+        QTest::keyClick(view.text->edit(), Qt::Key_Delete);
+        save();
+        EXPECT_EQ(view.pageText().toStdString(), "another");
+        QTest::keyClicks(view.text->edit(), "new");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "anothernew");
+        EXPECT_NEAR(view.characters().last().rect.top(), place.top(), 3);
+    }
+}
+
+TEST(EditText, RaisedLettersStayWithTheirLine)
+{
+    const auto text = [](const char *id, const char *place, const char *size, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place + "\" Font=\"2\" Size=\""
+            + size + "\"><ofd:TextCode X=\"0\" Y=\"" + size + "\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(text("11", "20 20 8 5", "4", "25 m") + text("12", "28 20 2 3", "2.4", "2")
+        + text("13", "30 20 9 5", "4", "wide")));
+    const auto two = [&] {
+        for (const stTextChar &character : view.characters())
+            if (character.code == '2' && character.rect.height() < 15)
+                return character.rect;
+        return QRectF();
+    };
+    const QRectF before = two();
+    view.open();
+    EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), "25 m2wide");
+    QTextCursor(view.text->edit()->document()).insertText("about ");
+    view.finishAnnotDrawing();
+    EXPECT_GT(two().left(), before.left() + 30) << "it goes with the word before it";
+    EXPECT_NEAR(two().top(), before.top(), 0.5);
 }
 
 TEST(EditText, WhatWasFoundIsLookedForAnew)

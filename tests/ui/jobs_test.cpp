@@ -83,7 +83,7 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     run(&dialog);
     EXPECT_EQ(state(&dialog, one), "转换成功");
     EXPECT_EQ(state(&dialog, two), "转换成功");
-    EXPECT_EQ(state(&dialog, broken), "转换失败");
+    EXPECT_EQ(state(&dialog, broken), "转换失败：无法读取或已加密");
     EXPECT_EQ(state(&dialog, locked), "转换失败：文档已加密");
     EXPECT_EQ(content("out/a_1.pdf"), "1");
     EXPECT_EQ(content("out/a_2.pdf"), "2");
@@ -157,7 +157,7 @@ TEST_F(Jobs, splitCutsAsTheRowSays)
     }
     run(&dialog);
     EXPECT_EQ(state(&dialog, source), "成功");
-    EXPECT_EQ(state(&dialog, broken), "失败");
+    EXPECT_EQ(state(&dialog, broken), "失败：无法读取或已加密");
     EXPECT_EQ(content("a_1.ofd"), "5 1 2");
     EXPECT_EQ(content("a-2_1.ofd"), "6");
     EXPECT_EQ(content("a-2_2.ofd"), "7");

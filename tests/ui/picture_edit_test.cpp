@@ -262,6 +262,19 @@ TEST(PictureFrame, EscapeTakesBackOneStepAfterTheOther)
     EXPECT_EQ(view.mouseMode(), HandTool);
 }
 
+TEST(PictureFrame, StaysOpenWhenItsDocumentIsSaved)
+{
+    PictureView view;
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));
+    view.drag(view.seenAt(230, 320), view.seenAt(260, 20)); // above the text
+    view.finishAnnotDrawing()();
+    ASSERT_EQ(view.scene->openEditor(), view.editor);
+    EXPECT_EQ(view.objects->objectType(1, view.scene->editIndex()), 1);
+    QTest::keyClick(&view, Qt::Key_Escape);
+    EXPECT_TRUE(near(view.objects->objectRect(1, view.index).toRect(), QRect(230, 0, 100, 60)))
+        << "what was saved stays";
+}
+
 TEST(PictureFrame, TellsWhenTheDocumentTakesNoChange)
 {
     PictureView view;

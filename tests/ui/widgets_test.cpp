@@ -11,6 +11,8 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTableWidget>
 #include <QTimer>
@@ -24,6 +26,7 @@
 #include "ui/widgets/CSmoothPen.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWButton.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
 #include "ui/widgets/KWListView.h"
@@ -31,6 +34,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWPanelToolBar.h"
+#include "ui/widgets/KWTinyTabWidget.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/PageChoice.h"
@@ -73,6 +77,51 @@ TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
     EXPECT_EQ(QApplication::activeWindow(), &dialog);
 }
 
+TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
+{
+    guardAgainstSlips();
+    QPushButton behind;
+    int clicks = 0;
+    QObject::connect(&behind, &QPushButton::clicked, [&clicks] { ++clicks; });
+    behind.show();
+    KWDialog dialog(&behind);
+    auto *ok = new QPushButton(&dialog);
+    QObject::connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
+    dialog.show();
+    QTest::mouseClick(ok, Qt::LeftButton);
+    ASSERT_FALSE(dialog.isVisible());
+    for (int wanted = 0; wanted < 2; ++wanted) { // the second one is a click of its own
+        QTest::mouseDClick(&behind, Qt::LeftButton);
+        QTest::mouseRelease(&behind, Qt::LeftButton);
+        EXPECT_EQ(clicks, 2 * wanted);
+        QTest::mouseClick(&behind, Qt::LeftButton);
+    }
+}
+
+TEST(Dialog, TheWheelPassesOverFieldsThatNobodyHasChosen)
+{
+    guardAgainstSlips();
+    QScrollArea area;
+    auto *content = new QWidget;
+    content->setMinimumHeight(5000);
+    QComboBox *field = new QComboBox(content), *chosen = new QComboBox(content);
+    for (QComboBox *each : { field, chosen })
+        each->addItems({ "all", "odd", "even" });
+    area.setWidget(content);
+    area.show();
+    QApplication::setActiveWindow(&area);
+    chosen->setFocus();
+    for (QComboBox *each : { field, chosen }) {
+        const QPoint place = each->rect().center();
+        QWheelEvent turn(place, each->mapToGlobal(place), {}, { 0, -120 }, {}, {}, Qt::NoScrollPhase, false);
+        QSpontaneKeyEvent::setSpontaneous(&turn);
+        qApp->notify(each, &turn);
+    }
+    EXPECT_EQ(field->currentText(), "all");
+    EXPECT_GT(area.verticalScrollBar()->value(), 0);
+    EXPECT_EQ(chosen->currentText(), "odd");
+}
+
 TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
 {
     whenShown([](KWMessageBox *box) {
@@ -91,6 +140,15 @@ TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
     EXPECT_EQ(
         KWMessageBox::showMessageWithRemember(nullptr, "提示", "文档已保存", &remember, 0x400, 1), 0x400);
     EXPECT_TRUE(remember);
+}
+
+TEST(MessageBox, EnterReplacesNoOtherFile)
+{
+    const auto enter = [](KWMessageBox *box) { QTest::keyClick(box, Qt::Key_Return); };
+    whenShown(enter);
+    EXPECT_FALSE(KWMessageBox::askToReplace(nullptr, "是否替换？"));
+    whenShown(enter);
+    EXPECT_TRUE(KWMessageBox::ask(nullptr, "是否继续？"));
 }
 
 TEST(MessageBox, OnlyOkAndYesAccept)
@@ -163,6 +221,15 @@ TEST(ScreenReader, HearsWhatPicturesStandFor)
     const auto nameOf = [](QWidget *widget) {
         return QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).toStdString();
     };
+    QToolButton hand;
+    hand.setText("手型(&H)");
+    hand.setCheckable(true);
+    QSignalSpy clicks(&hand, &QToolButton::clicked);
+    QAccessibleInterface *held = QAccessible::queryAccessibleInterface(&hand);
+    EXPECT_EQ(nameOf(&hand), "手型(H)");
+    held->actionInterface()->doAction(held->actionInterface()->actionNames().value(0));
+    EXPECT_EQ(clicks.count(), 1) << "what it stands for is done, too";
+    EXPECT_TRUE(held->state().checked);
     EXPECT_EQ(nameOf(&button), "书签");
     EXPECT_EQ(nameOf(&tool), "向前翻");
     EXPECT_EQ(nameOf(&page), "页码");
@@ -253,6 +320,44 @@ TEST(ScreenReader, HearsWhatStandsBeforeAField)
     asksOneThing.setContentWidget(text);
     asksOneThing.show();
     EXPECT_EQ(nameOf(text), "查找");
+}
+
+TEST(ScreenReader, HearsWhatAListIs)
+{
+    installAccessibleNames();
+    const struct {
+        const char *name;
+        std::function<void(QVBoxLayout *)> addAbove;
+    } cases[] = {
+        { "最近使用", [](QVBoxLayout *column) { column->addWidget(new QLabel("最近使用")); } },
+        { "合并",
+            [](QVBoxLayout *column) {
+                auto *row = new QHBoxLayout;
+                row->addWidget(new QLabel("类型"));
+                row->addWidget(new QComboBox);
+                column->addLayout(row);
+            } },
+        { "合并", [](QVBoxLayout *column) { column->addWidget(new QLabel("请添加文件，再点合并。")); } },
+        { "合并", [](QVBoxLayout *) {} },
+    };
+    for (const auto &example : cases) {
+        KWDialog dialog;
+        dialog.setWindowTitle("合并");
+        auto *content = new QWidget;
+        auto *column = new QVBoxLayout(content);
+        example.addAbove(column);
+        auto *table = new QTableWidget(3, 2);
+        column->addWidget(table);
+        dialog.setContentWidget(content);
+        dialog.show();
+        EXPECT_EQ(table->accessibleName().toStdString(), example.name);
+    }
+    KWTinyTabWidget tabs;
+    auto *page = new QWidget;
+    auto *fonts = new QTableWidget(3, 2, page);
+    tabs.addTab(page, "字体");
+    tabs.show();
+    EXPECT_EQ(fonts->accessibleName(), "字体");
 }
 
 TEST(ScreenReader, FindsTheWindowRoundItsParts)

@@ -266,12 +266,21 @@ void KWDocViewAnnot::type(const QString &text)
                 document()->changeDocStatus(true); // it can be saved from now on
         });
     }
-    m_pageId = document()->pageNoToId(m_sketch.page);
     m_editor->setEditSize(textRect().size());
     m_editor->setLooks(m_sketch.style);
     m_editor->setText(text);
+    showEditor();
+}
+
+void KWDocViewAnnot::showEditor()
+{
+    m_pageId = document()->pageNoToId(m_sketch.page);
     placeEditor();
     m_editor->open();
+    if (m_edited) { // else it shows through what is typed
+        annots()->setAnnotVisable(m_edited, false);
+        view()->reloadPages(m_sketch.page);
+    }
     view()->viewport()->update();
 }
 
@@ -299,8 +308,6 @@ void KWDocViewAnnot::editText(kwpw_annot *textBox)
         { box.topLeft(), box.bottomRight() }, looks);
     m_edited = textBox;
     type(looks.contents.join(QLatin1Char('\n')));
-    annots()->setAnnotVisable(textBox, false); // else it shows through what is typed
-    view()->reloadPages(m_sketch.page);
 }
 
 void KWDocViewAnnot::placeEditor()
@@ -331,11 +338,10 @@ static QFont fontOf(const stAnnotParam &looks)
     return font;
 }
 
-void KWDocViewAnnot::keepText()
+kwpw_annot *KWDocViewAnnot::keepText()
 {
     if (!isTyping() || !style())
-        return;
-    stAnnotParam *style = this->style();
+        return nullptr;
     m_sketch.note = m_sketch.note.expandedTo(m_editor->editSize());
     keepNoteOnPage();
     const AnnotSketch sketch = m_sketch;
@@ -346,6 +352,15 @@ void KWDocViewAnnot::keepText()
     dropText();
     if (edited && empty) {
         written = annots()->deleteAnnot(edited);
+        edited = nullptr;
+    } else if (edited && sketch.style.type == AnnotNoteBox) { // its frame may have grown
+        kwpw_annot *const before = edited;
+        const bool differs = retyped || fontOf(typed) != fontOf(sketch.style)
+            || typed.textcolor != sketch.style.textcolor;
+        if (differs && (edited = addText(sketch, typed)))
+            annots()->deleteAnnot(before);
+        written = edited;
+        edited = edited ? edited : before;
     } else if (edited) {
         const stAnnotParam &before = sketch.style;
         const bool relaid = fontOf(typed) != fontOf(before);
@@ -359,15 +374,25 @@ void KWDocViewAnnot::keepText()
                           edited, AnnotProperty::Text, typed.contents.join(QLatin1Char('\n')))
                 && written;
     } else if (!empty) {
-        const int chosen = style->type; // perhaps the next tool already
-        *style = typed;                 // the next text looks the same
-        written = annots()->addAnnotation(sketch.points(), sketch.page);
-        style->type = chosen;
-        style->contents.clear();
+        edited = addText(sketch, typed);
+        written = edited;
     }
     view()->reloadPages(sketch.page);
     if (!written)
         showStatusTip(QStringLiteral("文字没有写入文档"), view());
+    return edited;
+}
+
+kwpw_annot *KWDocViewAnnot::addText(const AnnotSketch &sketch, const stAnnotParam &typed)
+{
+    stAnnotParam *const style = this->style();
+    const int chosen = style->type; // perhaps the next tool already
+    *style = typed;                 // the next text looks the same
+    const bool added = annots()->addAnnotation(sketch.points(), sketch.page);
+    style->type = chosen;
+    style->contents.clear();
+    const QList<stAnnotProp> there = added ? annots()->loadAnnot(sketch.page) : QList<stAnnotProp>();
+    return there.isEmpty() ? nullptr : there.last().handle;
 }
 
 void KWDocViewAnnot::dropText()
@@ -420,29 +445,25 @@ void KWDocViewAnnot::leave()
 
 std::function<void()> KWDocViewAnnot::finish()
 {
-    const bool typing = isTyping() && !m_editor->isEmpty() && m_sketch.style.type == AnnotTextBox;
-    const int page = m_sketch.page;
-    kwpw_annot *edited = m_edited;
-    const QString text = typing ? m_editor->text() : QString();
-    const int caret = typing ? m_editor->caret() : 0;
-    keepText();
+    const bool typing = isTyping();
+    AnnotSketch sketch = m_sketch;
+    if (typing)
+        sketch.style = m_editor->typed(sketch.style);
+    kwpw_annot *const kept = keepText();
     dropMovedText();
-    const QList<stAnnotProp> there = typing ? annots()->loadAnnot(page) : QList<stAnnotProp>();
-    if (there.isEmpty())
+    if (!typing)
         return {};
-    if (!edited)
-        edited = there.last().handle;
-    return [this, page, edited, text, caret] {
-        const QList<stAnnotProp> kept = annots()->loadAnnot(page);
-        const auto isIt = [edited](const stAnnotProp &annot) { return annot.handle == edited; };
-        if (std::none_of(kept.begin(), kept.end(), isIt))
+    sketch.style.contents = kept ? m_editor->text().split(QLatin1Char('\n')) : QStringList();
+    return [this, sketch, kept] {
+        const QList<stAnnotProp> there = annots() && kept ? annots()->loadAnnot(sketch.page)
+                                                          : QList<stAnnotProp>();
+        const auto isIt = [kept](const stAnnotProp &annot) { return annot.handle == kept; };
+        const QPointer<KWDocViewAnnot> alive(this);
+        if ((kept && std::none_of(there.begin(), there.end(), isIt)) || !mayAnnotate(view()) || !alive)
             return;
-        editText(edited);
-        if (!isTyping())
-            return;
-        m_sketch.style.contents = text.split(QLatin1Char('\n')); // without the breaks that showing it made
-        m_editor->setText(text);
-        m_editor->setCaret(caret);
+        m_sketch = sketch;
+        m_edited = kept;
+        showEditor();
     };
 }
 

@@ -45,11 +45,13 @@ private:
     void placeOnText(int page, QPointF point);
     void openEditor();
     void type(const QString &text);
-    QRectF textRect() const;
-    bool isRetyped() const; // another text than before // px
+    void showEditor();       // with the text that it has
+    QRectF textRect() const; // px
+    bool isRetyped() const;  // another text than before
     void placeEditor();
     bool isTyping() const;
-    void keepText(); // makes the annotation from what was typed
+    kwpw_annot *keepText(); // what says now what was typed; null: nothing does
+    kwpw_annot *addText(const AnnotSketch &sketch, const stAnnotParam &typed);
     void dropText();
     void dropMovedText();
     void forgetLost(); // what others have deleted
@@ -59,7 +61,7 @@ private:
     AnnotSketch m_dry;                  // is in the document, but not yet in the picture of the page
     KWTextEditCtrl *m_editor = nullptr; // made when it is first needed
     int m_pageId = 0;                   // where is typed
-    kwpw_annot *m_edited = nullptr;     // the text box typed in; null: a new one
+    kwpw_annot *m_edited = nullptr;     // the annotation typed in; null: a new one
     kwpw_annot *m_movedOut = nullptr;   // text that waits for its new place
 };
 

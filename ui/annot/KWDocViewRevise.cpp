@@ -313,15 +313,20 @@ void KWDocViewRevise::edit(const ReviseCard &card)
 {
     keepRemark();
     load(); // the cards that this has changed
+    m_editor->setPlainText(card.mark.remark);
+    m_editor->moveCursor(QTextCursor::End);
+    showEditor(card);
+}
+
+void KWDocViewRevise::showEditor(const ReviseCard &card)
+{
     setCurrent(card.mark);
     m_edited = card.mark;
-    m_editor->setPlainText(card.mark.remark);
     placeEditor();
     showWhole(m_editor->geometry());
     m_editor->show();
     m_editor->raise();
     m_editor->setFocus();
-    m_editor->moveCursor(QTextCursor::End);
     view()->viewport()->update();
 }
 
@@ -379,19 +384,14 @@ std::function<void()> KWDocViewRevise::finish()
 {
     const bool typing = !m_editor->isHidden() && !m_editor->toPlainText().trimmed().isEmpty();
     const stAnnotProp edited = m_edited;
-    const int caret = m_editor->textCursor().position();
     keepRemark();
     if (!typing)
         return {};
-    return [this, edited, caret] {
+    return [this, edited] {
         load();
         for (const ReviseCard &card : m_cards.value(edited.page)) {
-            if (card.mark.handle != edited.handle)
-                continue;
-            edit(ReviseCard(card));
-            QTextCursor cursor = m_editor->textCursor();
-            cursor.setPosition(qMin(caret, m_editor->document()->characterCount() - 1));
-            return m_editor->setTextCursor(cursor);
+            if (card.mark.handle == edited.handle)
+                return showEditor(ReviseCard(card)); // with the text that it has
         }
     };
 }

@@ -42,6 +42,7 @@ private:
     void setCurrent(const stAnnotProp &mark);
     void showWhole(const QRect &place);
     void edit(const ReviseCard &card);
+    void showEditor(const ReviseCard &card);
     void placeEditor();
     void keepRemark();
     bool eventFilter(QObject *watched, QEvent *event) override;

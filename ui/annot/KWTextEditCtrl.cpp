@@ -122,19 +122,12 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
 void KWTextEditCtrl::setText(const QString &text)
 {
     m_text->setPlainText(text);
+    m_text->moveCursor(QTextCursor::End);
     showLooks();
 }
 
 QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
 bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
-int KWTextEditCtrl::caret() const { return m_text->textCursor().position(); }
-
-void KWTextEditCtrl::setCaret(int position)
-{
-    QTextCursor cursor = m_text->textCursor();
-    cursor.setPosition(position);
-    m_text->setTextCursor(cursor);
-}
 
 static void choose(QComboBox *box, const QString &text)
 {
@@ -320,5 +313,4 @@ void KWTextEditCtrl::open()
     if (m_turned)
         m_turned->setFocus();
     m_text->setFocus();
-    m_text->moveCursor(QTextCursor::End);
 }

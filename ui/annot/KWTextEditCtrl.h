@@ -26,8 +26,6 @@ public:
     stAnnotParam typed(const stAnnotParam &before) const; // with what was typed and chosen here
     QString text() const;                                 // as it was typed; lines are broken by showing it
     bool isEmpty() const;
-    int caret() const;
-    void setCaret(int position);
 
     // All px; the text's place in the parent follows from the zoom.
     void setEditSize(const QSizeF &size);

@@ -50,11 +50,12 @@ void KWFixedDocEditScene::readVisiblePages()
         if (m_objects.contains(page) || view()->visiblePageRect(page).isEmpty())
             continue;
         m_objects[page] = {}; // reading may let the window paint
-        const QVector<stPageObject> objects = this->objects()->pageObjects(page);
+        if (!m_open)          // an open editor must hear of nothing else meanwhile
+            objects()->readAhead(page);
         if (!alive)
             return;
         if (m_objects.contains(page))
-            m_objects[page] = objects;
+            m_objects[page] = objects()->pageObjects(page);
     }
 }
 
@@ -156,7 +157,7 @@ QRectF KWFixedDocEditScene::placeOfEdit() const
         view()->pagePointToViewport(m_editPage, { 100, 100 }));
 }
 
-bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType)
+bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType, bool goesOn)
 {
     endEdit();
     ObjectEditor *editor = nullptr;
@@ -168,12 +169,18 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
     m_editPage = page;
     m_editIndex = index;
     m_editPlace = placeOfEdit();
-    if (!editor->begin(page, index, place))
+    if (!(goesOn ? editor->goOn(page, index, place) : editor->begin(page, index, place)))
         return false;
     m_open = editor;
     view()->viewport()->update();
     emit editBegun(editor);
     return true;
+}
+
+void KWFixedDocEditScene::setEditIndex(int index)
+{
+    m_editIndex = index;
+    refreshObjectFrames();
 }
 
 void KWFixedDocEditScene::endEdit(bool keep)
@@ -347,17 +354,16 @@ void KWFixedDocEditScene::leave()
 
 std::function<void()> KWFixedDocEditScene::finish()
 {
-    if (!m_open || m_open->staysOpen()) {
-        endEdit();
+    if (!m_open)
         return {};
-    }
-    const int type = m_open->objectType();
+    const int type = m_open->objectType(), page = m_editPage, index = m_editIndex;
     const QPoint caret = m_open->caret();
+    const bool keepsPlace = m_open->staysOpen();
     endEdit();
-    return [this, type, caret] {
-        const GraphicsEditRectItem *text = frameAt(caret);
-        if (text && text->objectType() == type)
-            beginEdit(text->page(), text->objectIndex(), caret, type);
+    return [=] {
+        const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret);
+        const bool isThere = text && text->objectType() == type && text->page() == page;
+        beginEdit(page, keepsPlace ? index : isThere ? text->objectIndex() : -1, caret, type, true);
     };
 }
 

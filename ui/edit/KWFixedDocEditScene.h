@@ -25,11 +25,12 @@ public:
     void addEditor(ObjectEditor *editor) { m_editors.append(editor); }
 
     // What is open before ends. False: the user or the document refuses, or nobody edits such an object.
-    bool beginEdit(int page, int index, QPoint place, int objectType);
+    bool beginEdit(int page, int index, QPoint place, int objectType, bool goesOn = false);
     void endEdit(bool keep = true);
     ObjectEditor *openEditor() const { return m_open; } // null: nothing is edited
     int editPage() const { return m_editPage; }
     int editIndex() const { return m_editIndex; } // -1: a new object
+    void setEditIndex(int index);                 // the editor has put another one there
 
     void changeComes(IKWDocument *changed); // by others: the pages and their objects may get other numbers
     // Asks the user whether the page may be changed, changes it and shows it anew. False: refused, by him or

@@ -194,6 +194,16 @@ void KWTextEdit::dry()
     viewport()->update();
 }
 
+void KWTextEdit::goOn()
+{
+    m_dry = false;
+    m_text->setTextInteractionFlags(Qt::TextEditorInteraction);
+    setAttribute(Qt::WA_TransparentForMouseEvents, false);
+    setFocusPolicy(Qt::StrongFocus);
+    m_text->setFocus();
+    viewport()->update();
+}
+
 void KWTextEdit::drawBackground(QPainter *painter, const QRectF &)
 {
     if (m_dry)
@@ -206,6 +216,8 @@ void KWTextEdit::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() == Qt::Key_Escape || endsTyping(event))
         return event->ignore(); // the view gives the edit up, or keeps it
+    if (event->matches(QKeySequence::Undo) && !document()->isUndoAvailable())
+        emit allUndone();
     QGraphicsView::keyPressEvent(event);
     event->accept(); // what the text leaves would turn the pages
 }

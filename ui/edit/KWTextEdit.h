@@ -27,10 +27,12 @@ public:
     void setPlace(const QTransform &toViewport); // from the layout's units to the parent's pixels
     void setWidestLine(double width);            // layout units; longer ones wrap
     void dry();                                  // is seen on, but takes no mouse and keys any more
+    void goOn();                                 // takes them again
 
 signals:
     void textEdited();
     void cursorMoved(); // also when it stays and its format changes
+    void allUndone();   // and more is to be taken back
 
 protected:
     void drawBackground(QPainter *painter, const QRectF &rect) override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include <QTextDocument>
 #include <QTimer>
@@ -29,6 +30,7 @@ QTextCharFormat KWTextObjectEditor::formatOf(const stTextObjectInfo &looks)
         return run.objectId == looks.objectId && isSameFont(run.font, looks.font);
     });
     shown.objectId = source == m_runs.cend() ? 0 : looks.objectId;
+    shown.objectId = m_newIds.value(shown.objectId, shown.objectId);
     shown.text = m_text;
     const QString key = QStringLiteral("%1 %2%3 %4")
                             .arg(shown.objectId)
@@ -155,10 +157,17 @@ void KWTextObjectEditor::setAlignment(Qt::Alignment alignment)
 
 bool KWTextObjectEditor::begin(int page, int index, QPoint place)
 {
+    forgetPast();
+    return open(page, index, place);
+}
+
+bool KWTextObjectEditor::open(int page, int index, QPoint place)
+{
     IKWDocument *document = scene()->docView()->document();
     m_page = page;
     m_index = index;
     m_families.clear();
+    m_newIds.clear();
     m_text.clear();
     m_runs = index < 0 ? QList<stTextObjectInfo>() : scene()->objects()->textObjects(page, index);
     if (index >= 0 && (m_runs.isEmpty() || m_runs.first().characters.isEmpty()))
@@ -190,17 +199,84 @@ bool KWTextObjectEditor::begin(int page, int index, QPoint place)
     this->place();
     m_edit->document()->clearUndoRedoStacks();
     m_edit->document()->setModified(false);
+    show();
+    m_edit->setTextCursor(m_edit->cursorAt(place));
+    return true;
+}
+
+void KWTextObjectEditor::show()
+{
     connect(m_edit, &KWTextEdit::textEdited, this, &KWTextObjectEditor::noteEdit);
     connect(m_edit, &KWTextEdit::cursorMoved, this, &KWTextObjectEditor::evenSpacing);
-    if (index >= 0) {
-        scene()->objects()->concealObject(page, index);
-        scene()->docView()->reloadPages(page);
+    connect(m_edit, &KWTextEdit::allUndone, this, &KWTextObjectEditor::undoSaved);
+    if (m_index >= 0) {
+        scene()->objects()->concealObject(m_page, m_index);
+        scene()->docView()->reloadPages(m_page);
     }
     m_edit->show();
     scene()->docView()->setFocusProxy(m_edit); // what the ribbon hands back goes on typing
     m_edit->setFocus();
-    m_edit->setTextCursor(m_edit->cursorAt(place));
+}
+
+// ---- after a save ----
+
+void KWTextObjectEditor::openAgain(const KWTypedText &text)
+{
+    static_cast<KWTypedText &>(*this) = text;
+    findAgain();
+    m_edit->goOn();
+    show();
+}
+
+bool KWTextObjectEditor::goOn(int page, int index, QPoint place)
+{
+    const KWTypedText before = m_ended;
+    m_ended = {};
+    if (!before.m_edit || before.m_page != page)
+        return begin(page, index, place);
+    if (!m_written) {
+        openAgain(before);
+        m_wasModified = scene()->docView()->document()->isModified();
+        return true;
+    }
+    if (index < 0) { // all was deleted, and a new text begins
+        place = pageTransform(scene()->docView(), page).map(toPage().map(QPointF())).toPoint();
+        m_newText = looksOf(before.m_edit->textCursor().charFormat());
+        m_newText.objectId = 0;
+    }
+    if (!open(page, index, place))
+        return false;
+    m_past.append(before);
     return true;
+}
+
+void KWTextObjectEditor::forgetPast()
+{
+    m_past.append(std::exchange(m_ended, {}));
+    for (const KWTypedText &text : qAsConst(m_past))
+        if (text.m_edit)
+            text.m_edit->deleteLater();
+    m_past.clear();
+    if (scene()->objects())
+        scene()->objects()->keepSteps(m_page);
+}
+
+// What stood there when the document was saved is on the page: it stands there as before, and goes on being
+// typed.
+void KWTextObjectEditor::undoSaved()
+{
+    if (m_past.isEmpty() || !scene()->objects()->takeBackStep(m_page))
+        return;
+    m_edit->disconnect(this);
+    m_edit->hide();
+    m_edit->deleteLater(); // it is handling the key
+    openAgain(m_past.takeLast());
+    m_wasModified = m_noted = true; // whatever comes now
+    scene()->docView()->document()->changeDocStatus(true);
+    scene()->setEditIndex(m_index);
+    QTextCursor cursor = m_edit->textCursor();
+    m_edit->document()->undo(&cursor);
+    m_edit->setTextCursor(cursor);
 }
 
 void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(scene()->docView(), m_page)); }
@@ -243,7 +319,8 @@ int KWTextObjectEditor::indexNow() const
     IKWDocObjectManager *objects = scene()->objects();
     const auto isIt = [&](int index) {
         const QList<stTextObjectInfo> runs = objects->textObjects(m_page, index);
-        return !runs.isEmpty() && runs.first().objectId == m_runs.first().objectId;
+        const int id = m_runs.first().objectId;
+        return !runs.isEmpty() && runs.first().objectId == m_newIds.value(id, id);
     };
     if (isIt(m_index))
         return m_index;
@@ -253,6 +330,29 @@ int KWTextObjectEditor::indexNow() const
     return -1;
 }
 
+// The page is as it was when the text was read, but the objects of its units have other IDs.
+void KWTextObjectEditor::findAgain()
+{
+    m_index = m_runs.isEmpty() ? -1 : indexNow();
+    const QVector<stPageObject> objects = m_index < 0 && !m_runs.isEmpty()
+        ? scene()->objects()->pageObjects(m_page)
+        : QVector<stPageObject>();
+    for (const stPageObject &object : objects) {
+        const QList<stTextObjectInfo> runs = object.type == objectType()
+            ? scene()->objects()->textObjects(m_page, object.index)
+            : QList<stTextObjectInfo>();
+        const auto isSame = [](const stTextObjectInfo &a, const stTextObjectInfo &b) {
+            return a.text == b.text && a.origins == b.origins;
+        };
+        if (!std::equal(runs.begin(), runs.end(), m_runs.begin(), m_runs.end(), isSame))
+            continue;
+        m_index = object.index;
+        for (int i = 0; i < runs.size(); ++i)
+            m_newIds[m_runs[i].objectId] = runs[i].objectId;
+        return;
+    }
+}
+
 void KWTextObjectEditor::end(bool keep)
 {
     if (!m_edit)
@@ -260,11 +360,16 @@ void KWTextObjectEditor::end(bool keep)
     if (keep)
         m_edit->takeComposed();
     IKWDocObjectManager *objects = scene()->objects();
-    const QList<stTextObjectInfo> runs = keep && m_edit->document()->isModified() ? typedRuns()
-                                                                                  : QList<stTextObjectInfo>();
+    QList<stTextObjectInfo> runs;
+    if (keep && m_edit->document()->isModified())
+        runs = typedRuns();
+    for (stTextObjectInfo &run : runs)
+        run.objectId = m_newIds.value(run.objectId, run.objectId);
     const bool emptied = keep && m_edit->document()->isModified() && !m_runs.isEmpty();
     bool done = true;
-    if (emptied || !runs.isEmpty()) {
+    m_written = emptied || !runs.isEmpty();
+    if (m_written) {
+        objects->beginStep(m_page);
         if (m_runs.isEmpty()) {
             for (const stTextObjectInfo &run : runs)
                 done = objects->addText(m_page, run) && done;
@@ -286,18 +391,23 @@ void KWTextObjectEditor::end(bool keep)
         scene()->docView()->setFocus();
     // Seen until the page shows the text itself.
     m_edit->dry();
-    KWTextEdit *edit = m_edit;
+    m_edit->disconnect(this); // it colours its text later
+    if (m_ended.m_edit)
+        m_ended.m_edit->deleteLater();
+    m_ended = *this;
     m_edit = nullptr;
-    edit->disconnect(this); // it colours its text later
-    const auto remove = [edit] {
-        edit->hide();
-        edit->deleteLater(); // it may be handling a key
-    };
     if (!keep || !objects || !scene()->docView()->isVisible())
-        return remove();
-    connect(scene(), &KWFixedDocEditScene::pageSeen, edit, [remove, mine = m_page](int page) {
+        return m_ended.m_edit->hide();
+    auto *const drying = new QTimer(m_ended.m_edit);
+    const auto hide = [this, drying, edit = m_ended.m_edit.data()] {
+        if (edit != m_edit) // it goes on
+            edit->hide();
+        drying->deleteLater();
+    };
+    connect(scene(), &KWFixedDocEditScene::pageSeen, drying, [hide, mine = m_page](int page) {
         if (page == mine || page == 0)
-            remove();
+            hide();
     });
-    QTimer::singleShot(longestDrying, edit, remove);
+    connect(drying, &QTimer::timeout, drying, hide);
+    drying->start(longestDrying);
 }

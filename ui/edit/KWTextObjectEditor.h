@@ -13,7 +13,20 @@
 #include "ui/edit/KWTextEdit.h"
 #include "ui/edit/ObjectEditor.h"
 
-class KW_EXPORT KWTextObjectEditor : public ObjectEditor {
+// One text while it is typed.
+struct KWTypedText {
+    QPointer<KWTextEdit> m_edit;
+    int m_page = 0, m_index = -1;
+    QList<stTextObjectInfo> m_runs; // of the page; none: a new text
+    QHash<int, int> m_newIds;       // that their objects have got since
+    QString m_text;                 // all of it
+    QPointF m_start;                // px: where the first baseline begins
+    double m_rotation = 0, m_firstBaseline = 0;
+    bool m_wasModified = false, m_noted = false;
+    QHash<QString, QStringList> m_families; // by which Qt knows the fonts
+};
+
+class KW_EXPORT KWTextObjectEditor : public ObjectEditor, private KWTypedText {
     Q_OBJECT
 public:
     using ObjectEditor::ObjectEditor;
@@ -21,6 +34,7 @@ public:
     int objectType() const override { return 0; }
     QString ribbonName() const override { return QStringLiteral("txtedit"); }
     bool begin(int page, int index, QPoint place) override;
+    bool goOn(int page, int index, QPoint place) override;
     void end(bool keep) override;
     QPoint caret() const override { return m_edit->caret(); }
 
@@ -59,9 +73,15 @@ private:
     QTextCharFormat formatOf(const stTextObjectInfo &looks);
     void changeLooks(const std::function<void(stTextObjectInfo *)> &change);
     void place();
+    bool open(int page, int index, QPoint place);
+    void show();
+    void openAgain(const KWTypedText &text);
+    void forgetPast();
+    void undoSaved();
     void noteEdit();
     void evenSpacing();
     int indexNow() const;
+    void findAgain();
 
     // _Lines
     void fill(const QList<stTextObjectInfo> &runs);
@@ -72,15 +92,10 @@ private:
     void setWidth();
     QList<stTextObjectInfo> typedRuns() const;
 
-    QPointer<KWTextEdit> m_edit;
-    int m_page = 0, m_index = -1;
-    QList<stTextObjectInfo> m_runs; // of the page; none: a new text
-    QString m_text;                 // all of it
-    QPointF m_start;                // px: where the first baseline begins
-    double m_rotation = 0, m_firstBaseline = 0;
-    bool m_wasModified = false, m_noted = false;
-    QHash<QString, QStringList> m_families; // by which Qt knows the fonts
-    stTextObjectInfo m_newText;             // what the next new text looks like
+    KWTypedText m_ended;         // last; its text edit is hidden
+    bool m_written = false;      // into the page
+    QVector<KWTypedText> m_past; // each was written before the next one began: undo leads back to them
+    stTextObjectInfo m_newText;  // what the next new text looks like
 };
 
 #endif

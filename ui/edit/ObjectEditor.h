@@ -28,6 +28,9 @@ public:
     // True while the mouse beside the object leaves the edit open, as for a picture whose frame is dragged.
     virtual bool staysOpen() const { return false; }
     virtual QPoint caret() const { return {}; } // in the viewport: begin() there goes on with the same letter
+    // Right after an end(true), for whoever saves while he types: begin() that remembers what was typed
+    // before.
+    virtual bool goOn(int page, int index, QPoint place) { return begin(page, index, place); }
     // KWFixedDocEditScene::change() is about to change the page that is edited.
     virtual void stepBegins() { }
     // False: there is none, and Escape gives the edit up.

@@ -1,13 +1,18 @@
 #include "ui/jobs/KWBatchThread.h"
 
 #include <QFileInfo>
+#include <QStorageInfo>
 
 #include "document/IKWDocManager.h"
 
-BatchResult failedIn(const QString &folder, const QString &text)
+BatchResult failedIn(const QString &folder, const QString &text, bool isReadable)
 {
-    const bool writable = QFileInfo(folder).isWritable();
-    return { BatchState::Failed, writable ? text : text + QStringLiteral("：目录不可写"), {}, {} };
+    const qint64 little = 16 << 20; // what did not fit has been removed again
+    const char *reason = !isReadable                     ? "：无法读取或已加密"
+        : !QFileInfo(folder).isWritable()                ? "：目录不可写"
+        : QStorageInfo(folder).bytesAvailable() < little ? "：磁盘空间可能不足"
+                                                         : "";
+    return { BatchState::Failed, text + QString::fromUtf8(reason), {}, {} };
 }
 
 KWBatchThread::KWBatchThread(QObject *parent)

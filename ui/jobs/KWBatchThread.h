@@ -24,7 +24,8 @@ struct BatchResult {
     QString linkText;
 };
 
-BatchResult failedIn(const QString &folder, const QString &text); // and why, where the folder is the reason
+// And why, where the source or the folder is the reason.
+BatchResult failedIn(const QString &folder, const QString &text, bool isReadable = true);
 
 class KWBatchThread : public QThread {
     Q_OBJECT

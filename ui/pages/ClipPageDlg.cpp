@@ -167,16 +167,17 @@ QWidget *ClipPageDlg::newPreview()
     auto *row = new QHBoxLayout;
     row->addStretch();
     const struct {
-        const char *name, *picture;
+        const char *name, *picture, *tip;
         int step; // 0: to the end
-    } buttons[] = { { "firstBtn", "diyiye", 0 }, { "preBtn", "shangyiye", -1 }, { "nextBtn", "xiayiye", 1 },
-        { "lastBtn", "zuihouyiye", 0 } };
+    } buttons[] = { { "firstBtn", "diyiye", "第一页", 0 }, { "preBtn", "shangyiye", "上一页", -1 },
+        { "nextBtn", "xiayiye", "下一页", 1 }, { "lastBtn", "zuihouyiye", "最后一页", 0 } };
     m_number = new QLabel;
     m_number->setObjectName(QStringLiteral("pageNoLabel"));
     for (int i = 0; i < 4; ++i) {
         m_buttons[i] = new QToolButton;
         m_buttons[i]->setObjectName(QLatin1String(buttons[i].name));
         m_buttons[i]->setIcon(QIcon(themeFile(QStringLiteral("ribbon/%1.svg").arg(buttons[i].picture))));
+        m_buttons[i]->setToolTip(QString::fromUtf8(buttons[i].tip));
         m_buttons[i]->setStyleSheet(QStringLiteral(
             "QToolButton{background:transparent;border:none;}QToolButton:hover{background-color:#E6E6E6;}"));
         const int step = buttons[i].step;

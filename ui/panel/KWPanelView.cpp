@@ -30,6 +30,7 @@ KWPanelView::KWPanelView(const QString &title, IKWDocViewScene *scene, QWidget *
     , m_scene(scene)
     , m_column(new QVBoxLayout(this))
 {
+    setAccessibleName(title);
     const int margin = dpiScaled(12);
     m_column->setContentsMargins(margin, 0, margin, 0);
     m_column->setSpacing(0);

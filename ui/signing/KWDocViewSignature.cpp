@@ -1,5 +1,7 @@
 #include "ui/signing/KWDocViewSignature.h"
 
+#include <utility>
+
 #include <QApplication>
 #include <QPointer>
 
@@ -62,6 +64,10 @@ QSizeF KWDocViewSignature::fromMM(double width, double height) const
 void KWDocViewSignature::activate(int mode)
 {
     clear();
+    m_hasPlaced = false;
+    m_shown.start();
+    connect(qApp, &QApplication::applicationStateChanged, this, &KWDocViewSignature::userComes,
+        Qt::UniqueConnection);
     switch (mode) {
     case SealTool:
     case CrossPageSealTool:
@@ -167,13 +173,30 @@ void KWDocViewSignature::paint(QPainter *painter)
         paintHint(painter, hint(), pointer + QPoint(0, qRound(size.height() / 2) + dpiScaled(4)));
 }
 
+// From another program, perhaps by a click on the page. In a host's window he may come with every click.
+void KWDocViewSignature::userComes(Qt::ApplicationState state)
+{
+    if (state == Qt::ApplicationActive && !view()->window()->property("seen").isValid())
+        m_shown.start();
+}
+
+bool KWDocViewSignature::mousePress(QMouseEvent *event)
+{
+    // Neither the click that brings the window back is a choice of a place, nor the second half of a double
+    // click on OK in that of another program.
+    m_isPressed = event->button() == Qt::LeftButton
+        && m_shown.hasExpired(QApplication::doubleClickInterval());
+    return true;
+}
+
 bool KWDocViewSignature::mouseRelease(QMouseEvent *event)
 {
+    const bool wasPressed = std::exchange(m_isPressed, false);
     if (event->button() == Qt::RightButton) {
         view()->setMouseMode(HandTool);
         emit view()->SignFinished();
     }
-    if (event->button() != Qt::LeftButton || m_picture.isNull())
+    if (event->button() != Qt::LeftButton || !wasPressed || m_picture.isNull())
         return true;
     const int page = view()->pageAt(event->pos());
     if (page > 0)
@@ -194,10 +217,13 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
     const bool done = seals ? sign(mode, page, centre, topLeft)
                             : mayStamp(mode) && alive && document()
             && stamp(mode, page, topLeft.toPoint(), m_size.toSize(), &toSign);
+    if (done && seals && alive)
+        emit sealed();
     if (!alive || !document())
         return;
     if (done)
         view()->reloadPages(seals ? -1 : page);
+    m_hasPlaced = done;
     if (done && mode == SealTool && signsAgain())
         return; // the next one
     view()->setMouseMode(HandTool);

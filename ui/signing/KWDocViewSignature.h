@@ -3,6 +3,8 @@
 #ifndef UI_SIGNING_KWDOCVIEWSIGNATURE_H
 #define UI_SIGNING_KWDOCVIEWSIGNATURE_H
 
+#include <QElapsedTimer>
+
 #include "ui/view/ViewLayer.h"
 
 struct AffixPlacement { // a name stamp or rubber stamp to be placed
@@ -31,7 +33,9 @@ public:
     void signPlacedSeal(); // a record of kind 2 says itself where it goes
 
     QVector<int> mouseModes() const override;
-    bool mousePress(QMouseEvent *) override { return true; } // the release places
+    bool mousePress(QMouseEvent *event) override; // the release places
+    // Nobody wants two seals on one spot.
+    bool mouseDoubleClick(QMouseEvent *event) override { return m_hasPlaced || mousePress(event); }
     bool mouseMove(QMouseEvent *event) override;
     bool mouseRelease(QMouseEvent *event) override;
     bool cursor(QCursor *cursor) const override;
@@ -41,6 +45,7 @@ public:
     void viewChanged() override { m_scaled = QPixmap(); }
 
 signals:
+    void sealed();       // and the next click may wait already
     void placingEnded(); // done or given up, or another tool was chosen
 
 private:
@@ -51,6 +56,7 @@ private:
     };
 
     void clear();
+    void userComes(Qt::ApplicationState state);
     bool signsAgain() const { return m_seal.placementMode == PlacedAgain && !m_seal.closedSeal; }
     QString hint() const; // what a click will do beyond setting down the picture
     QPixmap sealPicture();
@@ -68,6 +74,8 @@ private:
     PreSealPlacement m_preSeal;
     AffixPlacement m_stamp;
     int m_rotation = 0;
+    bool m_isPressed = false, m_hasPlaced = false; // with the present tool
+    QElapsedTimer m_shown;
 };
 
 #endif

@@ -91,8 +91,12 @@ void KWSealingFeature::partsMade()
 {
     connect(view(), &IKWDocViewScene::startUseSign, this, &Feature::onStartUseSign);
     connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
-    connect(view()->findChild<KWDocViewSignature *>(), &KWDocViewSignature::placingEnded, this,
-        &Feature::lockKey);
+    auto *placing = view()->findChild<KWDocViewSignature *>();
+    connect(placing, &KWDocViewSignature::placingEnded, this, &Feature::lockKey);
+    connect(placing, &KWDocViewSignature::sealed, this, [this] {
+        ++m_stored;
+        storeSigned();
+    });
     IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!signatures)
         return;
@@ -177,7 +181,9 @@ bool KWSealingFeature::isSameOnPaper()
     if (page == 0)
         return true;
     KWMessageBox question(frame(), title,
-        QStringLiteral("第%1页打印在纸上的内容与屏幕上显示的不同，盖章后验证会提示“签章存疑”。\n仍要盖章吗？")
+        QStringLiteral("第%"
+                       "1页的内容打印在纸上或由其他软件打开时，与屏幕上显示的不同，盖章后验证会提示“签章存疑”"
+                       "。\n仍要盖章吗？")
             .arg(page),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     question.setDefaultButton(KWMessageBox::No);
@@ -448,15 +454,21 @@ bool KWSealingFeature::signForHost(const std::function<bool()> &step)
 }
 
 // Signed is what is stored.
-void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
+void KWSealingFeature::storeSigned()
 {
-    if (!document())
-        return;
-    const QPointer<Feature> alive(this);
-    if (!m_signsForHost && document()->isModified()
+    if (!m_signsForHost && document() && document()->isModified()
         && (!document()->isCloudFile() || frame()->hasSaveAddress()))
         frame()->save(); // tells what went wrong; the document then stays modified
-    if (alive)
+}
+
+void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
+{
+    const QPointer<Feature> alive(this);
+    if (m_stored > 0)
+        --m_stored;
+    else
+        storeSigned();
+    if (alive && document())
         emit frame()->OnAddSignature(placeOfSeal(sealName));
 }
 

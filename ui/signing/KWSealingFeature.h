@@ -49,11 +49,13 @@ private:
     void usePreSeal(int page, QPointF point);
     void onStartUseSign(int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture);
     bool signStamp(int page, QPoint place, kwpw_annot *annotation);
+    void storeSigned();
     void onAddSignatureSuccess(const QString &sealName);
     void onFailure(const QString &reason);
 
     KWPlatformSignatureDlg *m_byKey = nullptr, *m_byPerson = nullptr;
     bool m_signsForHost = false;
+    int m_stored = 0; // seals that were saved, or could not be, before their manager told of them
 };
 
 // The place of a seal in the current provider's list; -1 when it is not there.

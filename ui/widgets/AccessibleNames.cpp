@@ -3,17 +3,20 @@
 #include <algorithm>
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QAccessibleWidget>
 #include <QApplication>
 #include <QComboBox>
 #include <QDialog>
 #include <QEvent>
+#include <QGroupBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QSlider>
 #include <QTextEdit>
+#include <QToolButton>
 
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -65,6 +68,40 @@ protected:
 
 private:
     KWButton *m_button;
+};
+
+// A tool or tab may stay down. Qt would let it look pressed then, and nothing else would happen.
+class Tool : public Pressable {
+public:
+    explicit Tool(QAbstractButton *button)
+        : Pressable(button, QAccessible::Button)
+        , m_button(button)
+    {
+    }
+    QAccessible::Role role() const override
+    {
+        return !m_button->isCheckable() ? QAccessible::Button
+            : m_button->autoExclusive() ? QAccessible::RadioButton
+                                        : QAccessible::CheckBox;
+    }
+    QString text(QAccessible::Text kind) const override
+    {
+        const QString text = Pressable::text(kind);
+        return kind == QAccessible::Name && text.isEmpty() ? m_button->text().remove(QLatin1Char('&')) : text;
+    }
+    QAccessible::State state() const override
+    {
+        QAccessible::State state = Pressable::state();
+        state.checkable = m_button->isCheckable();
+        state.checked = m_button->isChecked();
+        return state;
+    }
+
+protected:
+    void press() override { m_button->click(); }
+
+private:
+    QAbstractButton *m_button;
 };
 
 class DocumentTab : public Pressable {
@@ -130,6 +167,41 @@ QWidget *captionBefore(const QWidget *widget)
     return found;
 }
 
+// What the user reads right above it, alone on its line: else it belongs to what stands beside it there.
+QWidget *captionAbove(const QWidget *widget)
+{
+    QWidgetList above = widget->parentWidget()->findChildren<QWidget *>(
+        QString(), Qt::FindDirectChildrenOnly);
+    const auto isElsewhere = [widget](const QWidget *each) {
+        return each->isHidden() || each->geometry().bottom() > widget->y();
+    };
+    above.erase(std::remove_if(above.begin(), above.end(), isElsewhere), above.end());
+    std::sort(above.begin(), above.end(),
+        [](const QWidget *a, const QWidget *b) { return a->geometry().bottom() > b->geometry().bottom(); });
+    const QString text = above.isEmpty() ? QString() : captionOf(above[0]);
+    const bool alone = above.size() < 2 || above[1]->geometry().bottom() <= above[0]->geometry().center().y();
+    const bool isSentence = text.contains(QStringLiteral("，")) || text.contains(QStringLiteral("。"));
+    return text.isEmpty() || !alone || isSentence ? nullptr : above[0];
+}
+
+// A list or a table: what stands before or above it, or what the panel or window is called that it
+// belongs to.
+QString nameOfArea(const QWidget *area)
+{
+    for (const QWidget *part = area; !part->isWindow(); part = part->parentWidget()) {
+        const QWidget *before = captionBefore(part), *caption = before ? before : captionAbove(part);
+        const auto *box = qobject_cast<const QGroupBox *>(part->parentWidget());
+        const QString title = box ? box->title() : part->parentWidget()->accessibleName();
+        if (caption || !title.isEmpty())
+            return caption ? captionOf(caption) : title;
+    }
+    auto *const choice = qobject_cast<QComboBox *>(area->window()->parentWidget());
+    if (!choice)
+        return area->window()->windowTitle();
+    const auto labels = QAccessible::queryAccessibleInterface(choice)->relations(QAccessible::Label);
+    return labels.isEmpty() ? choice->toolTip() : labels[0].first->text(QAccessible::Name);
+}
+
 // A field in a dialog is called what stands before it.
 class FieldNames : public QObject {
 public:
@@ -141,6 +213,11 @@ public:
                 || qobject_cast<QAbstractSpinBox *>(watched) || qobject_cast<QTextEdit *>(watched)
                 || qobject_cast<QSlider *>(watched)))
             name(static_cast<QWidget *>(watched));
+        if (event->type() == QEvent::Show && qobject_cast<QAbstractItemView *>(watched)) {
+            auto *area = static_cast<QWidget *>(watched);
+            if (area->accessibleName().isEmpty())
+                area->setAccessibleName(nameOfArea(area));
+        }
         return false;
     }
 
@@ -186,6 +263,9 @@ QAccessibleInterface *newInterface(const QString &name, QObject *object)
         return nullptr;
     auto *widget = static_cast<QWidget *>(object);
     nameByTip(widget);
+    const auto *tool = qobject_cast<QToolButton *>(widget);
+    if ((tool && tool->popupMode() != QToolButton::InstantPopup) || name == QLatin1String("KWTabCaption"))
+        return new Tool(static_cast<QAbstractButton *>(widget));
     if (widget->property("speaksUp").toBool())
         return new QAccessibleWidget(widget, QAccessible::Notification);
     static const QStringList plain = { "QWidget", "QMainWindow", "QDockWidget" };

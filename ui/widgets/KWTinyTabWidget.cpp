@@ -38,6 +38,7 @@ int KWTinyTabWidget::addTab(QWidget *page, const QPixmap &icon, const QString &t
     });
     m_bar->insertWidget(m_bar->count() - 1, caption);
     m_captions.append(caption);
+    page->setAccessibleName(text);
     return m_pages->addWidget(page);
 }
 

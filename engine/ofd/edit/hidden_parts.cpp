@@ -60,7 +60,7 @@ fz_rect filledRectangle(fz_context *ctx, const kwpw_object *object, fz_matrix ma
 }
 
 // By what its element says.
-bool mayCover(const kwpw_object *object)
+bool saysToCover(const kwpw_object *object)
 {
     ofd_xml *element = object->element;
     if (ofd_int_attribute(element, "Alpha", 255) < 255 || fz_xml_att(element, "BlendMode")
@@ -71,6 +71,13 @@ bool mayCover(const kwpw_object *object)
     ofd_xml *color = fz_xml_find_down(element, "FillColor");
     return ofd_is_true(fz_xml_att(element, "Fill")) && color && !fz_xml_down(color) // no pattern
         && ofd_int_attribute(color, "Alpha", 255) == 255;
+}
+
+bool mayCover(kwpw_object *object)
+{
+    if (object->covers < 0)
+        object->covers = saysToCover(object);
+    return object->covers;
 }
 
 fz_rect coveredBy(fz_context *ctx, kwpw_object *object)
@@ -157,6 +164,7 @@ void ofd_find_hidden_parts(fz_context *ctx, ofd_page *page, ofd_hidden_parts *pa
     if (std::none_of(blocks.begin(), blocks.end(),
             [](const kwpw_block *block) { return mayCover(block->objects.front()); }))
         return;
+    parts->order.reserve(blocks.size());
     for (const ofd_own_unit *unit : page->objects->units)
         parts->units.emplace(unit->holder, unit->element);
     ofd_entry *entry = ofd_read_entry_push(ctx, page->doc, nullptr, page->fix->path.c_str());

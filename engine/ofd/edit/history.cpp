@@ -210,11 +210,11 @@ void ofd_keep_content(fz_context *ctx, ofd_page *page)
             save(ctx, doc, content, unit->part);
 }
 
-void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
+int ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
 {
     ofd_snapshot *content = doc->history ? doc->history->content : nullptr;
     if (!content)
-        return;
+        return back ? int(OFD_ERROR_NO_PART) : 0;
     doc->history->content = back ? content->outer : nullptr;
     if (back) {
         ofd_note_deleted_content(ctx, doc, content->parts.front().path); // it may have got new pictures
@@ -229,6 +229,7 @@ void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
         content->outer = nullptr;
     }
     dropContents(ctx, content);
+    return 0;
 }
 
 // ---- history ----

@@ -21,8 +21,8 @@ void ofd_end_snapshot(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot
 // Keeps the page's own content as it stands, above what was kept of it before; of another page's, nothing
 // stays.
 void ofd_keep_content(fz_context *ctx, ofd_page *page);
-// Puts back what was kept last, if anything was, or lets all go.
-void ofd_end_content(fz_context *ctx, ofd_document *doc, bool restore);
+// Puts back what was kept last, or lets all go. An error code when nothing was kept that could come back.
+int ofd_end_content(fz_context *ctx, ofd_document *doc, bool restore);
 
 // ---- steps to undo ----
 

@@ -16,7 +16,9 @@ struct kwpw_object {
     std::string part;  // that holds the element: the page's content, a template's, or a resource file
     fz_rect box;       // its Boundary, in millimetres of the page
     fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
+    float turned = 0;  // degrees clockwise
     int opaque = -1;   // its picture; -1 until somebody asks
+    int covers = -1;   // whether it may hide what lies below; likewise
     ofd_own_unit *unit = nullptr; // that it stands in
     ofd_xml *drawn = nullptr;     // the same in the unit that the page shows until this one is used
 };
@@ -26,12 +28,15 @@ struct kwpw_block {
     fz_rect box;
     std::vector<kwpw_object *> objects;
     size_t last = 0;
+    fz_rect line = box; // of a text: without signs that are much taller, as a formula may have
 };
 
 struct ofd_page_objects {
     std::vector<kwpw_block *> blocks; // in reading order
     size_t last = 0;                  // the one that was asked for
     std::vector<ofd_own_unit *> units;
+    long long state = 0;       // another one after each change, and on no other page
+    fz_matrix px_to_page = {}; // at that time
 };
 
 // Read when first asked for; they belong to the page.
@@ -47,6 +52,8 @@ void ofd_conceal(ofd_page *page, const kwpw_block *block);
 // Under a point in millimetres of the page.
 kwpw_object *ofd_object_at_point(fz_context *ctx, ofd_page *page, fz_point point);
 
+// Those of the page are others than before, or look different.
+void ofd_note_objects_changed(ofd_page_objects *objects);
 // After an edit of its element: the page is drawn anew, and saved.
 int ofd_object_changed(fz_context *ctx, kwpw_object *object);
 

@@ -7,8 +7,8 @@
 // origins: of each character in millimetres of the page, unturned; the object's CTM stays. Glyphs that the
 // document has to name, since the font doesn't tell which character they show, are named again.
 int ofd_object_retype(fz_context *ctx, kwpw_object *object, const char *text, const fz_point *origins);
-// The characters of a text, as UTF-8 in a new buffer, that the object's own font file does not have. Null:
-// it has all of them.
+// A text, as UTF-8 in a new buffer, with blanks for all that the object's own font file has. Null: it has
+// everything.
 fz_buffer *ofd_object_lacks(fz_context *ctx, kwpw_object *object, const char *text);
 // The font file that the object is drawn with, under a name of the caller's; null when the document brings
 // none.

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/run/path_data.h"
@@ -271,13 +272,38 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot)
     return shownRect(annot, ofd_annot_get_boundary(annot, true));
 }
 
+static bool coversOnScreen(const ofd_annot *annot)
+{
+    const int kind = annot->visible ? ofd_annot_get_kind(annot) : int(KWPW_ANNOT_UNKNOWN);
+    return kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS;
+}
+
 void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
 {
-    for (const ofd_annot *annot : page->annots) {
-        const int kind = annot->visible ? ofd_annot_get_kind(annot) : int(KWPW_ANNOT_UNKNOWN);
-        if (kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS)
+    for (const ofd_annot *annot : page->annots)
+        if (coversOnScreen(annot))
             places->push_back(fz_transform_rect(ofd_annot_get_boundary(annot, true), page->fix->matrix));
+}
+
+int ofd_has_screen_masks(fz_context *ctx, ofd_document *doc)
+{
+    const std::string index = ofd_get_annotations_path(ctx, doc);
+    ofd_entry *list = index.empty() ? nullptr : ofd_read_entry(ctx, doc, index.c_str());
+    bool found = false;
+    for (ofd_xml *page = fz_xml_find_down(list ? list->xml : nullptr, "Page"); page && !found;
+         page = fz_xml_find_next(page, "Page")) {
+        ofd_entry *file = ofd_read_entry(ctx, doc, ofd_listed_page_file(ctx, doc, index, page).c_str());
+        for (ofd_xml *node = fz_xml_down(file ? file->xml : nullptr); node && !found;
+             node = fz_xml_next(node)) {
+            ofd_annot annot;
+            annot.element = node;
+            annot.visible = !ofd_is_false(fz_xml_att(node, "Visible"));
+            found = coversOnScreen(&annot);
+        }
+        ofd_drop_entry(ctx, file);
     }
+    ofd_drop_entry(ctx, list);
+    return found;
 }
 
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y)

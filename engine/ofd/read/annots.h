@@ -47,6 +47,8 @@ fz_rect ofd_annot_drawn_area(const ofd_annot *annot);
 // Adds the places that masks cover on the screen, in millimetres of the page as shown. What lies there can be
 // neither found nor copied.
 void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places);
+// Whether any page has such a mask. Reads no pages for it.
+int ofd_has_screen_masks(fz_context *ctx, ofd_document *doc);
 
 // Points are in device units of the page as shown.
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y);

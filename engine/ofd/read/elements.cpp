@@ -65,6 +65,12 @@ ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name)
     return found ? found : ofd_add_element(ctx, parent, name, nullptr);
 }
 
+ofd_xml *ofd_named_or_first(ofd_xml *parent, const char *name)
+{
+    ofd_xml *found = fz_xml_find_down(parent, name);
+    return found ? found : fz_xml_down(parent);
+}
+
 bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text)
 {
     return !kw_xml_set_text(ctx, ofd_ensure_element(ctx, parent, name), text);

@@ -11,6 +11,8 @@ ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd
 ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name);
 // The same with that text; false when it cannot be written.
 bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text);
+// The first element of that name, or the first one of all: some programs call it otherwise.
+ofd_xml *ofd_named_or_first(ofd_xml *parent, const char *name);
 // Removes the element, and the list that it leaves empty where there is none without entries.
 void ofd_remove_entry(fz_context *ctx, ofd_xml *element);
 

@@ -178,7 +178,7 @@ std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc)
 std::string ofd_listed_page_file(
     fz_context *ctx, ofd_document *doc, const std::string &index, ofd_xml *listed_page)
 {
-    const char *location = kw_xml_get_text(fz_xml_down(listed_page));
+    const char *location = kw_xml_get_text(ofd_named_or_first(listed_page, "FileLoc"));
     std::string path = location ? ofd_part_path(ctx, doc, ofd_path_folder(index), location) : "";
     if (location && !ofd_has_part(ctx, doc, path))
         path = ofd_part_path(ctx, doc, doc->active->folder, location);

@@ -1,6 +1,7 @@
 #include "engine/ofd/run/resources.h"
 
 #include "engine/fitz/util.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
@@ -315,7 +316,7 @@ const ofd_colorspace *ofd_load_palette_colorspace(fz_context *ctx, ofd_document 
 
 static fz_buffer *readMedia(fz_context *ctx, ofd_document *doc, const ofd_res *res, const char **name)
 {
-    *name = kw_xml_get_text(fz_xml_down(res->element));
+    *name = kw_xml_get_text(ofd_named_or_first(res->element, "MediaFile"));
     if (!*name || !**name)
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "xml media file error!");
     fz_buffer *bytes = ofd_read_res_file(ctx, doc, res->base, *name);

@@ -14,6 +14,7 @@ enum {                    // further codes: kwpw_verdict and crypto/ses.h
     TEXT_COVERED = 205,   // neither good nor bad: what is signed lies below something that is not
     OTHER_PICTURE = 206,  // the same: the page shows something else than the seal, or hardly any of it
     TWO_FACED = 207,      // the same: paper says something else than the screen
+    OTHER_READING = 208,  // the same: other programs may read something else in the file
 };
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
@@ -22,7 +23,8 @@ using ofd_covered_parts = std::unordered_map<std::string, std::string>; // diges
 // first that differs.
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
     ofd_xml *references, ofd_covered_parts *covered);
-// 0, PARTLY_COVERED or OTHER_DOCUMENT. The signature gets what it leaves open, should it be valid.
+// 0, PARTLY_COVERED, OTHER_READING or OTHER_DOCUMENT. The signature gets what it leaves open, should it be
+// valid.
 int ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
 // Pages with annotations that none of the signatures covers, as far as these were checked; answers their

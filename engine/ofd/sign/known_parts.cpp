@@ -10,12 +10,14 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <string_view>
 #include <system_error>
 #include <thread>
 
 struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
+    bool is_odd = false;
 };
 
 struct KnownPart {
@@ -30,6 +32,8 @@ struct ofd_known_parts {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
     bool compared = false, ambiguous = false;
+    bool readings_known = false;
+    ofd_other_readings readings;
     ofd_shown_list shown;
     ofd_kept_answers answers;
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
@@ -115,10 +119,36 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
     return false;
 }
 
+// Strict readers pass over objects whose names belong to somebody else; here they show.
+static bool hasForeignObjects(std::string_view text)
+{
+    const std::string_view declaration = "xmlns", own = "http://www.ofdspec.org";
+    if (text.find(own) == text.npos) // then nothing at all is its own
+        return false;
+    for (size_t at = text.find(declaration); at != text.npos; at = text.find(declaration, at + 1)) {
+        const size_t equals = text.find('=', at), value = text.find_first_of("\"'", equals);
+        if (value == text.npos || text.compare(value + 1, own.size(), own) == 0)
+            continue;
+        std::string prefix(text.substr(at + declaration.size(), equals - at - declaration.size()));
+        prefix.erase(0, prefix.find_first_not_of(": \t\r\n"));
+        prefix.erase(prefix.find_last_not_of(" \t\r\n") + 1);
+        for (const char *name : { "Layer", "PageBlock", "TextObject", "TextCode", "PathObject",
+                 "AbbreviatedData", "ImageObject", "CompositeObject", "Template" })
+            if (text.find("<" + prefix + (prefix.empty() ? "" : ":") + name) != text.npos)
+                return true;
+    }
+    return false;
+}
+
+// Most parts are no annotations, and nobody asks these whether they tell about printing.
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
+    const char root[] = "PageAnnot";
+    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->tells_printing = kw_xml_may_mention(data, length, "Print")
+    words->is_odd = kw_xml_has_doctype(data, length)
+        || hasForeignObjects({ reinterpret_cast<const char *>(data), length });
+    words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
 
@@ -197,6 +227,11 @@ static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return wordsOf(ctx, doc, path).substitutes;
+}
+
+bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).is_odd;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -428,4 +463,13 @@ bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
         known->ambiguous = hasAmbiguousParts(ctx, doc->archive);
     known->compared = true;
     return known->ambiguous;
+}
+
+const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc)
+{
+    ofd_known_parts *known = knownParts(ctx, doc);
+    if (!known->readings_known && isArchiveLasting(doc))
+        known->readings = ofd_find_other_readings(ctx, doc->archive);
+    known->readings_known = true;
+    return known->readings;
 }

@@ -28,8 +28,13 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 // paper.
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether strict readers see something else in the part: it has a document type, or objects of a foreign
+// name.
+bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
+// Which parts other programs may read otherwise in the archive's file.
+const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc);
 
 // Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
 // nothing is kept of them.
@@ -38,6 +43,7 @@ bool ofd_is_as_archived(const ofd_document *doc);
 struct ofd_shown_list {
     std::string root;
     ofd_shown_parts parts;
+    std::vector<std::string> trees; // those that have to be XML
 };
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
 // Where answers are kept that cost much, by the question and the parts that it is about.

@@ -70,7 +70,7 @@ public:
             addPage(fix->path, PART_PAGE);
         for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
             for (const ofd_template_page &page : *templates)
-                addPage(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()), PART_CONTENT);
+                addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
         for (const auto *list : { &body->public_res, &body->document_res })
             for (const std::string &file : *list)
                 addResourceFile(ofd_find_part(ctx, doc, file));
@@ -80,6 +80,7 @@ public:
     }
 
     ofd_shown_parts parts;
+    std::vector<std::string> trees;
 
 private:
     void add(const std::string &path, ofd_part_role role)
@@ -96,9 +97,16 @@ private:
                 addResourceFile(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
     }
 
+    void addTemplate(const std::string &path)
+    {
+        addPage(path, PART_CONTENT);
+        trees.push_back(path);
+    }
+
     void addResourceFile(const std::string &path)
     {
         add(path, PART_CONTENT);
+        trees.push_back(path);
         ofd_entry *entry = resources.insert(path).second ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
         ofd_xml *root = entry ? entry->xml : nullptr;
         const char *location = fz_xml_att(root, "BaseLoc");
@@ -124,13 +132,17 @@ private:
     void addAnnotations(const std::string &path)
     {
         ofd_entry *list = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-        if (!path.empty())
+        if (!path.empty()) {
             add(path, PART_ANNOTATION);
+            trees.push_back(path);
+        }
         for (ofd_xml *page = fz_xml_find_down(list ? list->xml : nullptr, "Page"); page;
              page = fz_xml_find_next(page, "Page")) {
             const std::string file = ofd_listed_page_file(ctx, doc, path, page);
-            if (!file.empty())
-                add(file, PART_ANNOTATION);
+            if (file.empty())
+                continue;
+            add(file, PART_ANNOTATION);
+            trees.push_back(file);
         }
         ofd_drop_entry(ctx, list);
     }
@@ -170,8 +182,39 @@ const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
     ofd_shown_list *list = ofd_kept_shown_list(ctx, doc);
     const std::string root = doc->active ? doc->active->doc_root : "";
     const bool unchanged = ofd_is_as_archived(doc);
-    if (!unchanged || list->root != root || root.empty())
-        list->parts = doc->active ? ShownParts(ctx, doc).parts : ofd_shown_parts();
+    if (!unchanged || list->root != root || root.empty()) {
+        list->parts.clear();
+        list->trees.clear();
+        if (doc->active) {
+            ShownParts shown(ctx, doc);
+            list->parts = std::move(shown.parts);
+            list->trees = std::move(shown.trees);
+        }
+    }
     list->root = unchanged ? root : "";
     return list->parts;
+}
+
+static bool hasUnreadParts(fz_context *ctx, ofd_document *doc)
+{
+    ofd_list_shown_parts(ctx, doc);
+    const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
+    return std::any_of(trees.begin(), trees.end(), [&](const std::string &path) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+        const bool unread = !(entry && entry->xml) && ofd_has_archive_entry(ctx, doc, path.c_str());
+        ofd_drop_entry(ctx, entry);
+        return unread;
+    });
+}
+
+bool ofd_reads_otherwise(fz_context *ctx, ofd_document *doc)
+{
+    const std::string question = "otherwise " + doc->active->doc_root;
+    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
+    if (kept && kept->count(question))
+        return kept->at(question);
+    const bool answer = hasUnreadParts(ctx, doc) || ofd_has_twin_ids(ctx, doc);
+    if (kept)
+        kept->emplace(question, answer);
+    return answer;
 }

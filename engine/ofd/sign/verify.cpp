@@ -36,7 +36,8 @@ const char *ofd_verify_text(int code)
         { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
         { TEXT_COVERED, "签章有效，但不受该签章保护的批注遮盖了文档内容。" },
         { OTHER_PICTURE, "签章有效，但页面上的图案不是这枚印章的图样。" },
-        { TWO_FACED, "签章有效，但有的内容打印在纸上与屏幕上显示的不同。" },
+        { TWO_FACED, "签章有效，但有的内容打印在纸上或由其他软件打开时，与屏幕上显示的不同。" },
+        { OTHER_READING, "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。" },
         { WEAK_DIGEST,
             "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -61,7 +62,8 @@ const char *ofd_verify_text(int code)
 bool ofd_is_wrong(int code)
 {
     static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
-        OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER, NO_SIGNED_VALUE };
+        OTHER_READING, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER,
+        NO_SIGNED_VALUE };
     return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
 

@@ -134,7 +134,8 @@ QVariant ImageChildFrame::invoke(const QString &name, const QVariantList &args)
 
 bool ImageChildFrame::hasCommand(const QString &name)
 {
-    return QStringList({ "GetFilePath", "setZoomMode", "PrintOut", "isOpen" }).contains(name);
+    return QStringList({ "GetFilePath", "setZoomMode", "updateRibbons", "EnableTools", "PrintOut", "isOpen" })
+        .contains(name);
 }
 
 QString ImageChildFrame::infoText(int kind)

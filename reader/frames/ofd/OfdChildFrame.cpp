@@ -92,31 +92,18 @@ public:
 
     void partsMade() override
     {
-        const auto note = [this](int page, int type) {
-            if (type != AnnotDisplayMask && type != AnnotKeywordMask)
-                return;
-            m_masks.insert({ page, type == AnnotDisplayMask ? type : int(AnnotNone) }); // as lists name it
-            maskAdded();
+        const auto note = [this](int, int type) {
+            if (type == AnnotDisplayMask || type == AnnotKeywordMask)
+                maskAdded();
         };
         if (document()->annotManager())
             connect(document()->annotManager(), &IKWDocAnnotManager::addAnnotSuccess, this, note);
-        connect(document(), &IKWDocument::pagesRenumbered, this, [this](const auto &newNumber) {
-            QSet<QPair<int, int>> masks;
-            for (const auto &mask : qAsConst(m_masks))
-                masks.insert({ newNumber(mask.first), mask.second });
-            m_masks = masks;
-        });
     }
 
 protected:
     bool hasMasks() override
     {
-        const auto isThere = [this](const QPair<int, int> &mask) {
-            const QList<stAnnotProp> annots = document()->annotManager()->listAnnots(mask.first);
-            return std::any_of(annots.begin(), annots.end(),
-                [&mask](const stAnnotProp &annot) { return annot.annotType == mask.second; });
-        };
-        return std::any_of(m_masks.cbegin(), m_masks.cend(), isThere);
+        return document()->annotManager() && document()->annotManager()->hasDisplayMasks();
     }
     QString whatMasksAre() const override
     {
@@ -127,9 +114,6 @@ protected:
     {
         return frame()->feature<KWExportFeature>()->exportFile(path, 0, QStringLiteral("all"));
     }
-
-private:
-    QSet<QPair<int, int>> m_masks; // made in this window: page and type
 };
 
 } // namespace

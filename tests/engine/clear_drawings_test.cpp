@@ -1,0 +1,143 @@
+#include "engine/pdf/clear_drawings.h"
+#include "engine/pdf/sentences.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
+#include "tests/engine/signed_pdf.h"
+
+#include <filesystem>
+#include <sstream>
+
+static std::string withoutBlanks(const std::string &text)
+{
+    std::istringstream words(text);
+    std::string all;
+    for (std::string word; words >> word;)
+        all += (all.empty() ? "" : " ") + word;
+    return all;
+}
+
+TEST(ClearDrawings, WhatNoProgramUnderstandsIsSaidAsItWasRead)
+{
+    const struct {
+        const char *drawing, *mended; // the same when it is proper
+    } cases[] = {
+        { "q 1 0 0 RG .5 -2. m BT /F 9 Tf (endstream \\) (Q)) Tj [(a) -1 <6 2>] TJ ET % endstream\rf* Q",
+            nullptr },
+        { "/P <</MCID 0/A[1 (b)]/B<</C/D>>/E 5 0 R>> BDC /P /N DP EMC /C cs 1 2 scn 1 /P scn [1 2]0 d",
+            nullptr },
+        { "BI /W 9/H 1/BPC 8/CS/G ID endstream EI Q q Q", "BI /W 9/H 1/BPC 8/CS/G ID endstream EI q Q" },
+        { "1 g endstream 0 g f", "1 g" },
+        { "1 g 9 endobj 0 g f", "1 g 0 g f" },
+        { "1 g ] } 1 true 0 g f", "1 g 0 g f" },
+        { "0 1 0 0 rg 1 rg /A /B Do Do", "0 1 0 rg 1 0 0 rg /A Do / Do" },
+        { "--1 0.0-3 m 1.2.3 0 g 5 9 /F Tf", "-1 0.0 m 0 g /F 5 Tf" },
+        { "(a) (b) Tj <4x1> Tj [endobj 1] 0 d", "(b) Tj <41> Tj [ null 1] 0 d" },
+        { "BT [(a) --1 Tc <62> /F 9 Tf [(c)] <</A(c)>> null (d)] TJ ET", "BT [(a) -1 <62> 9 (d) ] TJ ET" },
+        { "BT [(a) 1 (b) TJ (c) Tj [(d)] TJ ET", "BT (c) Tj [(d)] TJ ET" },
+        { "1 g <</A 1/B>> 0 g << 0 0 0 g (open", "1 g 0 g 0 g" },
+        { "Q 1 g Q 0 g", "1 g 0 g" },
+    };
+    for (const auto &each : cases) {
+        const kw_pdf_sentences sentences = kw_pdf_read_sentences(
+            each.drawing, [](std::string_view, size_t) { return size_t(0); });
+        EXPECT_EQ(withoutBlanks(sentences.mended), each.mended ? each.mended : "") << each.drawing;
+        EXPECT_FALSE(sentences.unclear) << each.drawing;
+    }
+    std::string thousand = "1 g";
+    for (int i = 0; i < 1000; ++i)
+        thousand += " x";
+    EXPECT_EQ(withoutBlanks(kw_pdf_read_sentences(thousand + " 0 g", {}).mended), "1 g")
+        << "MuPDF shows no more of it";
+}
+
+static bool isClear(const std::string &path)
+{
+    const TestContext ctx;
+    pdf_document *pdf = pdf_open_document(ctx, path.c_str());
+    const bool clear = kw_pdf_has_clear_drawings(ctx, pdf);
+    pdf_drop_document(ctx, pdf);
+    return clear;
+}
+
+// The signer sees green, wherever it is drawn; others would see red.
+TEST(ClearDrawings, AreMendedBeforeTheFirstSeal)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string two = "0 1 0 rg 0 0 600 900 re f endstream 1 0 0 rg 0 0 600 900 re f",
+                      page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R",
+                      form = "/Type/XObject/Subtype/Form/BBox[0 0 600 900]";
+    const struct {
+        const char *what;
+        std::map<int, std::string> objects;
+    } cases[] = {
+        { "the page", { { 4, pdfStream("", two) } } },
+        { "its parts",
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]>>" },
+                { 4, pdfStream("", two.substr(0, 36)) }, { 5, pdfStream("", two.substr(36)) } } },
+        { "a form",
+            { { 3, page + "/Resources<</XObject<</X 5 0 R>>>>>>" }, { 4, pdfStream("", "/X Do") },
+                { 5, pdfStream(form, two) } } },
+        { "a letter",
+            { { 3, page + "/Resources<</Font<</F 5 0 R>>>>>>" }, { 4, pdfStream("", "BT /F 1 Tf (a) Tj ET") },
+                { 5,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 600 900]/FontMatrix[1 0 0 1 0 0]/FirstChar "
+                    "97/LastChar 97/Widths[600]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>" },
+                { 6, pdfStream("", "600 0 d0 " + two) } } },
+        { "a comment",
+            { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
+                { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
+                { 6, pdfStream(form, two) } } },
+    };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    for (const auto &each : cases) {
+        const std::string path = writeFile("two.pdf", revisedPdf(readFile(file.name), each.objects));
+        EXPECT_FALSE(isClear(path)) << each.what;
+        Signed document(path);
+        EXPECT_EQ(colorAt(document, 1, 50, 50), "090") << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_TRUE(isClear(testFolder() + "/sealed.pdf")) << each.what;
+        EXPECT_EQ(colorAt(sealed, 1, 50, 50), "090") << each.what;
+        EXPECT_EQ(sealed.verify(provider), "0") << each.what;
+        ASSERT_EQ(sealed.sign(provider), KWPW_OK) << each.what << sealed.message();
+    }
+}
+
+TEST(ClearDrawings, OtherDataMaySayWhatItLikes)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string picture
+        = pdfStream("/Subtype/Image/Width 9/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "endstream"),
+        original = revisedPdf(readFile(file.name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>" },
+                { 4, pdfStream("", "q 99 0 0 99 0 0 cm /I Do Q") }, { 5, picture } });
+    Signed document(writeFile("picture.pdf", original));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    EXPECT_EQ(readFile(document.save("sealed.pdf")).compare(0, original.size(), original), 0);
+    EXPECT_EQ(document.verify(provider), "0");
+}
+
+// Then nobody may mend it.
+TEST(ClearDrawings, LeaveADoubtWhereSomebodyHasSigned)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string folder = testFolder() + "/other";
+    std::filesystem::create_directory(folder);
+    const std::string command = "cd " + folder
+        + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
+    ASSERT_EQ(system(command.c_str()), 0);
+    const std::pair<const char *, const char *> cases[] = { { "1 g", "0" }, { "(endstream) Tj", "0" },
+        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "partly" }, { "1 g endobj 0 g", "partly" } };
+    for (const auto &[drawing, codes] : cases) {
+        const std::string stamp = pdfStream( // and its own looks
+            "/Type/Annot/Subtype/Stamp/Rect[60 60 70 70]/BBox[0 0 9 9]/AP<</N 6 0 R>>", drawing);
+        Signed document(writeFile(
+            "signed.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr), stamp)));
+        EXPECT_EQ(document.verify(provider), codes) << drawing;
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, std::string(codes) == "0") << drawing;
+    }
+}
