@@ -5,6 +5,7 @@
 #define BASE_PICTUREFILE_H
 
 #include <QBuffer>
+#include <QColorSpace>
 #include <QFile>
 #include <QFileInfo>
 #include <QImageReader>
@@ -41,11 +42,20 @@ inline bool openPicture(QImageReader *reader, QIODevice *device)
     return !reader->format().isEmpty() && isPictureSize(reader->size());
 }
 
+// Photos of telephones and pictures of screens bring along what their colours mean.
+inline QImage withScreenColors(QImage picture)
+{
+    const QColorSpace screen(QColorSpace::SRgb), own = picture.colorSpace();
+    if (own.isValid() && own != screen)
+        picture.convertToColorSpace(screen);
+    return picture;
+}
+
 // Null when it cannot be read.
 inline QImage readPicture(QIODevice *device)
 {
     QImageReader reader;
-    return openPicture(&reader, device) ? reader.read() : QImage();
+    return openPicture(&reader, device) ? withScreenColors(reader.read()) : QImage();
 }
 
 inline QImage pictureOf(QByteArray bytes)

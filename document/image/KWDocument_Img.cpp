@@ -149,7 +149,7 @@ QImage KWDocument_Img::frame(int page)
     m_reader.setDevice(m_device.get());
     if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isPictureSize(m_reader.size()))
         return QImage();
-    image = m_reader.read();
+    image = withScreenColors(m_reader.read());
     const QSize size = pageSize(page);
     if (!image.isNull() && image.size() != size && isPictureSize(size))
         image = image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);

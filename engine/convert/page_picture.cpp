@@ -1,5 +1,6 @@
 #include "engine/convert/page_picture.h"
 
+#include "engine/fitz/screen_device.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/masks.h"
@@ -56,8 +57,8 @@ void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format,
             pixels = fz_new_pixmap_with_bbox(
                 ctx, colors, kw_picture_box(ctx, fz_transform_rect(bounds, matrix)), nullptr, 0);
             fz_clear_pixmap_with_value(ctx, pixels, 0xff);
-            device = fz_new_draw_device(ctx, matrix, pixels);
-            kw_run_page_out(ctx, page, device, fz_identity);
+            device = kw_new_screen_device(ctx, pixels, zoom * 72 / 96);
+            kw_run_page_out(ctx, page, device, matrix);
             fz_close_device(ctx, device);
             fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
             putPixels(ctx, out, pixels, gray ? "pnm" : format);

@@ -17,6 +17,7 @@ std::atomic<FillPath> fillPath;
 const float widestLine = 4; // pixels; from there on a soft edge is no longer seen
 const float unseen = 0.01f;
 const float thinnestPart = 0.8f; // of a code that can be scanned
+const float palest = 0.5f;       // line of a drawing
 
 // On small pictures of pages, lines that are wider than they should be are paler instead.
 thread_local float thinLineStrength = 1;
@@ -174,6 +175,10 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
     Lines lines = {};
     if (even && width < widestLine)
         lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width, width < thinnestPart ? 0 : width);
+    // Drawings and maps have many thin lines, which would cover all else at the full strength that those of
+    // tables have.
+    if (!lines.upright && width > 0 && width < 1)
+        alpha *= std::max(width, palest);
     if (!lines.upright || lines.touching) {
         strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
         return;

@@ -1,6 +1,7 @@
 // What MuPDF leaves to do when it puts a picture into a PDF document. Can go once pdf_add_image does it
 // itself.
 #include "engine/fitz/packed_image.h"
+#include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
@@ -207,14 +208,94 @@ void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// MuPDF writes pixels as they are and names a device's colours, or knows no name for theirs.
+bool hasOtherColors(fz_context *ctx, fz_colorspace *space)
+{
+    if (fz_colorspace_is_indexed(ctx, space))
+        space = space->u.indexed.base;
+    return space && (!fz_colorspace_is_device(ctx, space) || fz_colorspace_is_lab(ctx, space));
+}
+
+// A photo keeps its bytes.
+bool isPhotoWithProfile(fz_context *ctx, fz_image *image)
+{
+    const fz_compressed_buffer *const file = fz_compressed_image_buffer(ctx, image);
+    return file && file->params.type == FZ_IMAGE_JPEG && kw_profile_of(image->colorspace);
+}
+
+pdf_obj *addWithProfile(fz_context *ctx, pdf_document *pdf, fz_image *image)
+{
+    const fz_buffer *const profile = kw_profile_of(image->colorspace);
+    pdf_obj *added = __real_pdf_add_image(ctx, pdf, image), *head = nullptr;
+    fz_buffer *packed = nullptr;
+    fz_var(head);
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        packed = kw_new_deflated(ctx, profile->data, profile->len);
+        head = pdf_new_dict(ctx, pdf, 2);
+        pdf_dict_put_int(ctx, head, PDF_NAME(N), image->n);
+        pdf_dict_put(ctx, head, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        pdf_obj *const space = pdf_dict_put_array(ctx, added, PDF_NAME(ColorSpace), 2);
+        pdf_array_push(ctx, space, PDF_NAME(ICCBased));
+        pdf_array_push_drop(ctx, space, pdf_add_stream(ctx, pdf, packed, head, 1));
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, head);
+        fz_drop_buffer(ctx, packed);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, added);
+        fz_rethrow(ctx);
+    }
+    return added;
+}
+
+fz_image *newInDeviceColors(fz_context *ctx, fz_image *image)
+{
+    fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image), *shown = nullptr;
+    fz_image *result = nullptr;
+    fz_var(shown);
+    fz_try(ctx)
+    {
+        shown = fz_convert_pixmap(
+            ctx, pixels, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 0);
+        result = fz_new_image_from_pixmap(ctx, shown, image->mask);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, shown);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
+
+pdf_obj *addInDeviceColors(fz_context *ctx, pdf_document *pdf, fz_image *image)
+{
+    fz_image *shown = newInDeviceColors(ctx, image);
+    pdf_obj *added = nullptr;
+    fz_try(ctx) added = __real_pdf_add_image(ctx, pdf, shown);
+    fz_always(ctx) fz_drop_image(ctx, shown);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return added;
+}
+
 } // namespace
 
 pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image)
 {
-    pdf_obj *added = __real_pdf_add_image(ctx, pdf, image);
+    const bool photo = isPhotoWithProfile(ctx, image);
+    const bool converted = !photo && hasOtherColors(ctx, image->colorspace);
+    pdf_obj *added = photo ? addWithProfile(ctx, pdf, image)
+        : converted        ? addInDeviceColors(ctx, pdf, image)
+                           : __real_pdf_add_image(ctx, pdf, image);
     fz_try(ctx)
     {
-        invertCmyk(ctx, image, added);
+        if (!converted)
+            invertCmyk(ctx, image, added);
         pack(ctx, pdf, added);
         pack(ctx, pdf, pdf_dict_get(ctx, added, PDF_NAME(SMask)));
     }

@@ -2,7 +2,7 @@
 // GIF and BMP files when it enlarges them: those of small pictures in two colours stay sharp, as all do in
 // PDF files. Of an animation it shows all frames at once. And a few bytes announce a picture that fills the
 // memory. Can go once MuPDF can be told so with a picture of these kinds, and looks at its size and its time.
-#include "engine/fitz/mupdf.h"
+#include "engine/mupdf/color_profile.h"
 
 #include <cstring>
 
@@ -50,6 +50,10 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, Picture
         fz_throw(ctx, FZ_ERROR_GENERIC, "the picture is too large: %d x %d", width, height);
 
     fz_pixmap *const picture = read(ctx, data, size);
+    if (fz_colorspace *space = kw_new_space_of_picture(ctx, data, size, picture->n - picture->alpha)) {
+        fz_drop_colorspace(ctx, picture->colorspace);
+        picture->colorspace = space;
+    }
     const int largestCode = 200; // pixels a side
     if (picture->w <= largestCode && picture->h <= largestCode && hasTwoColors(picture))
         picture->flags &= ~FZ_PIXMAP_FLAG_INTERPOLATE;

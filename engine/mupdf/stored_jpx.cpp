@@ -1,17 +1,26 @@
 // Lets the JPEG 2000 pictures of a PDF document keep their bytes, so that other files take them over without
 // loss. Can go once MuPDF does, as with all other kinds of pictures.
 //
+// Some JPEG 2000 pictures hold their opacity without a word of it, which MuPDF takes for black ink. And it
+// goes by that opacity where a PDF document does not ask for it. Can go once it counts the colours, and asks.
+//
 // Programs give a JPEG another size than it has. MuPDF goes by theirs, and shears the picture or fills it up
 // with black. Can go once MuPDF asks the picture.
 #include "engine/mupdf/stored_jpx.h"
 
-#include "engine/fitz/mupdf.h"
+#include "engine/mupdf/loaded_image.h"
 #include "engine/mupdf/redirect.h"
 #include "engine/mupdf/undeclared.h"
 
+#include <openjpeg.h>
+
 KW_REDIRECT(pdf_load_image);
+KW_REDIRECT(opj_decode);
 
 static thread_local bool keeping = false;
+
+static thread_local bool isOpaque = false;   // as the document says
+static thread_local bool hasOpacity = false; // the picture that was decoded last
 
 void kw_keep_jpx_bytes(bool keep) { keeping = keep; }
 
@@ -23,8 +32,24 @@ static bool isPlain(fz_context *ctx, pdf_obj *dict, const fz_image *image)
         filter = pdf_array_get(ctx, filter, 0);
     const auto colors = fz_colorspace_type(ctx, image->colorspace);
     return pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)) && !pdf_dict_get(ctx, dict, PDF_NAME(Decode))
-        && !pdf_dict_get_int(ctx, dict, PDF_NAME(SMaskInData)) && !image->imagemask
-        && (colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB);
+        && !pdf_dict_get_int(ctx, dict, PDF_NAME(SMaskInData)) && !hasOpacity && !image->imagemask
+        && (colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB)
+        && fz_colorspace_is_device(ctx, image->colorspace);
+}
+
+OPJ_BOOL __wrap_opj_decode(opj_codec_t *codec, opj_stream_t *stream, opj_image_t *picture)
+{
+    if (!__real_opj_decode(codec, stream, picture))
+        return OPJ_FALSE;
+    const bool gray = picture->color_space == OPJ_CLRSPC_GRAY;
+    const bool rgb = picture->color_space == OPJ_CLRSPC_SRGB || picture->color_space == OPJ_CLRSPC_SYCC;
+    const OPJ_UINT32 colors = gray ? 1 : rgb ? 3 : picture->numcomps;
+    if (picture->numcomps == colors + 1)
+        picture->comps[colors].alpha = 1;
+    hasOpacity = picture->numcomps > 1 && picture->comps[picture->numcomps - 1].alpha;
+    if (hasOpacity && isOpaque)
+        opj_image_data_free(picture->comps[--picture->numcomps].data);
+    return OPJ_TRUE;
 }
 
 static void takeOwnSize(fz_context *ctx, fz_image *image)
@@ -51,11 +76,19 @@ static void takeOwnSize(fz_context *ctx, fz_image *image)
 
 fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict)
 {
-    fz_image *image = __real_pdf_load_image(ctx, doc, dict), *stored = nullptr;
+    fz_image *image = nullptr, *stored = nullptr;
     fz_compressed_buffer *bytes = nullptr;
+    fz_var(image);
+    isOpaque = !pdf_dict_get_int(ctx, dict, PDF_NAME(SMaskInData));
+    hasOpacity = false;
+    fz_try(ctx) image = __real_pdf_load_image(ctx, doc, dict);
+    fz_always(ctx) isOpaque = false;
+    fz_catch(ctx) fz_rethrow(ctx);
     fz_var(stored);
     fz_var(bytes);
     takeOwnSize(ctx, image);
+    kw_read_lab_samples(ctx, dict, image);
+    kw_cut_out_color(ctx, image);
     if (!keeping || fz_compressed_image_buffer(ctx, image))
         return image;
     fz_try(ctx)

@@ -2,8 +2,8 @@
 // between values of 16 bits or within tiles, tiles of single bits; and it refuses colours that are stored
 // apart. libtiff reads these. Can go once MuPDF reads all pictures that libtiff's tools write, and looks at a
 // file's size before it makes room for what a list is said to hold.
-#include "engine/fitz/mupdf.h"
 #include "engine/fitz/tiff_file.h"
+#include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
@@ -100,6 +100,23 @@ fz_pixmap *readPicture(fz_context *ctx, TIFF *file)
     return result;
 }
 
+void takeProfile(fz_context *ctx, TIFF *file, fz_pixmap *pixels)
+{
+    uint32_t length = 0;
+    const void *profile = nullptr;
+    uint16_t colours = PHOTOMETRIC_MINISWHITE;
+    TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &colours);
+    fz_colorspace *const space = colours != PHOTOMETRIC_CIELAB
+            && TIFFGetField(file, TIFFTAG_ICCPROFILE, &length, &profile)
+        ? kw_new_profile_space(
+            ctx, static_cast<const unsigned char *>(profile), length, pixels->n - pixels->alpha)
+        : nullptr;
+    if (space) {
+        fz_drop_colorspace(ctx, pixels->colorspace);
+        pixels->colorspace = space;
+    }
+}
+
 template <class Load>
 fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int page, const Load &loadOther)
 {
@@ -107,14 +124,25 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int pag
     TIFF *const file = kw_open_tiff(data, size, page);
     fz_pixmap *pixels = nullptr;
     fz_var(pixels);
-    fz_try(ctx) pixels = file ? readPicture(ctx, file) : nullptr;
+    fz_try(ctx)
+    {
+        pixels = file ? readPicture(ctx, file) : nullptr;
+        if (!pixels)
+            pixels = loadOther();
+        if (file)
+            takeProfile(ctx, file, pixels);
+    }
     fz_always(ctx)
     {
         if (file)
             TIFFClose(file);
     }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return pixels ? pixels : loadOther();
+    fz_catch(ctx)
+    {
+        fz_drop_pixmap(ctx, pixels);
+        fz_rethrow(ctx);
+    }
+    return pixels;
 }
 
 } // namespace

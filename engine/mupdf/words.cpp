@@ -4,7 +4,11 @@
 // blanks in the name of a font, "/FontName /Arial Bold". MuPDF gives up that line, or the whole object, and
 // with it the text; all other programs leave the word out. So does everybody here who reads words. Can go
 // once MuPDF does so, and reads whole numbers of 64 bits.
+//
+// Browsers write gradients as little programs. Where one says "true" or "false" MuPDF takes it for a value of
+// a document, knows none in programs, and paints black.
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
@@ -13,8 +17,12 @@
 KW_REDIRECT(pdf_lex);
 KW_REDIRECT(pdf_parse_ind_obj);
 KW_REDIRECT(pdf_parse_stm_obj);
+KW_REDIRECT(pdf_load_function);
 
 namespace {
+
+thread_local bool readsFunction = false;
+thread_local int braces = 0; // that are open in its program
 
 // In a file beyond 2 GB the places of older tables, and those of what was signed, are larger than the whole
 // numbers that MuPDF reads, which have 32 bits.
@@ -24,7 +32,10 @@ pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     const size_t digits = 10; // fewer always fit
     if (token == PDF_TOK_INT && strnlen(word->scratch, digits) == digits)
         word->i = strtoll(word->scratch, nullptr, 10);
-    return token;
+    if (!readsFunction)
+        return token;
+    braces += (token == PDF_TOK_OPEN_BRACE) - (token == PDF_TOK_CLOSE_BRACE);
+    return braces > 0 && (token == PDF_TOK_TRUE || token == PDF_TOK_FALSE) ? PDF_TOK_KEYWORD : token;
 }
 
 bool isWord(pdf_token token, const pdf_lexbuf *word, const char *wanted)
@@ -79,6 +90,10 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
             follow(content, token, word);
         else if (isStrayInLine(content, token, word))
             continue;
+        if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
+            kw_read_operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+        else if (token == PDF_TOK_KEYWORD)
+            kw_read_operands.end();
         return token;
     }
 }
@@ -182,4 +197,16 @@ pdf_obj *__wrap_pdf_parse_ind_obj(fz_context *ctx, pdf_document *doc, fz_stream 
 pdf_obj *__wrap_pdf_parse_stm_obj(fz_context *ctx, pdf_document *doc, fz_stream *stream, pdf_lexbuf *word)
 {
     return readObject(ctx, [=] { return __real_pdf_parse_stm_obj(ctx, doc, stream, word); });
+}
+
+pdf_function *__wrap_pdf_load_function(fz_context *ctx, pdf_obj *dict, int in, int out)
+{
+    pdf_function *function = nullptr;
+    fz_var(function);
+    readsFunction = true;
+    braces = 0;
+    fz_try(ctx) function = __real_pdf_load_function(ctx, dict, in, out);
+    fz_always(ctx) readsFunction = false;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return function;
 }

@@ -1,4 +1,5 @@
 // Reading the annotations of a PDF document.
+#include "engine/mupdf/annot_borders.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
@@ -104,7 +105,8 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_ki
             if (pdf_annot_has_interior_color(ctx, source))
                 pdf_annot_interior_color(ctx, source, &parts, color);
             const float ground[3] = { color[0], color[parts < 3 ? 0 : 1], color[parts < 3 ? 0 : 2] };
-            if (type == PDF_ANNOT_HIGHLIGHT || (parts && type != PDF_ANNOT_LINE))
+            const bool open = type == PDF_ANNOT_LINE || type == PDF_ANNOT_POLY_LINE; // the colour of its ends
+            if (type == PDF_ANNOT_HIGHLIGHT || (parts && !open))
                 ofd_annot_set_color(ctx, annot, id, false, parts ? ground : rgb, 1);
             ofd_annot_set_rect(ctx, annot, id, fz_transform_rect(box, toSheet));
             ofd_annot_set_path(ctx, annot, id, fz_string_from_buffer(ctx, path), toSheet);
@@ -113,6 +115,14 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_ki
             kw_xml_set_attribute(ctx, object, "LineWidth", number);
             snprintf(number, sizeof number, "%d", int(pdf_annot_opacity(ctx, source) * 255 + 0.5f));
             kw_xml_set_attribute(ctx, object, "Alpha", number);
+            const kw_pdf_border border = kw_pdf_read_border(ctx, pdf_annot_obj(ctx, source));
+            char dashes[128] = "";
+            for (int i = 0; i < border.dash_count; ++i) {
+                snprintf(number, sizeof number, i ? " %g" : "%g", double(border.dashes[i] * mm_of_point));
+                fz_strlcat(dashes, number, sizeof dashes);
+            }
+            if (*dashes)
+                kw_xml_set_attribute(ctx, object, "DashPattern", dashes);
         }
     }
     fz_always(ctx) fz_drop_buffer(ctx, path);

@@ -11,6 +11,7 @@
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/shared_images.h"
+#include "engine/pdf/text_lines.h"
 
 #include <algorithm>
 #include <cstring>
@@ -19,14 +20,21 @@
 
 namespace {
 
+// Readers leave one out that lacks its points, whatever its picture shows.
+bool needsPoints(kw_pdf_kind_of_annot type)
+{
+    return type == PDF_ANNOT_LINE || type == PDF_ANNOT_INK
+        || (type >= PDF_ANNOT_POLYGON && type <= PDF_ANNOT_STRIKE_OUT);
+}
+
 kw_pdf_kind_of_annot typeOf(const ofd_annot *annot)
 {
     const int kind = ofd_annot_get_kind(annot);
+    const bool points = ofd_annot_find_object(annot, 0, "PathObject");
     for (auto row = std::rbegin(kw_pdf_annot_kinds); row != std::rend(kw_pdf_annot_kinds); ++row)
-        if (row->kind == kind)
+        if (row->kind == kind && (points || !needsPoints(row->type)))
             return row->type;
-    return ofd_annot_find_object(annot, 0, "PathObject") ? PDF_ANNOT_INK
-                                                         : PDF_ANNOT_STAMP; // any strokes, or none
+    return points ? PDF_ANNOT_INK : PDF_ANNOT_STAMP; // any strokes, or none
 }
 
 // ---- what the annotation is ----
@@ -190,7 +198,19 @@ void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
     pdf_dict_put_real(ctx, dict, PDF_NAME(CA), alpha / 255.0);
     const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;
     const float width = seen ? ofd_float_attribute(line, "LineWidth", 0.353f) / mm_of_point : 0;
-    pdf_dict_put_real(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 1), PDF_NAME(W), double(width));
+    pdf_obj *const border = pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 3);
+    pdf_dict_put_real(ctx, border, PDF_NAME(W), double(width));
+    const char *dashes = fz_xml_att(line, "DashPattern");
+    if (!dashes || !*dashes)
+        return;
+    pdf_dict_put(ctx, border, PDF_NAME(S), PDF_NAME(D));
+    pdf_obj *const lengths = pdf_dict_put_array(ctx, border, PDF_NAME(D), 2);
+    for (char *end = nullptr; *dashes; dashes = end) {
+        const double length = strtod(dashes, &end);
+        if (end == dashes)
+            break;
+        pdf_array_push_real(ctx, lengths, length / double(mm_of_point));
+    }
 }
 
 // What other readers list: the text that stands in it, else the remark. Answers whether that is new.
@@ -336,28 +356,6 @@ bool describe(
     return putContents(ctx, dict, annot);
 }
 
-// MuPDF breaks lines at spaces alone, and Chinese has none.
-fz_buffer *inLines(fz_context *ctx, const char *text, float ems, int *lines)
-{
-    fz_buffer *all = fz_new_buffer(ctx, strlen(text) + 16);
-    float used = 0;
-    *lines = 1;
-    while (*text) {
-        int character = 0;
-        text += fz_chartorune(&character, text);
-        const bool wide = character > 0x2e7f, ends = character == '\n' || character == '\r';
-        used += wide ? 1 : 0.55f;
-        if (ends || (used > ems && (wide || character == ' '))) {
-            if (wide)
-                fz_append_byte(ctx, all, '\n');
-            used = wide ? 1 : 0;
-            ++*lines;
-        }
-        fz_append_rune(ctx, all, character);
-    }
-    return all;
-}
-
 // A box of another program, whose words stand in a picture that the sheet doesn't know.
 void drawWords(fz_context *ctx, pdf_annot *box)
 {
@@ -374,7 +372,7 @@ void drawWords(fz_context *ctx, pdf_annot *box)
     fz_var(text);
     fz_try(ctx)
     {
-        text = inLines(ctx, words, (area.x1 - area.x0 - 2 * room) / size, &lines);
+        text = kw_new_text_in_lines(ctx, words, (area.x1 - area.x0 - 2 * room) / size, &lines);
         area.y0 = std::min(area.y0, area.y1 - 2 * room - float(lines) * size * 1.2f);
         pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), area);
         if (pdf_annot_language(ctx, box) == FZ_LANG_UNSET)

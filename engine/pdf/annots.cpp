@@ -1,5 +1,6 @@
 #include "engine/pdf/annots.h"
 
+#include "engine/mupdf/annot_borders.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/values.h"
@@ -203,6 +204,7 @@ void kw_pdf_run_shown_annots(
                 return true;
         return false;
     };
+    kw_pdf_run_link_borders(ctx, page, device, fz_identity, "View");
     for (pdf_annot *annot = pdf_first_annot(ctx, page); annot && !(cookie && cookie->abort);
          annot = pdf_next_annot(ctx, annot))
         if (hidden == 0 || !isHidden(annot))

@@ -4,7 +4,9 @@
 #include "engine/mupdf/open_pages.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
+#include "engine/pdf/text_lines.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -51,6 +53,41 @@ void showLabel(fz_context *ctx, pdf_annot *widget)
             return;
         }
     }
+}
+
+// A field that leaves its size to the reader shows all lines, if they can be read so.
+void fitLines(fz_context *ctx, pdf_annot *widget)
+{
+    const float least = 4, lineHeight = 1.116f; // MuPDF's
+    const char *const value = pdf_annot_field_value(ctx, widget), *font;
+    pdf_obj *const field = pdf_annot_obj(ctx, widget);
+    const fz_rect box = pdf_dict_get_rect(ctx, field, PDF_NAME(Rect));
+    float width = box.x1 - box.x0, height = box.y1 - box.y0, given, color[4] = {};
+    if (pdf_to_int(ctx, pdf_dict_getp(ctx, field, "MK/R")) % 180 != 0)
+        std::swap(width, height);
+    const float edge = 4 * pdf_annot_border(ctx, widget);
+    int parts, lines = 0;
+    pdf_annot_default_appearance(ctx, widget, &font, &given, &parts, color);
+    fz_buffer *text = nullptr;
+    float size = given > 0 ? given : 12;
+    for (;; --size) {
+        text = kw_new_text_in_lines(ctx, value ? value : "", (width - edge) / size, &lines);
+        if (given > 0 || size <= least || float(lines) * size * lineHeight <= height - edge)
+            break;
+        fz_drop_buffer(ctx, text);
+    }
+    pdf_dict_put_text_string(ctx, field, PDF_NAME(V), fz_string_from_buffer(ctx, text));
+    fz_drop_buffer(ctx, text);
+    if (given > 0)
+        return;
+    char style[128];
+    const char *const how = parts == 1 ? "/%s %g Tf %g g"
+        : parts == 3                   ? "/%s %g Tf %g %g %g rg"
+        : parts == 4                   ? "/%s %g Tf %g %g %g %g k"
+                                       : "/%s %g Tf";
+    fz_snprintf(style, sizeof style, how, font, double(size), double(color[0]), double(color[1]),
+        double(color[2]), double(color[3]));
+    pdf_dict_put_text_string(ctx, field, PDF_NAME(DA), style);
 }
 
 bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
@@ -175,6 +212,9 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);
+        else if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
+            && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_MULTILINE))
+            fitLines(ctx, widget);
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_COMBOBOX)
             showLabel(ctx, widget);
     }
@@ -231,11 +271,66 @@ bool needsFonts(fz_context *ctx, pdf_annot *widget)
     return value && !kw_is_ascii(value);
 }
 
+// Of another program, which leaves it to the reader to draw the words.
+bool needsLines(fz_context *ctx, pdf_annot *box)
+{
+    pdf_obj *const dict = pdf_annot_obj(ctx, box);
+    return pdf_annot_type(ctx, box) == PDF_ANNOT_FREE_TEXT && pdf_is_indirect(ctx, dict)
+        && !pdf_dict_getp(ctx, dict, "AP/N")
+        && !kw_is_ascii(pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)));
+}
+
+// Only for MuPDF's picture of the box, like all that is written there.
+void putWords(fz_context *ctx, pdf_annot *box, const char *words, bool newLooks)
+{
+    pdf_annot_ensure_local_xref(ctx, box);
+    pdf_annot_push_local_xref(ctx, box);
+    fz_try(ctx)
+    {
+        pdf_dict_put_text_string(ctx, pdf_annot_obj(ctx, box), PDF_NAME(Contents), words);
+        if (newLooks)
+            pdf_dict_del(ctx, pdf_annot_obj(ctx, box), PDF_NAME(AP));
+    }
+    fz_always(ctx) pdf_annot_pop_local_xref(ctx, box);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void breakLines(fz_context *ctx, pdf_annot *box)
+{
+    pdf_obj *const dict = pdf_annot_obj(ctx, box);
+    const fz_rect area = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
+    const char *font;
+    float size, color[4];
+    int parts, lines;
+    pdf_annot_default_appearance(ctx, box, &font, &size, &parts, color);
+    const float room = area.x1 - area.x0 - 4 * pdf_annot_border(ctx, box);
+    fz_buffer *text = kw_new_text_in_lines(
+        ctx, pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)), room / (size > 0 ? size : 12), &lines);
+    fz_try(ctx) putWords(ctx, box, fz_string_from_buffer(ctx, text), true);
+    fz_always(ctx) fz_drop_buffer(ctx, text);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void renewLooks(fz_context *ctx, pdf_page *page)
+{
+    bool any = false;
+    for (pdf_annot *box = pdf_first_annot(ctx, page); box; box = pdf_next_annot(ctx, box))
+        if (needsLines(ctx, box)) {
+            breakLines(ctx, box);
+            any = true;
+        }
+    kw_pdf_renew_looks(ctx, page);
+    for (pdf_annot *box = any ? pdf_first_annot(ctx, page) : nullptr; box; box = pdf_next_annot(ctx, box))
+        if (needsLines(ctx, box))
+            putWords(
+                ctx, box, pdf_dict_get_text_string(ctx, pdf_annot_obj(ctx, box), PDF_NAME(Contents)), false);
+}
+
 bool drawValues(fz_context *ctx, pdf_page *page)
 {
     pdf_annot *const first = pdf_first_widget(ctx, page);
     if (!first) {
-        kw_pdf_renew_looks(ctx, page);
+        renewLooks(ctx, page);
         return false;
     }
     bool fontsMissing = false;
@@ -247,7 +342,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         forgetLooks(ctx, widget);
         fontsMissing |= needsFonts(ctx, widget);
     }
-    kw_pdf_renew_looks(ctx, page);
+    renewLooks(ctx, page);
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (isPlaceForSignature(ctx, widget))
             forgetLabel(ctx, widget);
@@ -283,7 +378,7 @@ fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
 
 bool kw_pdf_is_filled_in(fz_context *ctx, pdf_annot *field)
 {
-    const int unseen = PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
     pdf_obj *const layer = pdf_dict_get(ctx, pdf_annot_obj(ctx, field), PDF_NAME(OC));
     return pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE && !(pdf_annot_flags(ctx, field) & unseen)
         && !pdf_is_ocg_hidden(ctx, pdf_annot_page(ctx, field)->doc, nullptr, "View", layer)

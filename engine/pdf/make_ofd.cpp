@@ -6,6 +6,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/stored_jpx.h"
 #include "engine/ofd/edit/attachments.h"
@@ -355,9 +356,11 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
             fz_run_page_widgets(ctx, page, device, ctm, cookie);
         if (package)
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
-        else if (pdf)
+        else if (pdf) {
+            if (!masked) // what a package's page shows is printed, too
+                kw_pdf_run_link_borders(ctx, pdf, device, ctm, "Print");
             runAnnots(ctx, making, pdf, device, ctm);
-        else
+        } else
             fz_run_page_annots(ctx, page, device, ctm, cookie);
         writePaperMasks(ctx, making, page, ctm);
         fz_close_device(ctx, device);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -533,8 +534,20 @@ kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_image_e
     return result;
 }
 
-bool kw_pdf_may_end_early(std::string_view drawing)
+bool kw_pdf_ends_as_usual(std::string_view drawing)
 {
-    return std::any_of(std::begin(endings), std::end(endings),
-        [&](const char *word) { return drawing.find(word) != std::string_view::npos; });
+    return std::none_of(std::begin(endings), std::end(endings),
+        [&](const char *word) { return memmem(drawing.data(), drawing.size(), word, strlen(word)); });
+}
+
+bool kw_pdf_has_proper_sentences(std::string_view drawing)
+{
+    bool hasImages = false; // which only MuPDF can read
+    const kw_pdf_image_end noteImage = [&](std::string_view, size_t) {
+        hasImages = true;
+        return size_t(0);
+    };
+    Reader reader(drawing, noteImage);
+    reader.read();
+    return reader.mends.empty() && !reader.unclear && !hasImages;
 }

@@ -13,7 +13,7 @@ bool isPrinted(fz_context *ctx, pdf_annot *annot, unsigned flags)
     const unsigned part = pdf_annot_type(ctx, annot) != PDF_ANNOT_WIDGET ? PRINT_ANNOTS
         : pdf_widget_type(ctx, annot) == PDF_WIDGET_TYPE_SIGNATURE       ? PRINT_SEALS
                                                                          : PRINT_FIELDS;
-    return flags & part && own & PDF_ANNOT_IS_PRINT && !(own & (PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN))
+    return flags & part && own & PDF_ANNOT_IS_PRINT && !(own & PDF_ANNOT_IS_HIDDEN)
         && (part != PRINT_SEALS || kw_pdf_seal_printing(ctx, annot) != SEAL_NOT_PRINTED);
 }
 

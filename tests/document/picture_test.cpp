@@ -151,6 +151,17 @@ TEST(Pictures, PhotosStandUpright)
     }
 }
 
+TEST(Pictures, ShowTheColoursOfTheirProfile)
+{
+    QImage image(8, 8, QImage::Format_RGB32);
+    image.fill(QColor(100, 200, 100));
+    image.setColorSpace(QColorSpace::AdobeRgb);
+    OpenPicture picture("screen.png", fileOf(image, "png"));
+    const QColor seen = picture->getPageImage(1, QRectF()).pixelColor(4, 4);
+    EXPECT_LT(seen.red(), 50) << "greener than any screen's green of those numbers";
+    EXPECT_GT(seen.green(), 195);
+}
+
 TEST(Pictures, ATiffHasSeveralPages)
 {
     OpenPicture picture("pages.tif", tiffOf({ { 30, 20 }, { 20, 40 }, { 200000, 200000 }, { 10, 10 } }));

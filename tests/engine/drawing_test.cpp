@@ -328,6 +328,20 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
                 "<ofd:FillColor><ofd:LaGouraudShd VerticesPerRow=\"2\">" + mesh
                     + "</ofd:LaGouraudShd></ofd:FillColor>",
                 all),
+            { { 10, 10, red }, { 39, 39, white } } },
+        { "triangle on a ground",
+            object(filled,
+                "<ofd:FillColor><ofd:GouraudShd Extend=\"1\"><ofd:Point X=\"0\" Y=\"0" + corner + "20\" Y=\"0"
+                    + corner
+                    + "0\" Y=\"20\"><ofd:Color Value=\"255 0 0\"/></ofd:Point><ofd:BackColor Value=\"0 0 "
+                      "255\"/></ofd:GouraudShd></ofd:FillColor>",
+                all),
+            { { 5, 5, red }, { 18, 18, blue }, { 35, 35, blue } } },
+        { "lattice by its other name",
+            object(filled,
+                "<ofd:FillColor><ofd:LaGourandShd VerticesPerRow=\"2\">" + mesh
+                    + "</ofd:LaGourandShd></ofd:FillColor>",
+                all),
             { { 10, 10, red }, { 39, 39, white } } } });
 }
 

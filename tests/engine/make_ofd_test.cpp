@@ -381,6 +381,18 @@ TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
     EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
 }
 
+TEST_F(MakeOfd, KeepsTheSquaresOfSmallPictures)
+{
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+                std::string("\0\xff", 2))));
+    const std::string pdf = writeFile("squares.pdf", bytes);
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 40);
+}
+
 // As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
@@ -515,7 +527,7 @@ TEST_F(MakeOfd, KeepsAnnotations)
         "/Annots[<</Subtype/Highlight/Rect[20 20 100 80]/QuadPoints[20 80 100 80 20 20 100 20]/C[1 1 "
         "0]/T(Li)/F 4>>"
         "<</Subtype/FreeText/Rect[120 20 180 80]/C[1 1 1]/DA(/Helv 9 Tf 0 g)/Contents(Box)/F 4>>"
-        "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(http://a)>>>>]");
+        "<</Subtype/Link/Rect[0 0 9 9]/F 4/A<</S/URI/URI(http://a)>>>>]");
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
     kwpw_page *page = ops->load_page(doc, 1);
@@ -524,6 +536,19 @@ TEST_F(MakeOfd, KeepsAnnotations)
     EXPECT_EQ(ops->annot_get_kind(annot), 8);
     EXPECT_EQ(ops->page_count_annots(page), 2);
     ops->drop_page(page);
+}
+
+// Its line shines through on its ground, which OFD says by a picture. Readers leave out a polygon without
+// points.
+TEST_F(MakeOfd, BringsBackPolygonsThatOtherReadersShow)
+{
+    const std::string back = testFolder() + "/back.pdf";
+    convert(pdfFile({ "" },
+        "/Annots[<</Subtype/Polygon/Rect[20 20 100 80]/Vertices[30 30 90 30 60 70]/C[1 0 0]/IC[1 1 0]/CA .4"
+        "/BS<</W 6>>/F 4>>]"));
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const std::string bytes = readFile(back);
+    EXPECT_EQ(bytes.find("/Polygon") != std::string::npos, bytes.find("/Vertices") != std::string::npos);
 }
 
 TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)

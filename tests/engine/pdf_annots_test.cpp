@@ -138,3 +138,29 @@ TEST_F(PdfAnnots, WithoutLooksShowOnThousandsOfOpenPages)
     for (kwpw_page *page : { pages[0], pages[1], pages.back() })
         EXPECT_EQ(colour(page, 60, 300), "ff0000") << ops->page_get_number(page);
 }
+
+// Comments of other programs.
+TEST_F(PdfAnnots, KeepTheirDashesAndStayOpenInAnotherColour)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    open(writeFile("dashed.pdf",
+        revisedPdf(readFile(file.name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>" },
+                { 5,
+                    "<</Type/Annot/Subtype/PolyLine/Rect[0 0 283 283]/Vertices[0 110 283 110 283 250]/C[1 0 "
+                    "0]"
+                    "/IC[1 1 0]/F 4/BS<</W 20/S/D/D[70]>>>>" } })));
+    kwpw_page *page = ops->load_page(doc, 1);
+    const float blue[4] = { 0, 0, 1, 1 };
+    for (const char *dash : { "ff0000", "0000ff" }) {
+        EXPECT_EQ(colour(page, 40, 231), dash);
+        EXPECT_EQ(colour(page, 140, 231), "ffffff") << dash;
+        EXPECT_EQ(colour(page, 250, 190), "ffffff") << dash;
+        kwpw_annot *annot = ops->page_first_annot(page);
+        ASSERT_EQ(ops->annot_set_stroke_color(annot, blue, 3), KWPW_OK);
+        ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+    }
+    const std::string saved = testFolder() + "/recoloured.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+    EXPECT_NE(readFile(saved).find("/S/D"), std::string::npos);
+}

@@ -10,14 +10,15 @@ namespace {
 class PdfFields : public TableTest {
 protected:
     // Whether the upper part of the page shows something large.
-    bool isDark(kwpw_page *page)
+    bool isDark(kwpw_page *page) { return darkness(page) > 1000; }
+    long darkness(kwpw_page *page)
     {
         kwpw_pixmap *pixmap = nullptr;
         EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
         const unsigned char *at = ops->pixmap_get_samples(pixmap);
         const long dark = std::count(at, at + ops->pixmap_get_width(pixmap) * 120 * 4, 0);
         ops->drop_pixmap(doc, pixmap);
-        return dark > 1000;
+        return dark;
     }
 };
 
@@ -48,6 +49,30 @@ TEST_F(PdfFields, ShowTheirValues)
         EXPECT_EQ(ops->annot_set_rect(annot, 1, 1, 5, 5), KWPW_OK);
         EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
         EXPECT_EQ(isDark(page), !formatted) << looks << " after a change";
+    }
+}
+
+// And text boxes that come without looks.
+TEST_F(PdfFields, BreakChineseLines)
+{
+    for (const char *kind : { "/Subtype/Widget/FT/Tx/Ff 4096/T(a)/V", "/Subtype/FreeText/Contents" }) {
+        long dark[2];
+        for (const bool isLong : { false, true }) {
+            const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm<</Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>");
+            std::string text = readFile(file.name), value;
+            for (int i = 0; i < (isLong ? 9 : 3); ++i)
+                value += "5DE5";
+            text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+            text.insert(text.find("xref\n"),
+                "9 0 obj\n<</Type/Annot" + std::string(kind) + "<FEFF" + value
+                    + ">/F 4/Rect[0 183 70 283]/BS<</W 0>>/DA(/Helv 20 Tf 0 g)>>\nendobj\n");
+            open(writeFile("form.pdf", text));
+            kwpw_page *page = ops->load_page(doc, 1);
+            dark[isLong] = darkness(page);
+            ops->drop_page(page);
+        }
+        EXPECT_GT(dark[0], 100) << kind;
+        EXPECT_GT(dark[1], 2 * dark[0]) << kind;
     }
 }
 

@@ -85,7 +85,7 @@ const struct {
     const char *tag;
     void (*move)(fz_context *, ofd_xml *, fz_matrix);
 } placed[] = { { "AxialShd", moveAxial }, { "RadialShd", moveRadial }, { "GouraudShd", moveMesh },
-    { "LaGouraudShd", moveMesh }, { "Pattern", movePattern } };
+    { "LaGouraudShd", moveMesh }, { "LaGourandShd", moveMesh }, { "Pattern", movePattern } };
 
 } // namespace
 

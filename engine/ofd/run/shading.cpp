@@ -340,7 +340,7 @@ void runMesh(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context
 {
     Mesh mesh = {};
     fz_var(mesh);
-    if (fz_xml_is_tag(element, "LaGouraudShd")) {
+    if (!fz_xml_is_tag(element, "GouraudShd")) {
         mesh.row = ofd_int_attribute(element, "VerticesPerRow", 0);
         if (mesh.row < 2)
             return;
@@ -519,8 +519,8 @@ void ofd_run_shading(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     RunShading *draw = nullptr;
     if (!strcmp(name, "AxialShd") || !strcmp(name, "RadialShd"))
         draw = runGradient;
-    else if (!strcmp(name, "GouraudShd") || !strcmp(name, "LaGouraudShd"))
-        draw = runMesh;
+    else if (!strcmp(name, "GouraudShd") || !strcmp(name, "LaGouraudShd") || !strcmp(name, "LaGourandShd"))
+        draw = runMesh;  // programs write both names of the last kind
     const int cost = 20; // objects
     if (!draw || fz_is_empty_rect(area) || !ofd_may_draw(run, cost))
         return;

@@ -133,9 +133,6 @@ void ofd_color_bytes(fz_context *ctx, const ofd_page_device *device, fz_colorspa
     float values[FZ_MAX_COLORS] = { 0, 0, 0 };
     if (device->color)
         std::copy_n(device->color, 3, values);
-    else if (colorspace && color && fz_colorspace_is_cmyk(ctx, colorspace) && !color[0] && !color[1]
-        && !color[2])
-        std::fill_n(values, 3, 1 - color[3]); // black ink alone is black, and its shades are gray
     else if (colorspace && color)
         fz_convert_color(ctx, colorspace, color, fz_device_rgb(ctx), values, nullptr, params);
     for (int i = 0; i < 3; ++i)

@@ -1,6 +1,7 @@
 #include "engine/ofd/write/picture_file.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/picture_profile.h"
 
 #include <algorithm>
 #include <cstring>
@@ -21,7 +22,9 @@ const char *storedAs(fz_context *ctx, fz_image *image)
     if (!stored || !isPlain(image))
         return nullptr;
     const auto colors = fz_colorspace_type(ctx, image->colorspace);
-    const bool usual = colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB;
+    const bool usual = (colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB)
+        && (fz_colorspace_is_device(ctx, image->colorspace)
+            || kw_brings_profile(ctx, stored->buffer, image->colorspace));
     switch (stored->params.type) {
     case FZ_IMAGE_JPEG:
         return usual && stored->params.u.jpeg.color_transform != 0 ? "jpeg" : nullptr;
@@ -78,10 +81,30 @@ bool isFax(fz_context *ctx, fz_image *image)
 {
     const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
     if (!stored || stored->params.type != FZ_IMAGE_FAX || !isPlain(image) || image->bpc != 1 || image->n != 1
-        || fz_colorspace_type(ctx, image->colorspace) != FZ_COLORSPACE_GRAY)
+        || !fz_colorspace_is_device_gray(ctx, image->colorspace))
         return false;
     const auto &fax = stored->params.u.fax;
     return fax.k < 0 && !fax.encoded_byte_align && fax.columns == image->w;
+}
+
+// Small pictures are meant to show their squares, where readers would smooth them.
+int enlargementOf(int width, int height)
+{
+    const int side = std::max(width, height);
+    return side <= 32 ? 256 / side : 1;
+}
+
+fz_pixmap *newEnlarged(fz_context *ctx, const fz_pixmap *pixels, int times)
+{
+    fz_pixmap *large = fz_new_pixmap(
+        ctx, pixels->colorspace, pixels->w * times, pixels->h * times, nullptr, pixels->alpha);
+    for (int y = 0; y < large->h; ++y) {
+        const unsigned char *const from = pixels->samples + ptrdiff_t(y / times) * pixels->stride;
+        unsigned char *to = large->samples + ptrdiff_t(y) * large->stride;
+        for (int x = 0; x < large->w; ++x, to += large->n)
+            memcpy(to, from + x / times * large->n, large->n);
+    }
+    return large;
 }
 
 } // namespace
@@ -138,11 +161,22 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
     }
-    fz_pixmap *pixels = ofd_new_picture_pixels(ctx, image);
+    fz_pixmap *pixels = ofd_new_picture_pixels(ctx, image), *large = nullptr;
     fz_buffer *file = nullptr;
+    fz_var(large);
     fz_var(file);
-    fz_try(ctx) file = ofd_pack_picture(ctx, image, pixels, lossy_pixels, suffix);
-    fz_always(ctx) fz_drop_pixmap(ctx, pixels);
+    fz_try(ctx)
+    {
+        const bool squares = fz_compressed_image_buffer(ctx, image) && !image->interpolate;
+        const int times = squares ? enlargementOf(pixels->w, pixels->h) : 1;
+        large = times > 1 ? newEnlarged(ctx, pixels, times) : fz_keep_pixmap(ctx, pixels);
+        file = ofd_pack_picture(ctx, image, large, lossy_pixels, suffix);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, large);
+        fz_drop_pixmap(ctx, pixels);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return file;
 }
@@ -155,8 +189,7 @@ fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsign
     fz_var(file);
     fz_try(ctx)
     {
-        // Small ones are meant to show their squares, where readers would smooth a picture.
-        const int side = std::max(shape->w, shape->h), times = side <= 32 ? 256 / side : 1;
+        const int times = enlargementOf(shape->w, shape->h);
         pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), shape->w * times, shape->h * times, nullptr, 1);
         for (int y = 0; y < pixels->h; ++y) {
             const unsigned char *from = shape->samples + ptrdiff_t(y / times) * shape->stride;

@@ -1,0 +1,90 @@
+#include "engine/fitz/picture_profile.h"
+
+#include <cstring>
+
+namespace {
+
+size_t numberAt(const unsigned char *at, int bytes)
+{
+    size_t value = 0;
+    for (int i = 0; i < bytes; ++i)
+        value = value << 8 | at[i];
+    return value;
+}
+
+// In parts, each after a name, its number and their count.
+fz_buffer *newFromJpeg(fz_context *ctx, const unsigned char *file, size_t length)
+{
+    static const char name[] = "ICC_PROFILE"; // and its 0
+    const size_t head = 4 + sizeof name + 2;
+    fz_buffer *profile = fz_new_buffer(ctx, 4096);
+    fz_try(ctx)
+    {
+        for (size_t at = 2; at + head < length && file[at] == 0xff && file[at + 1] != 0xda;) {
+            const size_t part = 2 + numberAt(file + at + 2, 2);
+            if (at + part > length)
+                break;
+            if (file[at + 1] == 0xe2 && part > head && !memcmp(file + at + 4, name, sizeof name))
+                fz_append_data(ctx, profile, file + at + head, part - head);
+            at += part;
+        }
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, profile);
+        fz_rethrow(ctx);
+    }
+    return profile;
+}
+
+// Deflated, after a name that ends with 0 and another byte.
+fz_buffer *newFromPng(fz_context *ctx, const unsigned char *file, size_t length)
+{
+    const size_t most = 1 << 24, frame = 12; // bytes of a profile; around each part
+    for (size_t at = 8; at + frame < length && memcmp(file + at + 4, "IDAT", 4) != 0;) {
+        const size_t part = numberAt(file + at, 4);
+        if (part > length - at - frame)
+            break;
+        const unsigned char *const begin = file + at + 8, *const end = begin + part;
+        const auto name = static_cast<const unsigned char *>(memchr(begin, 0, part));
+        if (!memcmp(file + at + 4, "iCCP", 4) && name && name + 2 < end) {
+            fz_stream *packed = fz_open_memory(ctx, name + 2, size_t(end - name - 2)), *stream = nullptr;
+            fz_buffer *profile = nullptr;
+            fz_var(stream);
+            fz_try(ctx)
+            {
+                stream = fz_open_flated(ctx, packed, 15);
+                profile = fz_read_best(ctx, stream, 4096, nullptr, most);
+            }
+            fz_always(ctx)
+            {
+                fz_drop_stream(ctx, stream);
+                fz_drop_stream(ctx, packed);
+            }
+            fz_catch(ctx) fz_rethrow(ctx);
+            return profile;
+        }
+        at += frame + part;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+fz_buffer *kw_new_profile_of_picture(fz_context *ctx, const unsigned char *file, size_t length)
+{
+    const int format = length > 8 ? fz_recognize_image_format(ctx, const_cast<unsigned char *>(file))
+                                  : int(FZ_IMAGE_UNKNOWN);
+    return format == FZ_IMAGE_JPEG ? newFromJpeg(ctx, file, length)
+        : format == FZ_IMAGE_PNG   ? newFromPng(ctx, file, length)
+                                   : nullptr;
+}
+
+bool kw_brings_profile(fz_context *ctx, const fz_buffer *file, const fz_colorspace *space)
+{
+    const fz_buffer *const used = space->u.icc.buffer;
+    fz_buffer *own = kw_new_profile_of_picture(ctx, file->data, file->len);
+    const bool same = used && own && used->len == own->len && !memcmp(used->data, own->data, own->len);
+    fz_drop_buffer(ctx, own);
+    return same;
+}

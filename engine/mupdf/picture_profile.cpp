@@ -1,0 +1,39 @@
+// Photos of telephones and pictures of screens bring a profile along, by which all browsers show them. MuPDF
+// leaves it out. Can go with color_profile.h.
+#include "engine/fitz/picture_profile.h"
+#include "engine/mupdf/color_profile.h"
+#include "engine/mupdf/redirect.h"
+
+KW_REDIRECT(fz_new_image_from_buffer);
+
+fz_colorspace *kw_new_space_of_picture(
+    fz_context *ctx, const unsigned char *file, size_t length, int components)
+{
+    fz_buffer *profile = nullptr;
+    fz_colorspace *space = nullptr;
+    fz_var(profile);
+    fz_var(space);
+    fz_try(ctx)
+    {
+        profile = kw_new_profile_of_picture(ctx, file, length);
+        if (profile && profile->len)
+            space = kw_new_profile_space(ctx, profile->data, profile->len, components);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, profile);
+    fz_catch(ctx) fz_warn(ctx, "a picture is shown without its profile: %s", fz_caught_message(ctx));
+    if (!space || !fz_colorspace_is_device(ctx, space))
+        return space;
+    fz_drop_colorspace(ctx, space);
+    return nullptr;
+}
+
+fz_image *__wrap_fz_new_image_from_buffer(fz_context *ctx, fz_buffer *file)
+{
+    fz_image *image = __real_fz_new_image_from_buffer(ctx, file);
+    fz_colorspace *space = kw_new_space_of_picture(ctx, file->data, file->len, image->n);
+    if (space) {
+        fz_drop_colorspace(ctx, image->colorspace);
+        image->colorspace = space;
+    }
+    return image;
+}

@@ -1,0 +1,86 @@
+// Where the data of a picture ends early MuPDF shows black, and other readers the paper. Can go once it
+// leaves the rest white.
+#include "engine/fitz/mupdf.h"
+#include "engine/mupdf/redirect.h"
+
+#include <cstring>
+
+KW_REDIRECT(fz_get_pixmap_from_image);
+KW_REDIRECT(fz_get_unscaled_pixmap_from_image);
+KW_REDIRECT(fz_open_image_decomp_stream_from_buffer);
+
+namespace {
+
+thread_local fz_image *decoded = nullptr;
+
+// The picture's data, and then white without end.
+struct WholeData {
+    fz_stream *data;
+    unsigned char white[1024];
+};
+
+int next(fz_context *ctx, fz_stream *stream, size_t most)
+{
+    const auto whole = static_cast<WholeData *>(stream->state);
+    const size_t count = fz_available(ctx, whole->data, most);
+    unsigned char *const begin = count ? whole->data->rp : whole->white;
+    stream->rp = begin;
+    stream->wp = begin + (count ? count : sizeof whole->white);
+    if (count)
+        whole->data->rp = whole->data->wp;
+    stream->pos += stream->wp - begin;
+    return *stream->rp++;
+}
+
+void drop(fz_context *ctx, void *state)
+{
+    const auto whole = static_cast<WholeData *>(state);
+    fz_drop_stream(ctx, whole->data);
+    fz_free(ctx, whole);
+}
+
+fz_stream *newWhole(fz_context *ctx, fz_stream *data, int white)
+{
+    WholeData *whole = nullptr;
+    fz_try(ctx) whole = fz_malloc_struct(ctx, WholeData);
+    fz_catch(ctx)
+    {
+        fz_drop_stream(ctx, data);
+        fz_rethrow(ctx);
+    }
+    whole->data = data;
+    memset(whole->white, white, sizeof whole->white);
+    return fz_new_stream(ctx, whole, next, drop);
+}
+
+} // namespace
+
+fz_pixmap *__wrap_fz_get_pixmap_from_image(
+    fz_context *ctx, fz_image *image, const fz_irect *part, fz_matrix *ctm, int *width, int *height)
+{
+    fz_image *const before = decoded;
+    fz_pixmap *pixels = nullptr;
+    fz_var(pixels);
+    decoded = image;
+    fz_try(ctx) pixels = __real_fz_get_pixmap_from_image(ctx, image, part, ctm, width, height);
+    fz_always(ctx) decoded = before;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return pixels;
+}
+
+fz_pixmap *__wrap_fz_get_unscaled_pixmap_from_image(fz_context *ctx, fz_image *image)
+{
+    return __wrap_fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+}
+
+fz_stream *__wrap_fz_open_image_decomp_stream_from_buffer(
+    fz_context *ctx, fz_compressed_buffer *buffer, int *l2factor)
+{
+    fz_stream *data = __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, l2factor);
+    if (!decoded || fz_compressed_image_buffer(ctx, decoded) != buffer
+        || fz_colorspace_is_indexed(ctx, decoded->colorspace)) // nobody knows which one is white
+        return data;
+    const bool ink = fz_colorspace_is_subtractive(ctx, decoded->colorspace);
+    const bool turned = decoded->use_decode && decoded->decode[0] > decoded->decode[1];
+    return newWhole(ctx, data, ink == turned ? 255 : 0);
+}
