@@ -109,9 +109,7 @@ private:
         trees.push_back(path);
         ofd_entry *entry = resources.insert(path).second ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
         ofd_xml *root = entry ? entry->xml : nullptr;
-        const char *location = fz_xml_att(root, "BaseLoc");
-        const std::string folder = ofd_path_folder(path);
-        const std::string base = location && *location ? ofd_resolve_path(folder, location) : folder;
+        const std::string base = ofd_resource_base(path, root);
         for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
             if (!fz_xml_is_tag(list, "CompositeGraphicUnits")) // drawings, which name no files
                 addNamedFiles(base, fz_xml_down(list));

@@ -32,17 +32,11 @@ bool isTwin(known_ids *known, const std::string &id, const std::string &content)
     return !isNew && found->second != content;
 }
 
-std::string baseOf(const std::string &file, ofd_xml *root)
-{
-    const char *base = fz_xml_att(root, "BaseLoc");
-    return ofd_resolve_path(ofd_path_folder(file), base ? base : "");
-}
-
 bool hasTwins(fz_context *ctx, ofd_document *doc, const std::string &file, known_ids *known)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    const std::string folder = baseOf(file, root);
+    const std::string folder = ofd_resource_base(file, root);
     bool any = false;
     for (ofd_xml *list = fz_xml_down(root); list && !any; list = fz_xml_next(list))
         for (ofd_xml *item = fz_xml_down(list); item && !any; item = fz_xml_next(item)) {
@@ -60,7 +54,7 @@ bool hasTwoShapes(fz_context *ctx, ofd_document *doc, const std::string &file)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    const std::string folder = baseOf(file, root);
+    const std::string folder = ofd_resource_base(file, root);
     bool any = false;
     for (ofd_xml *font = fz_xml_down(fz_xml_find_down(root, "Fonts")); font && !any;
          font = fz_xml_next(font)) {
