@@ -8,7 +8,6 @@
 // Browsers write gradients as little programs. Where one says "true" or "false" MuPDF takes it for a value of
 // a document, knows none in programs, and paints black.
 #include "engine/mupdf/lost_content.h"
-#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
@@ -21,9 +20,6 @@ KW_REDIRECT(pdf_load_function);
 
 namespace {
 
-thread_local bool readsFunction = false;
-thread_local int braces = 0; // that are open in its program
-
 // In a file beyond 2 GB the places of older tables, and those of what was signed, are larger than the whole
 // numbers that MuPDF reads, which have 32 bits.
 pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
@@ -32,10 +28,7 @@ pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     const size_t digits = 10; // fewer always fit
     if (token == PDF_TOK_INT && strnlen(word->scratch, digits) == digits)
         word->i = strtoll(word->scratch, nullptr, 10);
-    if (!readsFunction)
-        return token;
-    braces += (token == PDF_TOK_OPEN_BRACE) - (token == PDF_TOK_CLOSE_BRACE);
-    return braces > 0 && (token == PDF_TOK_TRUE || token == PDF_TOK_FALSE) ? PDF_TOK_KEYWORD : token;
+    return token;
 }
 
 bool isWord(pdf_token token, const pdf_lexbuf *word, const char *wanted)
@@ -47,12 +40,29 @@ bool isWord(pdf_token token, const pdf_lexbuf *word, const char *wanted)
 
 void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
 {
-    if (token == PDF_TOK_KEYWORD) { // its values have ended; those of a picture within the page begin
+    switch (token) {
+    case PDF_TOK_INT:
+        return content->numbers.add(float(word->i));
+    case PDF_TOK_REAL:
+        return content->numbers.add(word->f);
+    case PDF_TOK_KEYWORD: // its values have ended; those of a picture within the page begin
+        kw_read_operands = content->numbers;
+        content->numbers.count = 0;
         content->dicts = isWord(token, word, "BI");
         content->in_text = isWord(token, word, "BT") || (content->in_text && !isWord(token, word, "ET"));
+        return;
+    case PDF_TOK_OPEN_DICT:
+        ++content->dicts;
+        return;
+    case PDF_TOK_CLOSE_DICT:
+        --content->dicts;
+        return;
+    case PDF_TOK_OPEN_ARRAY:
+        content->lists = content->in_text && content->dicts <= 0;
+        return;
+    default:
+        return;
     }
-    content->dicts += int(token == PDF_TOK_OPEN_DICT) - int(token == PDF_TOK_CLOSE_DICT);
-    content->lists = token == PDF_TOK_OPEN_ARRAY && content->in_text && content->dicts <= 0;
 }
 
 bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
@@ -84,18 +94,11 @@ bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf 
 
 pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw_content_words *content)
 {
-    for (;;) {
-        const pdf_token token = readWord(ctx, stream, word);
-        if (!content->lists)
-            follow(content, token, word);
-        else if (isStrayInLine(content, token, word))
-            continue;
-        if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
-            kw_read_operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
-        else if (token == PDF_TOK_KEYWORD)
-            kw_read_operands.end();
-        return token;
-    }
+    pdf_token token = readWord(ctx, stream, word);
+    while (content->lists && isStrayInLine(content, token, word))
+        token = readWord(ctx, stream, word);
+    follow(content, token, word);
+    return token;
 }
 
 // ---- objects ----
@@ -173,18 +176,28 @@ template <class Read> pdf_obj *readObject(fz_context *ctx, const Read &read)
     return object;
 }
 
+// ---- functions ----
+
+thread_local bool readsFunction = false;
+thread_local int braces = 0; // that are open in its program
+
+pdf_token asInFunction(pdf_token token)
+{
+    braces += (token == PDF_TOK_OPEN_BRACE) - (token == PDF_TOK_CLOSE_BRACE);
+    return braces > 0 && (token == PDF_TOK_TRUE || token == PDF_TOK_FALSE) ? PDF_TOK_KEYWORD : token;
+}
+
 } // namespace
 
+// Pages have many thousands of words, and memory of the thread takes as long to find as to read one.
 pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 {
-    if (objectWords) {
-        pdf_token token = readWord(ctx, stream, word);
-        while (objectWords->isStray(token))
-            token = readWord(ctx, stream, word);
-        return token;
-    }
-    kw_content_words *const content = kw_pdf_content_words(stream);
-    return content ? nextInContent(ctx, stream, word, content) : readWord(ctx, stream, word);
+    if (kw_content_words *const content = kw_pdf_content_words(stream))
+        return nextInContent(ctx, stream, word, content);
+    pdf_token token = readWord(ctx, stream, word);
+    while (objectWords && objectWords->isStray(token))
+        token = readWord(ctx, stream, word);
+    return readsFunction ? asInFunction(token) : token;
 }
 
 pdf_obj *__wrap_pdf_parse_ind_obj(fz_context *ctx, pdf_document *doc, fz_stream *file, int *number,
