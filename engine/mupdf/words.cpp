@@ -195,8 +195,12 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     if (kw_content_words *const content = kw_pdf_content_words(stream))
         return nextInContent(ctx, stream, word, content);
     pdf_token token = readWord(ctx, stream, word);
-    while (objectWords && objectWords->isStray(token))
-        token = readWord(ctx, stream, word);
+    if (objectWords) {
+        while (objectWords->isStray(token))
+            token = readWord(ctx, stream, word);
+        return token;
+    }
+    kw_read_operands.count = 0; // nobody follows those of other streams
     return readsFunction ? asInFunction(token) : token;
 }
 
