@@ -19,7 +19,7 @@ bool kw_pdf_take_lost();
 // For words.cpp: where the next word of the content stands; null for streams that are no content.
 struct kw_content_words {
     bool in_text;
-    int lists, dicts; // that are open
+    int lists, dicts, nested; // lines of text, dictionaries, and lists of any kind, that are open
     kw_operands numbers;
 };
 kw_content_words *kw_pdf_content_words(const fz_stream *stream);

@@ -45,24 +45,34 @@ void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
         return content->numbers.add(float(word->i));
     case PDF_TOK_REAL:
         return content->numbers.add(word->f);
+    case PDF_TOK_NAME:
+    case PDF_TOK_STRING:
+        return;
     case PDF_TOK_KEYWORD: // its values have ended; those of a picture within the page begin
         kw_read_operands = content->numbers;
-        content->numbers.count = 0;
+        content->numbers.count = content->nested = 0;
         content->dicts = isWord(token, word, "BI");
         content->in_text = isWord(token, word, "BT") || (content->in_text && !isWord(token, word, "ET"));
         return;
     case PDF_TOK_OPEN_DICT:
         ++content->dicts;
-        return;
-    case PDF_TOK_CLOSE_DICT:
-        --content->dicts;
+        ++content->nested;
         return;
     case PDF_TOK_OPEN_ARRAY:
         content->lists = content->in_text && content->dicts <= 0;
+        ++content->nested;
         return;
+    case PDF_TOK_CLOSE_DICT:
+    case PDF_TOK_CLOSE_ARRAY:
+        content->dicts -= token == PDF_TOK_CLOSE_DICT;
+        if (content->nested-- > 0)
+            return;
+        break;
     default:
-        return;
+        break;
     }
+    if (content->nested <= 0) // the word makes no sense, and MuPDF forgets the numbers, too
+        content->numbers.count = content->nested = 0;
 }
 
 bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
