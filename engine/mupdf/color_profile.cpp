@@ -8,7 +8,7 @@
 
 namespace {
 
-const int unseen = 3; // of 255
+const int unseen = 6; // of 255; scanners name a gamma of 2.2, which is nearly that of screens
 
 const cmsUInt32Number byComponents[] = { 0, TYPE_GRAY_8, 0, TYPE_RGB_8, TYPE_CMYK_8 };
 
