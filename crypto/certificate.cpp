@@ -191,6 +191,34 @@ bool x509_is_issued_by(der_bytes certificate, der_bytes authority)
     return is_proven({ certificate, authority }, [&] { return isIssuedBy(certificate, authority); });
 }
 
+static bool revokes(const X509_REVOKED *entry, int64_t seconds)
+{
+    const auto reason = static_cast<ASN1_ENUMERATED *>(
+        X509_REVOKED_get_ext_d2i(entry, NID_crl_reason, nullptr, nullptr));
+    const long why = reason ? ASN1_ENUMERATED_get(reason) : CRL_REASON_UNSPECIFIED;
+    ASN1_ENUMERATED_free(reason);
+    time_t when = seconds;
+    return why == CRL_REASON_KEY_COMPROMISE || why == CRL_REASON_CA_COMPROMISE
+        || X509_cmp_time(X509_REVOKED_get0_revocationDate(entry), &when) < 0;
+}
+
+bool x509_is_revoked(der_bytes certificate, der_bytes authority, der_bytes list, int64_t seconds)
+{
+    const unsigned char *at = list.data;
+    const std::unique_ptr<X509_CRL, decltype(&X509_CRL_free)> read(
+        d2i_X509_CRL(nullptr, &at, long(list.size)), X509_CRL_free);
+    const x509_ptr revoked = x509_read(certificate), issuer = x509_read(authority);
+    X509_REVOKED *entry = nullptr;
+    const int listed = 1; // 2: it was, for a while
+    const bool is = read && revoked && issuer
+        && X509_NAME_cmp(X509_CRL_get_issuer(read.get()), X509_get_subject_name(issuer.get())) == 0
+        && X509_CRL_get0_by_serial(read.get(), &entry, X509_get0_serialNumber(revoked.get())) == listed
+        && revokes(entry, seconds) && x509_is_issued_by(certificate, authority)
+        && isSignedBy(list, issuer.get());
+    ERR_clear_error();
+    return is;
+}
+
 namespace {
 
 struct ChainLink {

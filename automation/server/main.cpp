@@ -2,11 +2,13 @@
 #include <QApplication>
 
 #include "automation/server/QuorelReaderAPI.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWTools.h"
 
 static KWServedObject *newReader()
 {
     installFontSubstitutes();
+    guardAgainstSlips();
     return new QuorelReaderAPI;
 }
 

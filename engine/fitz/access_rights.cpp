@@ -51,12 +51,22 @@ entry *find(access_list *list, tag tag, uint32_t id = nobody)
     return found == list->end() ? nullptr : &*found;
 }
 
+// The mask bounds what groups and named people get. Programs that know no lists take it for the group's
+// rights, so it allows no more than somebody has.
 void grant(access_list *list, tag tag, uint32_t id, uint16_t rights)
 {
+    const entry *old = find(list, MASK);
+    const uint16_t bound = old ? old->rights : 7;
     if (!find(list, tag, id))
-        list->push_back({ tag, rights, id });
-    if (!find(list, MASK)) // bounds what named users and groups get
-        list->push_back({ MASK, 7, nobody });
+        list->push_back({ tag, 0, id });
+    if (!old)
+        list->push_back({ MASK, 0, nobody });
+    uint16_t all = rights;
+    for (entry &one : *list)
+        if (one.tag == USER || one.tag == OWNING_GROUP || one.tag == GROUP)
+            all |= one.rights &= bound;
+    find(list, tag, id)->rights = rights;
+    find(list, MASK)->rights = all;
     std::stable_sort(
         list->begin(), list->end(), [](const entry &a, const entry &b) { return a.tag < b.tag; });
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -101,8 +102,10 @@ void readAll(fz_context *ctx, fz_stream *stream, reading *all, bool in_first)
     while (!all->twins) {
         const pdf_token token = pdf_lex(ctx, stream, &all->word);
         heads += token == PDF_TOK_OBJ;
-        const bool ends = token == PDF_TOK_EOF || token == PDF_TOK_ERROR || token == PDF_TOK_ENDOBJ
-            || token == PDF_TOK_STREAM || token == PDF_TOK_STARTXREF || heads > 1;
+        const bool ends = token == PDF_TOK_EOF
+            || (in_first
+                && (token == PDF_TOK_ERROR || token == PDF_TOK_ENDOBJ || token == PDF_TOK_STREAM
+                    || token == PDF_TOK_STARTXREF || heads > 1));
         if (ends)
             return;
         readWord(all, token);
@@ -138,12 +141,28 @@ bool isRegular(int byte)
     }
 }
 
-struct glance {
+struct file_bytes {
+    fz_context *ctx;
+    fz_stream *stream;
+    int next() { return stream->rp != stream->wp ? *stream->rp++ : fz_read_byte(ctx, stream); }
+    int peek() { return fz_peek_byte(ctx, stream); }
+    void back() { fz_unread_byte(ctx, stream); }
+};
+
+struct text_bytes { // for which no error jumps
+    std::string_view text;
+    size_t at;
+    int next() { return at < text.size() ? (unsigned char)text[at++] : EOF; }
+    int peek() const { return at < text.size() ? (unsigned char)text[at] : EOF; }
+    void back() { --at; }
+};
+
+template <class Bytes> struct glance {
     struct level {
         bool is_dict, awaits_key;
         size_t first_key;
     };
-    fz_stream *stream;
+    Bytes bytes;
     std::vector<level> open;
     std::vector<size_t> keys; // their hashes: what only looks like a twin is looked at closely
     char word[100];
@@ -151,60 +170,55 @@ struct glance {
     bool after_zero;
 };
 
-int nextByte(fz_context *ctx, fz_stream *stream)
+template <class Bytes> int skipBlanks(Bytes &bytes)
 {
-    return stream->rp != stream->wp ? *stream->rp++ : fz_read_byte(ctx, stream);
-}
-
-int skipBlanks(fz_context *ctx, fz_stream *stream)
-{
-    int byte = nextByte(ctx, stream);
+    int byte = bytes.next();
     while (isBlank(byte))
-        byte = nextByte(ctx, stream);
+        byte = bytes.next();
     return byte;
 }
 
-void readWord(fz_context *ctx, glance *all, int byte)
+template <class Bytes> void readWord(glance<Bytes> *all, int byte)
 {
-    for (all->length = 0; isRegular(byte); byte = nextByte(ctx, all->stream))
+    for (all->length = 0; isRegular(byte); byte = all->bytes.next())
         if (all->length++ < sizeof all->word)
             all->word[all->length - 1] = char(byte);
     if (byte != EOF)
-        fz_unread_byte(ctx, all->stream);
+        all->bytes.back();
 }
 
-bool isWord(const glance *all, const char *word)
+template <class Bytes> bool isWord(const glance<Bytes> *all, const char *word)
 {
     return all->length == strlen(word) && memcmp(all->word, word, all->length) == 0;
 }
 
 // What follows is false when it is not as usual.
 
-bool skipString(fz_context *ctx, fz_stream *stream)
+template <class Bytes> bool skipString(Bytes &bytes)
 {
     for (int depth = 1; depth > 0;) {
-        const int byte = nextByte(ctx, stream);
-        if (byte == EOF || (byte == '\\' && nextByte(ctx, stream) == EOF))
+        const int byte = bytes.next();
+        if (byte == EOF || (byte == '\\' && bytes.next() == EOF))
             return false;
         depth += int(byte == '(') - int(byte == ')');
     }
     return true;
 }
 
-bool skipDigits(fz_context *ctx, fz_stream *stream)
+template <class Bytes> bool skipDigits(Bytes &bytes)
 {
-    int byte = nextByte(ctx, stream);
+    int byte = bytes.next();
     while (byte != '>' && byte != EOF)
-        byte = nextByte(ctx, stream);
+        byte = bytes.next();
     return byte == '>';
 }
 
-bool readName(fz_context *ctx, glance *all)
+template <class Bytes> bool readName(glance<Bytes> *all)
 {
-    readWord(ctx, all, nextByte(ctx, all->stream));
+    readWord(all, all->bytes.next());
     if (all->length > sizeof all->word || memchr(all->word, '#', all->length))
         return false;
-    glance::level *inside = all->open.empty() ? nullptr : &all->open.back();
+    auto *inside = all->open.empty() ? nullptr : &all->open.back();
     if (inside && inside->is_dict && inside->awaits_key)
         all->keys.push_back(std::hash<std::string_view>()({ all->word, all->length }));
     if (inside)
@@ -212,13 +226,13 @@ bool readName(fz_context *ctx, glance *all)
     return true;
 }
 
-bool openLevel(glance *all, bool is_dict)
+template <class Bytes> bool openLevel(glance<Bytes> *all, bool is_dict)
 {
     all->open.push_back({ is_dict, true, all->keys.size() });
     return true;
 }
 
-bool closeLevel(glance *all, bool is_dict)
+template <class Bytes> bool closeLevel(glance<Bytes> *all, bool is_dict)
 {
     if (all->open.empty() || all->open.back().is_dict != is_dict)
         return false;
@@ -231,51 +245,55 @@ bool closeLevel(glance *all, bool is_dict)
 }
 
 // A reference ends with an R.
-bool readPlainWord(fz_context *ctx, glance *all, int byte, bool after_zero)
+template <class Bytes> bool readPlainWord(glance<Bytes> *all, int byte, bool after_zero)
 {
-    readWord(ctx, all, byte);
+    readWord(all, byte);
     all->after_zero = isWord(all, "0");
     const size_t kept = std::min(all->length, sizeof all->word);
     return all->length > 0 && all->length <= sizeof all->word && !memchr(all->word, '#', kept)
         && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R"))) && !isWord(all, "null");
 }
 
-bool readNext(fz_context *ctx, glance *all, int byte)
+template <class Bytes> bool readNext(glance<Bytes> *all, int byte)
 {
-    fz_stream *stream = all->stream;
+    Bytes &bytes = all->bytes;
     const bool afterZero = std::exchange(all->after_zero, false);
     if (byte == '/')
-        return readName(ctx, all);
+        return readName(all);
     if (byte == ']')
         return closeLevel(all, false);
     if (byte == '>')
-        return nextByte(ctx, stream) == '>' && closeLevel(all, true);
+        return bytes.next() == '>' && closeLevel(all, true);
     if (!all->open.empty())
         all->open.back().awaits_key = true;
     if (byte == '[')
         return openLevel(all, false);
     if (byte == '(')
-        return skipString(ctx, stream);
-    if (byte == '<' && fz_peek_byte(ctx, stream) != '<')
-        return skipDigits(ctx, stream);
+        return skipString(bytes);
+    if (byte == '<' && bytes.peek() != '<')
+        return skipDigits(bytes);
     if (byte == '<')
-        return nextByte(ctx, stream) == '<' && openLevel(all, true);
-    return readPlainWord(ctx, all, byte, afterZero);
+        return bytes.next() == '<' && openLevel(all, true);
+    return readPlainWord(all, byte, afterZero);
 }
 
-kw_pdf_glance readAtGlance(fz_context *ctx, glance *all, bool in_first)
+template <class Bytes>
+kw_pdf_glance readAtGlance(glance<Bytes> *all, bool in_first, std::vector<size_t> *begins)
 {
     for (;;) {
-        const int byte = skipBlanks(ctx, all->stream);
-        if (byte != EOF && !readNext(ctx, all, byte))
+        const int byte = skipBlanks(all->bytes);
+        if constexpr (std::is_same_v<Bytes, text_bytes>)
+            if (all->open.empty())
+                begins->push_back(all->bytes.at - 1);
+        if (byte != EOF && !readNext(all, byte))
             return KW_GLANCE_UNCLEAR;
         const bool ends = byte == EOF
-            || (isRegular(byte)
+            || (in_first && isRegular(byte)
                 && (isWord(all, "endobj") || isWord(all, "stream") || isWord(all, "startxref")));
         if (ends)
             return all->open.empty() ? KW_GLANCE_NO_TWINS : KW_GLANCE_UNCLEAR;
         if (in_first && all->open.empty() && (byte == '>' || byte == ']')) {
-            readWord(ctx, all, skipBlanks(ctx, all->stream));
+            readWord(all, skipBlanks(all->bytes));
             return isWord(all, "endobj") ? KW_GLANCE_PLAIN
                 : byte == '>'            ? KW_GLANCE_NO_TWINS
                                          : KW_GLANCE_UNCLEAR;
@@ -306,13 +324,20 @@ bool kw_pdf_has_twin_keys(fz_context *ctx, fz_stream *stream, bool in_first, boo
     return twins;
 }
 
+kw_pdf_glance kw_pdf_glance_over(std::string_view text, std::vector<size_t> *begins)
+{
+    glance<text_bytes> all = {};
+    all.bytes = { text, 0 };
+    return readAtGlance(&all, false, begins);
+}
+
 kw_pdf_glance kw_pdf_glance_at(fz_context *ctx, fz_stream *stream, bool in_first)
 {
-    const auto all = new glance{};
+    const auto all = new glance<file_bytes>{};
     kw_pdf_glance result = KW_GLANCE_UNCLEAR;
     fz_var(result);
-    all->stream = stream;
-    fz_try(ctx) result = readAtGlance(ctx, all, in_first);
+    all->bytes = { ctx, stream };
+    fz_try(ctx) result = readAtGlance(all, in_first, nullptr);
     fz_always(ctx) delete all;
     fz_catch(ctx) fz_rethrow(ctx);
     return result;

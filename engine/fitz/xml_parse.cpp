@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -17,13 +18,13 @@ const size_t treeLimit = 1500u
 
 std::string declaredEncoding(const char *data, size_t length)
 {
-    const std::string head(data, std::min<size_t>(length, 200));
+    const std::string_view head(data, std::min<size_t>(length, 200));
     const size_t end = head.find("?>"), at = head.find("encoding");
     if (head.compare(0, 5, "<?xml") != 0 || end == std::string::npos || at > end)
         return {};
     const size_t open = head.find_first_of("\"'", at);
     const size_t close = open < end ? head.find(head[open], open + 1) : std::string::npos;
-    const std::string name = close < end ? head.substr(open + 1, close - open - 1) : std::string();
+    const std::string name(close < end ? head.substr(open + 1, close - open - 1) : std::string_view());
     const bool plain = name.find_first_not_of(
                            "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
         == std::string::npos;
@@ -231,8 +232,20 @@ bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *te
 
 bool kw_xml_has_doctype(const unsigned char *data, size_t length)
 {
+    std::string_view rest(reinterpret_cast<const char *>(data), length);
     const char mark[] = "<!DOCTYPE", wide[] = "<\0!\0D\0O\0C\0T"; // two bytes for each, in either order
-    return memmem(data, length, mark, sizeof mark - 1) || memmem(data, length, wide, sizeof wide - 1);
+    if (isUtf16(rest.data(), length))
+        return memmem(data, length, wide, sizeof wide - 1);
+    // It stands before the first element, among comments and instructions.
+    for (size_t at = rest.find('<'); at != std::string_view::npos; at = rest.find('<')) {
+        rest.remove_prefix(at);
+        const char next = rest.size() > 1 ? rest[1] : 0;
+        if ((next != '!' && next != '?') || rest.substr(0, sizeof mark - 1) == mark)
+            return next == '!';
+        const char *end = next == '?' ? "?>" : "-->";
+        rest.remove_prefix(std::min(rest.find(end, 2), rest.size()));
+    }
+    return false;
 }
 
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)

@@ -33,6 +33,7 @@ bool ofd_archive_is_rebuilt(fz_archive *archive);
 struct ofd_other_readings {
     std::set<std::string> names;
     std::set<std::string> older; // before the part's own: what a program left that has changed it
+    bool is_pdf = false;         // under another name the file opens as that of a stored part
 };
 ofd_other_readings ofd_find_other_readings(fz_context *ctx, fz_archive *archive);
 fz_archive *ofd_open_folder_archive(fz_context *ctx, const char *path);

@@ -1,10 +1,12 @@
 // Where other programs find other bytes in a zip file than we do. Some begin with another directory, some go
 // by the records before the parts themselves, and folders of other systems take different names for one.
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/zip_records.h"
 
 #include <algorithm>
+#include <unistd.h>
 
 namespace {
 
@@ -24,6 +26,11 @@ bytes readAt(const reading &all, uint64_t at, uint64_t length)
     bytes data(size_t(std::min(length, all.index->length - std::min(at, all.index->length))));
     size_t got = 0;
     fz_var(got);
+    const int file = kw_steady_descriptor(all.archive->file);
+    if (file >= 0) { // without what the stream would read ahead each time
+        data.resize(size_t(std::max<ssize_t>(pread(file, data.data(), data.size(), off_t(at)), 0)));
+        return data;
+    }
     fz_try(all.ctx) got = kw_read_at(all.ctx, all.archive->file, at, data.data(), data.size());
     fz_catch(all.ctx) fz_warn(all.ctx, "cannot read the package: %s", fz_caught_message(all.ctx));
     data.resize(got);
@@ -193,6 +200,9 @@ ofd_other_readings ofd_find_other_readings(fz_context *ctx, fz_archive *archive)
     reading all = { ctx, archive, kw_index_of(archive), {}, {} };
     if (!archive || !archive->file || !all.index || all.index->growing || all.index->rebuilt)
         return {};
+    const char mark[] = "%PDF-";
+    const bytes head = readAt(all, 0, 1024); // there PDF readers look for it
+    all.found.is_pdf = std::search(head.begin(), head.end(), mark, mark + sizeof mark - 1) != head.end();
     addDirectories(&all);
     addRecords(&all);
     addTwins(&all);

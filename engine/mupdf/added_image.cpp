@@ -255,7 +255,8 @@ pdf_obj *addWithProfile(fz_context *ctx, pdf_document *pdf, fz_image *image)
 
 fz_image *newInDeviceColors(fz_context *ctx, fz_image *image)
 {
-    fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image), *shown = nullptr;
+    fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr),
+              *shown = nullptr;
     fz_image *result = nullptr;
     fz_var(shown);
     fz_try(ctx)

@@ -10,7 +10,6 @@
 
 KW_REDIRECT(pdf_set_annot_appearance);
 KW_REDIRECT(pdf_run_page_annots);
-KW_REDIRECT(pdf_run_page_annots_with_usage);
 
 namespace {
 
@@ -179,15 +178,15 @@ void __wrap_pdf_set_annot_appearance(fz_context *ctx, pdf_annot *annot, const ch
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void __wrap_pdf_run_page_annots_with_usage(
+void kw_pdf_run_annots(
     fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm, const char *usage, fz_cookie *cookie)
 {
     kw_pdf_run_link_borders(ctx, page, device, ctm, usage);
-    __real_pdf_run_page_annots_with_usage(ctx, page, device, ctm, usage, cookie);
+    pdf_run_page_annots_with_usage(ctx, page, device, ctm, usage, cookie);
 }
 
 void __wrap_pdf_run_page_annots(
     fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie)
 {
-    __wrap_pdf_run_page_annots_with_usage(ctx, page, device, ctm, "View", cookie);
+    kw_pdf_run_annots(ctx, page, device, ctm, "View", cookie);
 }

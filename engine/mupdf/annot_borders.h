@@ -16,5 +16,8 @@ kw_pdf_border kw_pdf_read_border(fz_context *ctx, pdf_obj *annot);
 // For those who draw the annotations of a page one by one. usage is "View" or "Print".
 void kw_pdf_run_link_borders(
     fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm, const char *usage);
+// All annotations of the page, with them.
+void kw_pdf_run_annots(
+    fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm, const char *usage, fz_cookie *cookie);
 
 #endif

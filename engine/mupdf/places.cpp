@@ -3,6 +3,7 @@
 #include "engine/fitz/below.h"
 #include "engine/fitz/twin_keys.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/stored_streams.h"
 
 #include <algorithm>
 #include <cstring>
@@ -268,6 +269,74 @@ void readPacked(fz_context *ctx, reading *all, int packing)
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads what it packs
 }
 
+struct packs {
+    struct heading {
+        size_t first, count; // where the objects begin, and how many there are
+    };
+    std::vector<int> numbers;
+    std::vector<heading> headings;
+    std::vector<kw_pdf_stored_text> texts;
+    std::vector<size_t> unusual;
+};
+
+// Whether it packs each object once, and none of them needs a closer look.
+bool isUsualPack(std::string_view text, packs::heading heading)
+{
+    std::vector<size_t> known[2], begins; // numbers and places
+    size_t at = 0;
+    for (size_t i = 0; i < 2 * heading.count; ++i) {
+        at = text.find_first_not_of(" \r\n", at);
+        size_t value = 0, digits = 0;
+        for (; at < text.size() && text[at] >= '0' && text[at] <= '9' && digits < 10; ++at, ++digits)
+            value = value * 10 + size_t(text[at] - '0');
+        if (!digits || at > heading.first)
+            return false;
+        known[i % 2].push_back(value);
+    }
+    if (heading.first > text.size() || text.find_first_not_of(" \r\n", at) < heading.first
+        || kw_pdf_glance_over(text.substr(heading.first), &begins) == KW_GLANCE_UNCLEAR)
+        return false;
+    for (std::vector<size_t> &each : known)
+        std::sort(each.begin(), each.end());
+    return std::adjacent_find(known[0].begin(), known[0].end()) == known[0].end()
+        && std::includes(begins.begin(), begins.end(), known[1].begin(), known[1].end());
+}
+
+void addPack(fz_context *ctx, const reading *all, int number, packs *found)
+{
+    pdf_obj *stream = pdf_new_indirect(ctx, all->pdf, number, 0);
+    found->numbers.push_back(number);
+    found->texts.emplace_back();
+    fz_try(ctx)
+    {
+        const int first = pdf_dict_get_int(ctx, stream, PDF_NAME(First)),
+                  count = pdf_dict_get_int(ctx, stream, PDF_NAME(N));
+        found->headings.push_back({ size_t(std::max(first, 0)), size_t(std::max(count, 0)) });
+        if (first <= 0 || count <= 0 || !kw_pdf_add_stored(ctx, all->pdf, stream, &found->texts.back()))
+            found->headings.back().first = SIZE_MAX; // readPacked reads it
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, stream);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void readPacks(fz_context *ctx, reading *all)
+{
+    const auto found = new packs;
+    fz_try(ctx)
+    {
+        for (const int number : all->packing)
+            addPack(ctx, all, number, found);
+        found->unusual = kw_pdf_find_unusual(
+            all->pdf->file, found->texts, [=](size_t i, std::string_view text) {
+                return !all->has_generations && isUsualPack(text, found->headings[i]);
+            });
+        for (const size_t i : found->unusual)
+            readPacked(ctx, all, found->numbers[i]);
+    }
+    fz_always(ctx) delete found;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void readAll(fz_context *ctx, reading *all)
 {
     pdf_document *pdf = all->pdf;
@@ -290,8 +359,7 @@ void readAll(fz_context *ctx, reading *all)
             all->places->lost = number;
     }
     checkReferences(ctx, all, pdf_trailer(ctx, pdf));
-    for (const int packing : all->packing)
-        readPacked(ctx, all, packing);
+    readPacks(ctx, all);
     all->places->ambiguous = all->places->ambiguous || kw_pdf_begins_twice(ctx, pdf)
         || kw_pdf_lists_twice(ctx, pdf) || kw_pdf_is_searched_otherwise(ctx, pdf, all->repaired);
 }

@@ -4,20 +4,28 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <malloc.h>
+#include <unistd.h>
 
 KW_REDIRECT(pdf_process_contents);
+KW_REDIRECT(pdf_eval_function);
 
 namespace {
+
+const int64_t mostForPage = int64_t(3) << 29; // the largest picture that is read, and a copy, find room
 
 struct Limit {
     fz_cookie *cookie; // null: none
     time_t end;
+    int64_t bytes; // what the thread may have taken by then
     unsigned calls;
     bool over;
 };
 thread_local Limit limit;
+thread_local kwpw_memory_limit memory;
 
 time_t now()
 {
@@ -26,26 +34,60 @@ time_t now()
     return time.tv_sec;
 }
 
-bool isOver()
+bool isOver(unsigned calls)
 {
     if (!limit.cookie)
         return false;
-    if (!limit.over && ++limit.calls % 256 == 0 && now() > limit.end) {
+    const bool looks = (limit.calls += calls) >= 256;
+    if (looks)
+        limit.calls = 0;
+    if (!limit.over && (memory.taken > limit.bytes || (looks && now() > limit.end))) {
         limit.over = true;
         __atomic_store_n(&limit.cookie->abort, 1, __ATOMIC_RELAXED);
     }
     return limit.over;
 }
 
-void *allocate(void *, size_t size) { return isOver() ? nullptr : malloc(size); }
-void *resize(void *, void *block, size_t size) { return isOver() ? nullptr : realloc(block, size); }
-void release(void *, void *block) { free(block); }
+// Blocks count as what they really take, so that freeing them is no guess.
+int64_t sizeOf(void *block) { return int64_t(malloc_usable_size(block)); }
+
+void *resize(void *, void *block, size_t size)
+{
+    const int64_t before = sizeOf(block), more = int64_t(size) - before;
+    memory.taken += more;
+    const bool refused = isOver(1) || (memory.most && more > 0 && memory.taken > memory.most);
+    void *const resized = refused ? nullptr : realloc(block, size);
+    memory.taken += (resized ? sizeOf(resized) - before : 0) - more;
+    return resized;
+}
+
+void *allocate(void *, size_t size) { return resize(nullptr, nullptr, size); }
+
+void release(void *, void *block)
+{
+    memory.taken -= sizeOf(block);
+    free(block);
+}
 
 } // namespace
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
-void kwpw_begin_time_limit(fz_cookie *cookie, int seconds) { limit = { cookie, now() + seconds, 0, false }; }
+kwpw_memory_limit kwpw_begin_memory_limit()
+{
+    static const int64_t half = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 2;
+    const kwpw_memory_limit before = memory;
+    if (!before.most)
+        memory = { 0, std::max(mostForPage, half) };
+    return before;
+}
+
+void kwpw_end_memory_limit(kwpw_memory_limit before) { memory.most = before.most; }
+
+void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
+{
+    limit = { cookie, now() + seconds, memory.taken + mostForPage, 0, false };
+}
 
 bool kwpw_has_time_limit() { return limit.cookie != nullptr; }
 
@@ -74,4 +116,13 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
         fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
     if (own.errors & kw_content_lost)
         ofd_throw(ctx, OFD_ERROR_PAGE, "the page's content cannot be read");
+}
+
+// A shading asks a function thousands of times, which may be a program of any length.
+void __wrap_pdf_eval_function(
+    fz_context *ctx, pdf_function *function, const float *in, int inputs, float *out, int outputs)
+{
+    if (isOver(64))
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+    __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
 }

@@ -1,5 +1,5 @@
-// Ends the drawing of a page that would take for ever. A few lines of PDF can call each other billions of
-// times, and MuPDF asks nobody between the calls, but for memory: there the clock is read.
+// Ends the drawing of a page that would take for ever, or all memory. A few lines of PDF can call each other
+// billions of times, and MuPDF asks nobody between the calls, but for memory: there the clock is read.
 //
 // Who reads PDF content without a limit of his own (texts, conversions, prints) gets one all the same: the
 // calls of pdf_process_contents are redirected to us. All of this can go once MuPDF looks at the cookie's
@@ -10,10 +10,21 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
+#include <cstdint>
+
 // For every context that draws pages.
 extern const fz_alloc_context kwpw_allocator;
 
-// From now on this thread gets no memory once the seconds are over, and the cookie says "abort".
+// What a thread has taken from there, and the most that it gets; 0: all there is. An operation that wants
+// half of the machine's memory fails, before the system ends the reader with all that nobody has saved.
+struct kwpw_memory_limit {
+    int64_t taken, most;
+};
+kwpw_memory_limit kwpw_begin_memory_limit(); // operations within others share theirs
+void kwpw_end_memory_limit(kwpw_memory_limit before);
+
+// From now on this thread gets no memory once the seconds are over, or once it has taken more than any page
+// needs, and the cookie says "abort".
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
 bool kwpw_has_time_limit();

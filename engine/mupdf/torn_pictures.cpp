@@ -6,7 +6,6 @@
 #include <cstring>
 
 KW_REDIRECT(fz_get_pixmap_from_image);
-KW_REDIRECT(fz_get_unscaled_pixmap_from_image);
 KW_REDIRECT(fz_open_image_decomp_stream_from_buffer);
 
 namespace {
@@ -66,11 +65,6 @@ fz_pixmap *__wrap_fz_get_pixmap_from_image(
     fz_always(ctx) decoded = before;
     fz_catch(ctx) fz_rethrow(ctx);
     return pixels;
-}
-
-fz_pixmap *__wrap_fz_get_unscaled_pixmap_from_image(fz_context *ctx, fz_image *image)
-{
-    return __wrap_fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
 }
 
 fz_stream *__wrap_fz_open_image_decomp_stream_from_buffer(

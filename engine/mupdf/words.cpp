@@ -8,6 +8,7 @@
 // Browsers write gradients as little programs. Where one says "true" or "false" MuPDF takes it for a value of
 // a document, knows none in programs, and paints black.
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
@@ -89,6 +90,10 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
             follow(content, token, word);
         else if (isStrayInLine(content, token, word))
             continue;
+        if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
+            kw_read_operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+        else if (token == PDF_TOK_KEYWORD)
+            kw_read_operands.end();
         return token;
     }
 }

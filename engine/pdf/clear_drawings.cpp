@@ -1,6 +1,6 @@
 #include "engine/pdf/clear_drawings.h"
 
-#include "engine/fitz/below.h"
+#include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/sentences.h"
 
@@ -11,29 +11,116 @@ struct Drawing {
     pdf_obj *page;   // null: it is no page's own
 };
 
-bool isDrawing(fz_context *ctx, pdf_obj *object)
+struct Walk {
+    std::vector<pdf_obj *> open;
+    std::vector<bool> seen; // by object number
+};
+
+void addValues(fz_context *ctx, Walk *walk, pdf_obj *dict)
 {
-    return pdf_is_stream(ctx, object) && pdf_dict_get(ctx, object, PDF_NAME(BBox));
+    for (int i = 0; i < pdf_dict_len(ctx, dict); ++i)
+        walk->open.push_back(pdf_dict_get_val(ctx, dict, i));
+}
+
+void addResources(fz_context *ctx, Walk *walk, pdf_obj *resources)
+{
+    for (pdf_obj *kind : { PDF_NAME(XObject), PDF_NAME(Pattern), PDF_NAME(Font), PDF_NAME(ExtGState) })
+        addValues(ctx, walk, pdf_dict_get(ctx, resources, kind));
+}
+
+// Until `look(drawing)` answers true for something that the page leads to.
+template <class Look> bool findBelow(fz_context *ctx, Walk *walk, const Look &look)
+{
+    while (!walk->open.empty()) {
+        pdf_obj *object = walk->open.back();
+        walk->open.pop_back();
+        const size_t number = size_t(pdf_to_num(ctx, object));
+        if (!object || (number && (number >= walk->seen.size() || walk->seen[number])))
+            continue;
+        walk->seen[number] = true;
+        pdf_obj *mask = pdf_dict_get(ctx, object, PDF_NAME(SMask));
+        if (!pdf_is_stream(ctx, object)) { // a font, a graphics state or the looks of a field
+            addValues(ctx, walk, pdf_dict_get(ctx, object, PDF_NAME(CharProcs)));
+            for (pdf_obj *look_of : { PDF_NAME(N), PDF_NAME(R), PDF_NAME(D) }) {
+                pdf_obj *looks = pdf_dict_get(ctx, object, look_of);
+                if (pdf_is_stream(ctx, looks))
+                    walk->open.push_back(looks);
+                else
+                    addValues(ctx, walk, looks);
+            }
+            walk->open.push_back(pdf_dict_get(ctx, mask, PDF_NAME(G)));
+        } else if (!pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image))
+            && look({ object, nullptr })) {
+            return true;
+        }
+        addResources(ctx, walk, pdf_dict_get(ctx, object, PDF_NAME(Resources)));
+    }
+    return false;
 }
 
 // Until `look(drawing)` answers true. It may raise.
 template <class Look> bool findDrawing(fz_context *ctx, pdf_document *pdf, const Look &look)
 {
-    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i) {
+    const auto walk = new Walk{ {}, std::vector<bool>(size_t(pdf_xref_len(ctx, pdf))) };
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx) for (int i = 0; i < pdf_count_pages(ctx, pdf) && !found; ++i)
+    {
         pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i),
-                *contents = pdf_dict_get(ctx, page, PDF_NAME(Contents));
-        if (contents && look({ contents, page }))
-            return true;
+                *contents = pdf_dict_get(ctx, page, PDF_NAME(Contents)),
+                *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+        addResources(ctx, walk, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)));
+        for (int k = 0; k < pdf_array_len(ctx, annots); ++k)
+            walk->open.push_back(pdf_dict_get(ctx, pdf_array_get(ctx, annots, k), PDF_NAME(AP)));
+        found = (contents && look({ contents, page })) || findBelow(ctx, walk, look);
     }
-    return kw_pdf_is_below(
-        ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages"), [&](pdf_obj *object) {
-            pdf_obj *glyphs = pdf_dict_get(ctx, object, PDF_NAME(CharProcs));
-            for (int i = 0; i < pdf_dict_len(ctx, glyphs); ++i)
-                if (pdf_is_stream(ctx, pdf_dict_get_val(ctx, glyphs, i))
-                    && look({ pdf_dict_get_val(ctx, glyphs, i), nullptr }))
-                    return true;
-            return isDrawing(ctx, object) && look({ object, nullptr });
-        });
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
+}
+
+struct Stored {
+    std::vector<kw_pdf_stored_text> texts;
+    std::vector<Drawing> drawings;
+    std::vector<size_t> unusual;
+};
+
+bool addStored(fz_context *ctx, pdf_document *pdf, const Drawing &drawing, Stored *all)
+{
+    const bool isList = pdf_is_array(ctx, drawing.stream);
+    const int count = isList ? pdf_array_len(ctx, drawing.stream) : 1;
+    bool stored = true;
+    all->texts.emplace_back();
+    for (int i = 0; i < count && stored; ++i)
+        stored = kw_pdf_add_stored(
+            ctx, pdf, isList ? pdf_array_get(ctx, drawing.stream, i) : drawing.stream, &all->texts.back());
+    if (stored)
+        all->drawings.push_back(drawing);
+    else
+        all->texts.pop_back();
+    return stored;
+}
+
+// Whether `find(drawing)` answers true for one. What `isUsual` holds for need not be asked.
+template <class Find>
+bool findStrange(fz_context *ctx, pdf_document *pdf, bool (*isUsual)(std::string_view), const Find &find)
+{
+    const auto stored = new Stored;
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        found = findDrawing(ctx, pdf,
+            [&](const Drawing &drawing) { return !addStored(ctx, pdf, drawing, stored) && find(drawing); });
+        if (!found)
+            stored->unusual = kw_pdf_find_unusual(
+                pdf->file, stored->texts, [=](size_t, std::string_view text) { return isUsual(text); });
+        for (size_t i = 0; i < stored->unusual.size() && !found; ++i)
+            found = find(stored->drawings[stored->unusual[i]]);
+    }
+    fz_always(ctx) delete stored;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
 }
 
 // Null when it cannot be read: then nobody sees it.
@@ -113,7 +200,7 @@ kw_pdf_sentences *newSentences(
     return sentences;
 }
 
-// Null when nobody can read it, or when it has no such words as are asked for.
+// Null when nobody can read it, or it has no such words as are asked for.
 kw_pdf_sentences *readDrawing(fz_context *ctx, pdf_document *pdf, const Drawing &drawing, bool ending_only)
 {
     fz_buffer *bytes = load(ctx, pdf, drawing);
@@ -121,7 +208,7 @@ kw_pdf_sentences *readDrawing(fz_context *ctx, pdf_document *pdf, const Drawing 
     fz_var(sentences);
     fz_try(ctx)
     {
-        if (bytes && (!ending_only || kw_pdf_may_end_early(textOf(bytes))))
+        if (bytes && !(ending_only && kw_pdf_ends_as_usual(textOf(bytes))))
             sentences = newSentences(ctx, pdf, drawing, bytes);
     }
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
@@ -171,15 +258,20 @@ bool endsEarly(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
 
 bool kw_pdf_ends_drawings_early(fz_context *ctx, pdf_document *pdf)
 {
-    return findDrawing(ctx, pdf, [&](const Drawing &drawing) { return endsEarly(ctx, pdf, drawing); });
+    return findStrange(
+        ctx, pdf, kw_pdf_ends_as_usual, [&](const Drawing &drawing) { return endsEarly(ctx, pdf, drawing); });
 }
 
-bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf, bool mend)
+bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf)
 {
-    bool clear = true;
+    return !findStrange(ctx, pdf, kw_pdf_has_proper_sentences,
+        [&](const Drawing &drawing) { return !isClear(ctx, pdf, drawing, false); });
+}
+
+void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf)
+{
     findDrawing(ctx, pdf, [&](const Drawing &drawing) {
-        clear = isClear(ctx, pdf, drawing, mend) && clear;
-        return !clear && !mend;
+        isClear(ctx, pdf, drawing, true);
+        return false;
     });
-    return clear;
 }

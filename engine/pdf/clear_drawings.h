@@ -8,8 +8,9 @@
 // know what others see. It may raise.
 bool kw_pdf_ends_drawings_early(fz_context *ctx, pdf_document *pdf);
 
-// Whether all of them say what they say in one way only; else each of those that don't says it anew, where
-// that is possible and `mend` asks for it. It may raise.
-bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf, bool mend = false);
+// Whether all of them say what they say in one way only. It may raise.
+bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf);
+// Those that don't say it anew, where that is possible. It may raise.
+void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf);
 
 #endif

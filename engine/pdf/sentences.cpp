@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -241,10 +242,57 @@ private:
         return end != std::string_view::npos;
     }
 
+    // What a line of text shows: its strings and the steps between them. All else is left out, as in
+    // engine/mupdf/words.cpp.
+    void readLine(size_t begin)
+    {
+        std::string shown;
+        bool proper = true;
+        int depth = 1;
+        for (++at; depth && skipBlanks();) {
+            const size_t place = at;
+            const char byte = text[at];
+            const bool isDouble = (byte == '<' || byte == '>') && byteAt(at + 1) == byte;
+            if (byte == '[' || byte == ']' || isDouble) {
+                const bool opens = byte == '[' || byte == '<';
+                at += isDouble ? 2 : 1;
+                depth += opens ? 1 : byte == ']' || depth > 1 ? -1 : 0;
+                proper = proper && !depth;
+                continue;
+            }
+            std::string part;
+            if (byte == '(' || byte == '<') {
+                if (!(byte == '(' ? readString() : readDigits()))
+                    return leaveOut();
+                part = text.substr(place, at - place);
+            } else if (kindOf(byte) == DELIMITER) {
+                ++at;
+                readWord();
+            } else {
+                const std::string_view word = readWord();
+                noteEnding(word);
+                if (word == "TJ" || word == "BT" || word == "ET" || word == endings[0])
+                    return leaveOut(); // the line has no end
+                part = isNumber(word) ? std::string(word) : strangeNumber(word);
+                proper = proper && isNumber(word);
+            }
+            proper = proper && !part.empty();
+            if (depth == 1 && !part.empty())
+                shown.append(part).append(" ");
+        }
+        if (depth)
+            return leaveOut();
+        if (!proper)
+            mend(begin, at, "[" + shown + "]");
+        add('a', begin);
+    }
+
     // Arrays and dictionaries.
     void readNested(size_t begin)
     {
-        const bool isList = text[at] == '[', isShown = isList && inText;
+        const bool isList = text[at] == '[';
+        if (isList && inText)
+            return readLine(begin);
         open.clear();
         do {
             const char byte = text[at];
@@ -255,15 +303,13 @@ private:
             const bool isKey = !open.empty() && open.back().end == '>' && open.back().awaitsKey;
             if (!open.empty())
                 open.back().awaitsKey = !open.back().awaitsKey;
-            unclear = unclear || (isShown && ((opens && !open.empty()) || byte == '/'));
             if (opens || closes)
                 at += isDouble ? 2 : 1;
             if (opens && !isKey)
                 open.push_back({ byte == '[' ? ']' : '>', true });
             else if (closes && open.back().end == byte && (isKey || byte == ']'))
                 open.pop_back();
-            else if (opens || closes || !readMember(byte, place, isShown, open.back().end)
-                || (isKey && byte != '/'))
+            else if (opens || closes || !readMember(byte, place, open.back().end) || (isKey && byte != '/'))
                 return leaveOut();
         } while (!open.empty() && skipBlanks());
         if (!open.empty())
@@ -272,7 +318,7 @@ private:
     }
 
     // False for what no program expects there.
-    bool readMember(char byte, size_t place, bool isShown, char end)
+    bool readMember(char byte, size_t place, char end)
     {
         if (byte == '(')
             return readString();
@@ -280,20 +326,19 @@ private:
             return readDigits();
         at += kindOf(byte) == DELIMITER;
         const std::string_view word = readWord();
-        if (byte == '/' || (kindOf(byte) != DELIMITER && isNestedWord(word, isShown)))
+        if (byte == '/' || (kindOf(byte) != DELIMITER && isNestedWord(word)))
             return true;
-        unclear = unclear || isShown;
         if (end == ']')
             mend(place, at, "null");
         return end == ']';
     }
 
-    bool isNestedWord(std::string_view word, bool isShown)
+    bool isNestedWord(std::string_view word)
     {
         noteEnding(word);
-        if (isNumber(word) && !isShown)
+        if (isNumber(word))
             passReference();
-        return isNumber(word) || (!isShown && (word == "true" || word == "false" || word == "null"));
+        return isNumber(word) || word == "true" || word == "false" || word == "null";
     }
 
     // Behind its number.
@@ -489,8 +534,20 @@ kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_image_e
     return result;
 }
 
-bool kw_pdf_may_end_early(std::string_view drawing)
+bool kw_pdf_ends_as_usual(std::string_view drawing)
 {
-    return std::any_of(std::begin(endings), std::end(endings),
-        [&](const char *word) { return drawing.find(word) != std::string_view::npos; });
+    return std::none_of(std::begin(endings), std::end(endings),
+        [&](const char *word) { return memmem(drawing.data(), drawing.size(), word, strlen(word)); });
+}
+
+bool kw_pdf_has_proper_sentences(std::string_view drawing)
+{
+    bool hasImages = false; // which only MuPDF can read
+    const kw_pdf_image_end noteImage = [&](std::string_view, size_t) {
+        hasImages = true;
+        return size_t(0);
+    };
+    Reader reader(drawing, noteImage);
+    reader.read();
+    return reader.mends.empty() && !reader.unclear && !hasImages;
 }

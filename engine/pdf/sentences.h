@@ -19,7 +19,9 @@ using kw_pdf_image_end = std::function<size_t(std::string_view drawing, size_t e
 
 kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_image_end &image_end);
 
-// Whether it may have words that end an object: soon answered.
-bool kw_pdf_may_end_early(std::string_view drawing);
+// What is soon answered, for nearly all drawings with yes: that it has no words that end an object, or
+// nothing to be mended.
+bool kw_pdf_ends_as_usual(std::string_view drawing);
+bool kw_pdf_has_proper_sentences(std::string_view drawing);
 
 #endif

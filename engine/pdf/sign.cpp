@@ -91,7 +91,7 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         if (!sound) {
             fz_drop_stream(ctx, file);
             file = nullptr;
-            kw_pdf_has_clear_drawings(ctx, copy, true);
+            kw_pdf_clear_drawings(ctx, copy);
             file = kw_pdf_write_anew_to_stream(ctx, copy);
             pdf_drop_document(ctx, copy);
             copy = nullptr;

@@ -8,6 +8,7 @@
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/two_faces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -501,9 +502,43 @@ bool differsBeyondLocks(fz_context *ctx, pdf_obj *old, pdf_obj *now)
     return (flags & ~fixed) || ((pdf_field_flags(ctx, old) ^ pdf_field_flags(ctx, now)) & ~readOnly);
 }
 
+// A field is written by its whole name, which the groups above it begin.
+bool sameName(fz_context *ctx, pdf_obj *old, pdf_obj *now)
+{
+    char *before = pdf_field_name(ctx, old), *after = nullptr;
+    bool same = false;
+    fz_var(after);
+    fz_try(ctx)
+    {
+        after = pdf_field_name(ctx, now);
+        same = !strcmp(before, after);
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, after);
+        fz_free(ctx, before);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return same;
+}
+
+bool sameGroups(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    int left = 100; // a group may stand above itself
+    do {
+        old = pdf_dict_get(ctx, old, PDF_NAME(Parent));
+        now = pdf_dict_get(ctx, now, PDF_NAME(Parent));
+        if (!sameBut(ctx, all, old, now,
+                { "Kids", "V", "RV", "I", "TI", "M", "Ff", "FT", "DA", "Q", "Opt", "MaxLen", "AA" }))
+            return false;
+    } while (old && now && --left > 0);
+    return !old && !now;
+}
+
 bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    if (!sameBut(ctx, all, old, now,
+    if (!sameName(ctx, old, now)
+        || !sameBut(ctx, all, old, now,
             { "V", "RV", "AP", "AS", "I", "TI", "M", "MK", "F", "Ff", "FT", "DA", "Q", "Opt", "MaxLen",
                 "AA" })
         // Some programs draw fields anew, from what these inherit.
@@ -511,6 +546,7 @@ bool sameField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             { PDF_NAME(FT), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Opt), PDF_NAME(MaxLen), PDF_NAME(AA) })
         || differsBeyondLocks(ctx, old, now) || !sameForm(ctx, all, old))
         return false;
+    all->found |= sameGroups(ctx, all, old, now) ? 0 : PDF_CHANGED_OTHERWISE;
     const bool untouched = sameEntries(ctx, all, old, now, pdf_dict_get_inheritable, SAID,
                                { PDF_NAME(V), PDF_NAME(I), PDF_NAME(TI) })
         && same(ctx, all, pdf_dict_gets(ctx, old, "RV"), pdf_dict_gets(ctx, now, "RV"), SAID)
@@ -712,6 +748,24 @@ bool sameShown(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
             pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), DRAWN);
 }
 
+// A click on such an entry of the outline brings to light what the signer has not seen. Entries may follow,
+// or lie below, themselves.
+bool showsOnClick(fz_context *ctx, pdf_obj *entry, int depth, int *left)
+{
+    for (; pdf_is_dict(ctx, entry); entry = pdf_dict_get(ctx, entry, PDF_NAME(Next)))
+        if (depth > 100 || --*left <= 0 || kw_pdf_shows_or_hides(ctx, pdf_dict_get(ctx, entry, PDF_NAME(A)))
+            || showsOnClick(ctx, pdf_dict_get(ctx, entry, PDF_NAME(First)), depth + 1, left))
+            return true;
+    return false;
+}
+
+bool sameOutline(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    int left = 1000000;
+    return !showsOnClick(ctx, pdf_dict_get(ctx, now, PDF_NAME(First)), 0, &left)
+        || same(ctx, all, old, now, SAID);
+}
+
 // But for what describes the document, leads through it, or belongs to signatures.
 bool sameRest(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
@@ -740,7 +794,10 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
     for (int i = 0; i < count; ++i)
         if (!samePage(ctx, all, i))
             return false;
-    if (!sameRest(ctx, all, old, now) || all->old->repair_attempted != all->now->repair_attempted)
+    if (!sameRest(ctx, all, old, now)
+        || !sameOutline(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Outlines)), pdf_dict_get(ctx, now, PDF_NAME(Outlines)))
+        || all->old->repair_attempted != all->now->repair_attempted)
         all->found |= PDF_CHANGED_OTHERWISE;
     return !asksForNewNames(ctx, all);
 }

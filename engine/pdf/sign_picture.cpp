@@ -106,7 +106,7 @@ pdf_obj *kw_pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsig
     fz_try(ctx)
     {
         image = ofd_new_seal_picture(ctx, buffer);
-        pixels = fz_get_unscaled_pixmap_from_image(ctx, image);
+        pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
         masked = pixels->alpha ? withMask(ctx, pixels) : fz_keep_image(ctx, image);
         object = pdf_add_image(ctx, pdf, masked);
         compress(ctx, pdf, object);

@@ -14,6 +14,8 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <system_error>
+#include <thread>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -418,13 +420,56 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     return checked;
 }
 
+// Digests the signed bytes of a small file while the calling thread reads its objects.
+class DigestBeside {
+public:
+    DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
+    {
+        const int64_t least = 1 << 20,
+                      most = 16 << 20; // for a larger one nobody waits with the document locked
+        kw_pdf_signature_value value;
+        if (!pdf->file || pdf->file_size < least || pdf->file_size > most
+            || kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value)
+            || !value.has_range)
+            return;
+        work = { id, pdf->file, { value, {}, 0 }, false };
+        try {
+            helper = std::thread(kw_pdf_digest, &work);
+        } catch (const std::system_error &) { // there are no more threads
+        }
+    }
+    ~DigestBeside()
+    {
+        if (helper.joinable())
+            helper.join();
+    }
+    DigestBeside(const DigestBeside &) = delete;
+    DigestBeside &operator=(const DigestBeside &) = delete;
+
+    void keep(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked)
+    {
+        if (!helper.joinable())
+            return;
+        helper.join();
+        if (work.done && coversFile(ctx, pdf, checked, work.result.value))
+            checked->by_id[work.id] = work.result;
+    }
+
+private:
+    kw_pdf_digesting work = {};
+    std::thread helper;
+};
+
 void fitValues(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, kw_pdf_checked_values **checked)
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
-    if (!*checked)
-        *checked = newValues(ctx, pdf, password);
+    if (*checked)
+        return;
+    DigestBeside digest(ctx, pdf, id);
+    *checked = newValues(ctx, pdf, password);
+    digest.keep(ctx, pdf, *checked);
 }
 
 } // namespace
@@ -435,7 +480,7 @@ kw_pdf_digesting *kw_pdf_begin_digesting(
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return nullptr;
-    fitValues(ctx, pdf, password, checked);
+    fitValues(ctx, pdf, password, id, checked);
     const auto known = (*checked)->by_id.find(id);
     if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
         || !coversFile(ctx, pdf, *checked, value))
@@ -477,7 +522,7 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    fitValues(ctx, pdf, password, checked);
+    fitValues(ctx, pdf, password, signature->id, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;

@@ -58,7 +58,7 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
 fz_stext_page *kw_new_structured_text(
     fz_context *ctx, fz_page *page, fz_cookie *cookie, pdf_annot *annot, bool annots)
 {
-    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES, 0 };
+    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES | FZ_STEXT_MEDIABOX_CLIP, 0 };
     fz_stext_page *text = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
     fz_device *device = nullptr;
     fz_var(device);
@@ -116,23 +116,19 @@ bool isDivision(const fz_stext_char *letter, fz_point direction)
     return isBlank(letter) && letter->next && std::fabs(stepFrom(letter->quad.ll, letter, direction)) < 0.05f;
 }
 
-// Titles have room between all of their letters.
-float spreadOf(const fz_stext_line *line)
+// Titles have room between all of their letters, and so have lines that fill a column.
+float usualGap(const fz_stext_line *line)
 {
-    const int fewest = 5;        // gaps
-    const float between = 0.24f; // words, which may have one letter
-    float least = 1;
-    int count = 0;
-    for (const fz_stext_char *letter = line->first_char; letter && letter->next; letter = letter->next) {
-        least = std::min(least, gapBehind(letter, line->dir));
-        ++count;
-    }
-    return count >= fewest && least > 0 && least < between ? least : 0;
-}
-
-bool standsApart(const fz_stext_char *letter, float gap)
-{
-    return !isBlank(letter) && !isBlank(letter->next) && gap > ofd_word_gap(letter->c, letter->next->c);
+    const size_t most = 1000; // are enough
+    std::vector<float> gaps;
+    for (const fz_stext_char *letter = line->first_char; letter && letter->next && gaps.size() < most;
+         letter = letter->next)
+        gaps.push_back(gapBehind(letter, line->dir));
+    if (gaps.empty())
+        return 0;
+    const auto middle = gaps.begin() + long(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return std::max(*middle, 0.f);
 }
 
 fz_stext_char blankBehind(const fz_stext_char *letter)
@@ -190,21 +186,22 @@ struct PageText {
     kwpw_text *text;
     int id;
 
-    // `place`: of the field or the annotation, which shows nothing beside it.
-    void add(const fz_stext_page *source, fz_rect place = fz_empty_rect);
-    void addLine(const fz_stext_line *line, fz_rect place);
+    // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
+    // each letter.
+    void add(const fz_stext_page *source, fz_rect place = fz_empty_rect, bool comb = false);
+    void addLine(const fz_stext_line *line, fz_rect place, bool comb);
     void addAnnots(fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot),
         pdf_annot *first);
     void addPage(fz_page *page, fz_cookie *cookie);
 };
 
-void PageText::addLine(const fz_stext_line *line, fz_rect place)
+void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
 {
     // Where others read from the right, the letters' places tell of words (right_to_left.h).
-    bool words = line->wmode == 0;
+    bool words = line->wmode == 0 && !comb;
     for (const fz_stext_char *letter = line->first_char; letter && words; letter = letter->next)
         words = ofd_reading_direction(letter->c) >= 0;
-    const float spread = words ? spreadOf(line) : 0;
+    const float usual = words ? usualGap(line) : 0;
     for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
         const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode));
         if (isCovered(masks, box, out) || strikes->repeats(letter) || (words && isDivision(letter, line->dir))
@@ -212,7 +209,8 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place)
             continue;
         ofd_add_text_char(
             text, letter->c, id, fz_transform_rect(box, matrix), fz_transform_point(letter->origin, matrix));
-        if (words && letter->next && standsApart(letter, gapBehind(letter, line->dir) - spread)) {
+        if (words && letter->next && !isBlank(letter) && !isBlank(letter->next)
+            && gapBehind(letter, line->dir) > ofd_word_gap(letter->c, letter->next->c, usual)) {
             const fz_stext_char blank = blankBehind(letter);
             ofd_add_text_char(text, ' ', id,
                 fz_transform_rect(fz_rect_from_quad(boxOf(ctx, &blank, line->wmode)), matrix),
@@ -221,7 +219,7 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place)
     }
 }
 
-void PageText::add(const fz_stext_page *source, fz_rect place)
+void PageText::add(const fz_stext_page *source, fz_rect place, bool comb)
 {
     size_t count = text->chars.size();
     forEachLine(source, [&](const fz_stext_line *line) {
@@ -231,16 +229,19 @@ void PageText::add(const fz_stext_page *source, fz_rect place)
     if (count > text->chars.capacity())
         text->chars.reserve(std::max(count, text->chars.size() * 2));
     const fz_stext_char *above = nullptr; // a line that was one letter, or the last of a vertical one
+    bool goesOn = false;
     forEachLine(source, [&](const fz_stext_line *line) {
-        if (standsBelow(above, line)) {
+        const bool below = standsBelow(above, line);
+        if (below)
             text->lines.back().level = false;
-        } else {
+        if (!below && !goesOn) {
             ++id;
             ofd_begin_text_line(
                 text, line->wmode == 0 && line->dir.x > 0.999f, fz_transform_rect(place, matrix));
         }
-        addLine(line, place);
+        addLine(line, place, comb);
         above = line->first_char && !line->first_char->next ? line->first_char : nullptr;
+        goesOn = comb;
     });
 }
 
@@ -249,7 +250,8 @@ void PageText::addAnnots(
 {
     for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
         fz_stext_page *source = kw_new_structured_text(ctx, page, cookie, annot);
-        add(source, pdf_bound_annot(ctx, annot));
+        add(source, pdf_bound_annot(ctx, annot),
+            pdf_field_flags(ctx, pdf_annot_obj(ctx, annot)) & PDF_TX_FIELD_IS_COMB);
         fz_drop_stext_page(ctx, source);
     }
 }

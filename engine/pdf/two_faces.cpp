@@ -1,6 +1,7 @@
 #include "engine/pdf/two_faces.h"
 
 #include "engine/fitz/below.h"
+#include "engine/pdf/odd_looks.h"
 #include "engine/pdf/sign_looks.h"
 
 #include <cstring>
@@ -41,29 +42,13 @@ bool hasTwoFacedLayers(fz_context *ctx, pdf_document *pdf)
 }
 
 // Other programs do so when the page or the document opens, closes or is printed.
-bool showsOrHides(fz_context *ctx, pdf_obj *action)
-{
-    int left = 100; // actions may follow themselves
-    for (; pdf_is_dict(ctx, action) && left > 0; --left) {
-        const char *kind = pdf_dict_get_name(ctx, action, PDF_NAME(S));
-        if (!strcmp(kind, "Hide") || !strcmp(kind, "SetOCGState"))
-            return true;
-        pdf_obj *next = pdf_dict_gets(ctx, action, "Next");
-        for (int i = 0; i < pdf_array_len(ctx, next) && --left > 0; ++i)
-            if (showsOrHides(ctx, pdf_array_get(ctx, next, i)))
-                return true;
-        action = next;
-    }
-    return left <= 0;
-}
-
 bool changesByItself(fz_context *ctx, pdf_obj *object)
 {
     pdf_obj *events = pdf_dict_get(ctx, object, PDF_NAME(AA));
     for (int i = 0; i < pdf_dict_len(ctx, events); ++i)
-        if (showsOrHides(ctx, pdf_dict_get_val(ctx, events, i)))
+        if (kw_pdf_shows_or_hides(ctx, pdf_dict_get_val(ctx, events, i)))
             return true;
-    return showsOrHides(ctx, pdf_dict_gets(ctx, object, "OpenAction"));
+    return kw_pdf_shows_or_hides(ctx, pdf_dict_gets(ctx, object, "OpenAction"));
 }
 
 // Pictures that printers get in place of others.
@@ -88,18 +73,30 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
         && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
 }
 
+// What has no looks of its own, programs draw as if with a marker, or in thin lines.
+bool isTransparent(fz_context *ctx, pdf_obj *annot, int type)
+{
+    const bool isOutline = type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE || type == PDF_ANNOT_INK;
+    const auto has = [&](pdf_obj *key) { return pdf_dict_get(ctx, annot, key); };
+    return !has(PDF_NAME(AP))
+        && (type == PDF_ANNOT_HIGHLIGHT
+            || (isOutline && !has(PDF_NAME(IC)) && !has(PDF_NAME(BS)) && !has(PDF_NAME(Border))));
+}
+
 // A sheet over the text, but for the notes and signs that reviewers leave.
 bool isOnScreenAlone(fz_context *ctx, pdf_obj *annot)
 {
     const int unseen = PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
-    switch (pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)))) {
+    const int type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
+    switch (type) {
     case PDF_ANNOT_TEXT:
     case PDF_ANNOT_LINK:
     case PDF_ANNOT_POPUP:
     case PDF_ANNOT_FILE_ATTACHMENT:
         return false;
     default:
-        return pdf_to_num(ctx, annot) && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen);
+        return pdf_to_num(ctx, annot) && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen)
+            && !isTransparent(ctx, annot, type);
     }
 }
 
@@ -144,13 +141,37 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf, int number, bool layers)
 
 } // namespace
 
+bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *action)
+{
+    int left = 100; // actions may follow themselves
+    for (; pdf_is_dict(ctx, action) && left > 0; --left) {
+        const char *kind = pdf_dict_get_name(ctx, action, PDF_NAME(S));
+        if (!strcmp(kind, "Hide") || !strcmp(kind, "SetOCGState"))
+            return true;
+        pdf_obj *next = pdf_dict_gets(ctx, action, "Next");
+        for (int i = 0; i < pdf_array_len(ctx, next) && --left > 0; ++i)
+            if (kw_pdf_shows_or_hides(ctx, pdf_array_get(ctx, next, i)))
+                return true;
+        action = next;
+    }
+    return left <= 0;
+}
+
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
 {
     const bool layers = hasTwoFacedLayers(ctx, pdf);
     if (changesByItself(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root))))
         return 1;
-    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-        if (hasTwoFaces(ctx, pdf, i, layers))
-            return i + 1;
-    return 0;
+    const auto seen = new std::set<int>;
+    int found = 0;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < pdf_count_pages(ctx, pdf) && !found; ++i)
+            if (hasTwoFaces(ctx, pdf, i, layers) || kw_pdf_has_odd_looks(ctx, pdf, i, seen))
+                found = i + 1;
+    }
+    fz_always(ctx) delete seen;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
 }

@@ -24,6 +24,12 @@ static int folded(int code)
     return int(towlower_l(wint_t(code), unicode));
 }
 
+// Nobody sees it, nor types it: soft hyphens, places where a line may end, letters that are not to be joined.
+static bool isUnseen(int code)
+{
+    return code == 0xad || (code >= 0x200b && code <= 0x200d) || code == 0x2060 || code == 0xfeff;
+}
+
 // The code points, with one blank for each run of blanks and none at the ends.
 static std::vector<int> codesOf(const char *needle, bool fold)
 {
@@ -32,6 +38,8 @@ static std::vector<int> codesOf(const char *needle, bool fold)
         int code = 0;
         text += fz_chartorune(&code, text);
         code = kw_upright_letter(kw_radical_letter(code));
+        if (isUnseen(code))
+            continue;
         if (!isBlank(code))
             codes.push_back(fold ? folded(code) : code);
         else if (!codes.empty() && codes.back() != ' ')
@@ -48,12 +56,12 @@ static bool mayStandApart(const kwpw_char &one, const kwpw_char &next)
     return one.object_id != next.object_id || kw_is_full_width(one.code) != kw_is_full_width(next.code);
 }
 
-// Where a word goes on in the next line; soft ones are written within words, too.
+// Where a word goes on in the next line.
 static bool isHyphenation(const std::vector<kwpw_char> &chars, size_t at)
 {
     const auto isDigit = [](int code) { return code >= '0' && code <= '9'; };
-    const int code = chars[at].code, soft = 0xad;
-    return code == soft
+    const int code = chars[at].code;
+    return isUnseen(code)
         || ((code == '-' || code == 0x2010) && at + 1 < chars.size()
             && chars[at + 1].object_id != chars[at].object_id && !isDigit(chars[at - 1].code)
             && !isDigit(chars[at + 1].code));
@@ -75,7 +83,7 @@ static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::v
         const auto isWanted = [&] {
             return at < chars.size() && (fold ? folded(chars[at].code) : chars[at].code) == wanted;
         };
-        if (at > first && at < chars.size() && !isWanted() && isHyphenation(chars, at))
+        while (at > first && at < chars.size() && !isWanted() && isHyphenation(chars, at))
             ++at;
         if (!isWanted())
             return -1;

@@ -11,12 +11,15 @@
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
 // Chinese has no blanks; programs leave some room beside other letters.
-float ofd_word_gap(int letter, int next)
+float ofd_word_gap(int letter, int next, float usual)
 {
-    const auto isKorean = [](int code) { return code >= 0xac00 && code < 0xd7a4; }; // which has
+    const float oneLetterWords = 0.24f; // are at least so far apart
+    const auto isKorean = [](int code) { return code >= 0xac00 && code < 0xd7a4; }; // which has blanks
     const bool before = kw_is_full_width(letter) && !isKorean(letter),
                behind = kw_is_full_width(next) && !isKorean(next);
-    return before && behind ? 1 : before || behind ? 0.5f : 0.15f;
+    if (before && behind)
+        return usual + 0.2f;
+    return before || behind ? 0.5f : 0.15f + (usual < oneLetterWords ? usual : 0);
 }
 
 // ---- filling a record ----
@@ -117,19 +120,61 @@ static void sortByRows(std::vector<ofd_text_line> &lines)
         }
 }
 
+static void cutLine(const kwpw_text *text, ofd_text_line &line, int first, int end)
+{
+    line.first = first;
+    line.count = end - first;
+    line.box = fz_empty_rect;
+    for (int i = first; i < end; ++i) {
+        const fz_rect letter = ofd_box_rect(text->chars[size_t(i)].box);
+        line.box = i == first ? letter : fz_union_rect(line.box, letter);
+    }
+}
+
+// Moves a line into the room that another one has for it.
+static bool putInto(
+    const kwpw_text *text, std::vector<ofd_text_line> &lines, size_t other, size_t moved, float near)
+{
+    const ofd_text_line outer = lines[other], inner = lines[moved];
+    const int longest = 500, end = outer.first + outer.count;
+    int before = -1, behind = -1;
+    for (int i = outer.first; i < end && behind < 0 && outer.count <= longest; ++i) {
+        const kwpw_char &letter = text->chars[size_t(i)];
+        if (letter.code != ' ' && letter.box.x + letter.box.w / 2 < inner.box.x0)
+            before = i;
+        else if (letter.code != ' ')
+            behind = i;
+    }
+    if (before < 0 || behind < 0)
+        return false;
+    const ofd_box &left = text->chars[size_t(before)].box, &right = text->chars[size_t(behind)].box;
+    if (std::fabs(inner.box.x0 - left.x - left.w) >= near || std::fabs(right.x - inner.box.x1) >= near)
+        return false;
+    lines.erase(lines.begin() + long(moved));
+    cutLine(text, lines[other], outer.first, before + 1);
+    const auto rest = lines.insert(lines.begin() + long(other) + 1, 2, inner) + 1;
+    *rest = outer;
+    cutLine(text, *rest, behind, end);
+    return true;
+}
+
 // Letters that a font lacks are drawn in another one, behind the rest of their line.
-static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
+static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_line> &lines)
 {
     const size_t longestRow = 100;
     for (size_t i = 1; i < lines.size(); ++i) {
-        const ofd_text_line &line = lines[i];
-        const float near = 0.3f * (line.box.y1 - line.box.y0);
+        const fz_rect box = lines[i].box;
+        const float near = 0.3f * (box.y1 - box.y0);
         for (size_t k = i; k-- > 0 && i - k < longestRow;) {
             const ofd_text_line &other = lines[k];
-            if (!line.level || !other.level || !inOneRow(line.box, other.box))
+            if (!lines[i].level || !other.level || !inOneRow(box, other.box))
                 break;
-            const bool behind = std::fabs(line.box.x0 - other.box.x1) < near;
-            if (!behind && std::fabs(other.box.x0 - line.box.x1) >= near)
+            if (other.box.x0 < box.x0 && other.box.x1 > box.x1) {
+                i += putInto(text, lines, k, i, near); // there is one more
+                break;
+            }
+            const bool behind = std::fabs(box.x0 - other.box.x1) < near;
+            if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
                 continue;
             const auto begin = lines.begin() + long(k + behind), place = lines.begin() + long(i);
             std::rotate(begin, place, place + 1);
@@ -197,7 +242,7 @@ static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &li
         const fz_rect &box = lines[i].box;
         const float middle = (box.y0 + box.y1) / 2;
         if (middle < field.y0) {
-            if (above == none || box.y1 >= lines[above].box.y1)
+            if (above == none || middle >= lines[above].box.y0) // the last one in the lowest row
                 above = i;
         } else if (middle < field.y1 && box.x0 > field.x0) {
             if (right == none || box.x0 < lines[right].box.x0)
@@ -210,14 +255,16 @@ static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &li
     return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
 }
 
-static void orderWithFields(std::vector<ofd_text_line> &lines)
+static void orderWithFields(kwpw_text *text, bool room)
 {
+    std::vector<ofd_text_line> &lines = text->lines;
     const size_t mostSteps = 100'000'000;
     const auto first = std::stable_partition(
         lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
     const std::vector<ofd_text_line> filled(first, lines.end());
     lines.erase(first, lines.end());
-    putBetweenNeighbours(lines);
+    if (room) // who edits the objects of a package needs every blank
+        putBetweenNeighbours(text, lines);
     lines = readingOrder(lines);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
@@ -236,7 +283,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     ofd_read_from_the_right(text, room);
-    orderWithFields(lines);
+    orderWithFields(text, room);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {
@@ -259,8 +306,9 @@ static const char *between(const kwpw_text *text, const ofd_text_line &line, con
     const int last = text->chars[size_t(next.first - 1)].code, first = text->chars[size_t(next.first)].code;
     const float width = std::min(a.x1 - a.x0, b.x1 - b.x0), height = std::min(a.y1 - a.y0, b.y1 - b.y0);
     if (line.direction.x && next.direction.x) {
+        const float usual = line.count == 1 || next.count == 1 ? 0.8f : 0; // of a title
         const bool touches = fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
-            && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first) * height);
+            && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first, usual) * height);
         return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
     }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;

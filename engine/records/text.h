@@ -38,14 +38,16 @@ void ofd_page_drop_text(kwpw_text *text);
 // How far the box of a letter reaches above and below the baseline, by its size.
 const float ofd_letter_top = 5 / 6.0f, ofd_letter_bottom = -1 / 6.0f;
 
-// Two letters that are further apart, by their size, belong to two words.
-float ofd_word_gap(int letter, int next);
+// Two letters that are further apart, by their size, belong to two words. `usual`: how far those of their
+// line are.
+float ofd_word_gap(int letter, int next, float usual);
 
 // For those who fill a record: adds a character to the line that was begun last.
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field = fz_empty_rect);
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
 bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
-// Ends the filling: drops empty lines, orders and numbers the rest. `room`: as in right_to_left.h.
+// Ends the filling: drops empty lines, orders and numbers the rest. `room`: between words and letters it
+// counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h).
 void ofd_finish_text(kwpw_text *text, bool room = false);
 
 // Its lines as people read them, those of one row beside each other.

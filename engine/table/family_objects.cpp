@@ -283,7 +283,7 @@ kwpw_object *kwpw_object_copy(kwpw_object *object)
 
 int kwpw_object_on_template(kwpw_object *object)
 {
-    return object && (object->unit ? object->unit->holder_part : object->part) != object->page->fix->path;
+    return object && ofd_showing_part(object) != object->page->fix->path;
 }
 
 kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
@@ -354,16 +354,18 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     if (!text)
         return nullptr;
     std::vector<kwpw_char> &chars = text->chars;
-    const auto isElsewhere = [&](const kwpw_char &one) { return !holderOf(block, one); };
-    chars.erase(std::remove_if(chars.begin(), chars.end(), isElsewhere), chars.end());
-    for (kwpw_char &one : chars)
-        one.object_id = holderOf(block, one)->id;
+    std::vector<std::pair<float, kwpw_char>> held; // behind the left edge of its object
+    for (const kwpw_char &one : chars)
+        if (const kwpw_object *holder = holderOf(block, one)) {
+            held.emplace_back(holder->seen.x0, one);
+            held.back().second.object_id = holder->id;
+        }
     // The page lists its text as the document writes it, a block from left to right.
-    const auto left = [&](const kwpw_char &one) {
-        return kwpw_object_find_child(block, one.object_id)->seen.x0;
-    };
-    std::stable_sort(chars.begin(), chars.end(),
-        [&](const kwpw_char &one, const kwpw_char &other) { return left(one) < left(other); });
+    std::stable_sort(
+        held.begin(), held.end(), [](const auto &one, const auto &other) { return one.first < other.first; });
+    chars.clear();
+    for (const auto &one : held)
+        chars.push_back(one.second);
     for (size_t i = 0; i < chars.size(); ++i)
         chars[i].index = int(i);
     if (!chars.empty())

@@ -177,7 +177,7 @@ static fz_image *newSheetPicture(fz_context *ctx, fz_buffer *file)
     fz_var(packed);
     fz_try(ctx)
     {
-        pixmap = fz_get_unscaled_pixmap_from_image(ctx, image);
+        pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
         packed = pixmap->alpha ? kw_new_packed_image(ctx, pixmap) : fz_keep_image(ctx, image);
     }
     fz_always(ctx)

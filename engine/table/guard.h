@@ -2,6 +2,7 @@
 #ifndef ENGINE_TABLE_GUARD_H
 #define ENGINE_TABLE_GUARD_H
 
+#include "engine/mupdf/time_limit.h"
 #include "engine/table/handles.h"
 
 #include <type_traits>
@@ -28,6 +29,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
         return KWPW_BAD_ARGUMENT;
     kwpw_result result = KWPW_OK;
     fz_var(result);
+    const kwpw_memory_limit before = kwpw_begin_memory_limit();
     fz_try(doc->ctx)
     {
         if constexpr (std::is_void_v<decltype(steps(doc->ctx))>)
@@ -36,6 +38,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
             result = kwpw_answer(doc, steps(doc->ctx));
     }
     fz_catch(doc->ctx) result = kwpw_caught(doc, operation);
+    kwpw_end_memory_limit(before);
     return result;
 }
 

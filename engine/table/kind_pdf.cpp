@@ -1,4 +1,5 @@
 // PDF documents: what the table's functions have them do.
+#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/open_pages.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
@@ -257,7 +258,7 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     };
     printFields(true);
     if (flags & PRINT_ANNOTS)
-        pdf_run_page_annots_with_usage(ctx, page, device, fz_identity, "Print", cookie);
+        kw_pdf_run_annots(ctx, page, device, fz_identity, "Print", cookie);
     printFields(false);
 }
 

@@ -25,6 +25,20 @@ inline int kwpw_read_page(const char **at, int page_count)
     return int(std::min(page, long(page_count) + 1));
 }
 
+// As input methods for Chinese write numbers, commas and dashes.
+inline std::string kwpw_plain_pages(std::string list)
+{
+    static const struct {
+        const char *typed, *plain;
+    } signs[] = { { "，", "," }, { "、", "," }, { "；", "," }, { "－", "-" }, { "—", "-" }, { "–", "-" },
+        { "～", "-" }, { "~", "-" }, { "０", "0" }, { "１", "1" }, { "２", "2" }, { "３", "3" },
+        { "４", "4" }, { "５", "5" }, { "６", "6" }, { "７", "7" }, { "８", "8" }, { "９", "9" } };
+    for (const auto &sign : signs)
+        for (size_t at = list.find(sign.typed); at != list.npos; at = list.find(sign.typed, at))
+            list.replace(at, strlen(sign.typed), sign.plain);
+    return list;
+}
+
 // Page numbers from 1 in the order named. Null, "", "all" or a text beginning with "*" is every page; "odd",
 // "even"; else numbers and ranges such as "1,3,5-8" between "," or ";", as in Chinese texts, too, "N" for the
 // last page. A range may run backwards, but for `upwards`. What lies beyond the last page, or is no number or
@@ -40,10 +54,7 @@ inline std::vector<int> kwpw_parse_pages(const char *pages, int page_count, bool
     }
     if (strstr(pages, "all") || strstr(pages, "odd") || strstr(pages, "even"))
         return found; // a word stands alone
-    std::string list = pages;
-    for (const char *comma : { "，", "、", "；" })
-        for (size_t at = list.find(comma); at != list.npos; at = list.find(comma, at))
-            list.replace(at, strlen(comma), ",");
+    const std::string list = kwpw_plain_pages(pages);
     for (const char *at = list.c_str(); at; at = strpbrk(at, ",;") ? strpbrk(at, ",;") + 1 : nullptr) {
         int first = kwpw_read_page(&at, page_count);
         while (*at == ' ')

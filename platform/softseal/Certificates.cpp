@@ -94,10 +94,11 @@ QByteArray certificateFromPem(const QByteArray &pem)
     return x509_read(derOf(der)) ? der : QByteArray();
 }
 
-QList<QByteArray> certificatesFrom(const QByteArray &file)
+// What stands in it in PEM, but for keys; else the file itself.
+static QList<QByteArray> blocksOf(const QByteArray &file)
 {
     const BioPtr in(BIO_new_mem_buf(file.constData(), file.size()), BIO_free_all);
-    QList<QByteArray> blocks, all;
+    QList<QByteArray> blocks;
     char *name = nullptr, *header = nullptr;
     unsigned char *data = nullptr;
     for (long length = 0; PEM_read_bio(in.get(), &name, &header, &data, &length) == 1;) {
@@ -110,7 +111,27 @@ QList<QByteArray> certificatesFrom(const QByteArray &file)
     ERR_clear_error();
     if (blocks.isEmpty())
         blocks.append(file);
-    for (const QByteArray &block : qAsConst(blocks)) {
+    return blocks;
+}
+
+QList<QByteArray> revocationListsFrom(const QByteArray &file)
+{
+    QList<QByteArray> lists = blocksOf(file);
+    const auto isNone = [](const QByteArray &block) {
+        const unsigned char *at = bytesOf(block);
+        X509_CRL *list = d2i_X509_CRL(nullptr, &at, block.size());
+        X509_CRL_free(list);
+        return !list;
+    };
+    lists.erase(std::remove_if(lists.begin(), lists.end(), isNone), lists.end());
+    ERR_clear_error();
+    return lists;
+}
+
+QList<QByteArray> certificatesFrom(const QByteArray &file)
+{
+    QList<QByteArray> all;
+    for (const QByteArray &block : blocksOf(file)) {
         signed_message bundle; // one that nobody has signed
         signed_message_read(derOf(block), &bundle);
         if (x509_read(derOf(block)))

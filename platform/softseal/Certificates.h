@@ -24,7 +24,8 @@ KW_EXPORT QByteArray certificateToPem(const QByteArray &der);
 QByteArray certificateFromPem(const QByteArray &pem); // or DER; empty when unreadable
 // All that a file holds, whatever authorities hand out: one or many, in PEM or DER, or a PKCS#7 bundle.
 QList<QByteArray> certificatesFrom(const QByteArray &file);
-KeyPtr certificateKey(const QByteArray &der); // null when unreadable
+QList<QByteArray> revocationListsFrom(const QByteArray &file); // the same of what authorities have revoked
+KeyPtr certificateKey(const QByteArray &der);                  // null when unreadable
 // 0, 409 unknown authority, 410 not valid at the time.
 int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time);
 

@@ -28,6 +28,7 @@ static const struct {
     { SoftUnknownAuthority, "12051_无法确认证书的状态" },
     { SoftCertificateExpired, "12052_证书不在有效期内" },
     { SoftMayNotSign, "12052_证书不能用于签署文档" },
+    { SoftCertificateRevoked, "12052_证书已被其颁发机构吊销" },
     { eSeal::MakerUnreadable, "制章者证书无效" },
     { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。", "/trust/makers" },
     { eSeal::Forged, "印章已被篡改" },

@@ -25,6 +25,7 @@ enum SoftError {
     SoftUnknownAuthority = 409,
     SoftCertificateExpired = 410,
     SoftMayNotSign = 411, // the certificate is for something else
+    SoftCertificateRevoked = 412,
     SoftNotOwner = 2502,
 };
 

@@ -20,13 +20,30 @@ static bool isCertified(const std::string &certificate, const certificate_list &
     });
 }
 
+// By a list of its authority that the user has put beside the authorities.
+static bool isRevoked(der_bytes certificate, const certificate_list &carried, int64_t time)
+{
+    const SoftStore store;
+    const QList<QByteArray> lists = store.revocationLists();
+    QList<QByteArray> authorities = lists.isEmpty() ? lists : store.authorities();
+    for (const std::string &one : carried)
+        authorities.append(QByteArray::fromStdString(one));
+    return std::any_of(lists.begin(), lists.end(), [&](const QByteArray &list) {
+        return std::any_of(authorities.begin(), authorities.end(), [&](const QByteArray &authority) {
+            return x509_is_revoked(certificate, derOf(authority), derOf(list), time);
+        });
+    });
+}
+
 // What is wrong in itself comes before what nobody here knows.
 static int signerStatus(const X509 *certificate, const certificate_list &carried, int64_t time)
 {
-    return !x509_is_for_signing(certificate)                  ? SoftMayNotSign
-        : !x509_valid_at(certificate, time)                   ? SoftCertificateExpired
-        : isCertified(x509_write(certificate), carried, time) ? SoftOk
-                                                              : SoftUntrusted;
+    const std::string bytes = x509_write(certificate);
+    return !x509_is_for_signing(certificate)        ? SoftMayNotSign
+        : !x509_valid_at(certificate, time)         ? SoftCertificateExpired
+        : isRevoked(der_from(bytes), carried, time) ? SoftCertificateRevoked
+        : isCertified(bytes, carried, time)         ? SoftOk
+                                                    : SoftUntrusted;
 }
 
 // When the signature was there for certain. Signers may state any time, and those with an expired key would.
@@ -54,7 +71,7 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
     if (value.time < seal.from || std::max(value.time, time) > seal.to || ses_is_future(value.time))
         return SoftOutsidePeriod;
     const x509_ptr maker = x509_read(seal.maker);
-    if (!maker || !x509_valid_at(maker.get(), seal.made))
+    if (!maker || !x509_valid_at(maker.get(), seal.made) || isRevoked(seal.maker, {}, seal.made))
         return eSeal::MakerUnreadable;
     if (!ses_is_genuine(seal))
         return eSeal::Forged;
@@ -97,7 +114,9 @@ int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, co
 
 int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)
 {
-    return certificateStatus(certDer, SoftStore().authorities(), time);
+    const int status = certificateStatus(certDer, SoftStore().authorities(), time);
+    return status == SoftOk && isRevoked(derOf(certDer), {}, time.toSecsSinceEpoch()) ? SoftCertificateRevoked
+                                                                                      : status;
 }
 
 int SoftSeal::cancel(const QByteArray &signedValueOrCert)

@@ -167,6 +167,15 @@ QList<QByteArray> SoftStore::authorities() const
         QDir(m_path + QStringLiteral("/trust")));
 }
 
+QList<QByteArray> SoftStore::revocationLists() const
+{
+    const QDir folder(m_path + QStringLiteral("/trust"));
+    QList<QByteArray> all;
+    for (const QString &name : folder.entryList(QDir::Files, QDir::Name))
+        all += revocationListsFrom(readFile(folder.filePath(name)));
+    return all;
+}
+
 QList<QByteArray> SoftStore::makers() const
 {
     return certificatesOf(makerCertificate(), QDir(m_path + QStringLiteral("/trust/makers")));

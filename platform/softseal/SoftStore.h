@@ -37,8 +37,9 @@ public:
     QList<SoftSealEntry> seals(const QByteArray &subjectId) const;
     QByteArray makerCertificate() const;                                         // DER, as the next two
     QByteArray certificate(const QByteArray &subjectId, const char *name) const; // "sign", "encrypt"
-    QList<QByteArray> authorities() const; // root.pem and those of trust/
-    QList<QByteArray> makers() const;      // who may make seals: maker.pem and those of trust/makers/
+    QList<QByteArray> authorities() const;     // root.pem and those of trust/
+    QList<QByteArray> revocationLists() const; // those that lie in trust/
+    QList<QByteArray> makers() const;          // who may make seals: maker.pem and those of trust/makers/
     QByteArray keys(const QByteArray &subjectId) const; // to sign, to decipher, to make seals: enciphered PEM
 
     bool writeAuthority(const char *name, const QByteArray &der); // "root", "maker"

@@ -92,6 +92,7 @@ static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const Q
 {
     QList<QByteArray> tried;
     int damaged = 0;
+    bool fitsDamaged = false; // then it is right, whatever the keys of others say to it
     for (const QByteArray &id : subjectIds) {
         SubjectKeys keys;
         if (hasDamagedKeys(*store, id)) {
@@ -101,8 +102,8 @@ static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const Q
         if (store->triesLeft(id) == 0)
             continue;
         const int opens = read(*store, id, pin, &keys);
-        if (opens > 0 && opens < int(std::size(order))) { // the PIN is right
-            ++damaged;
+        if (opens > 0 && opens < int(std::size(order))) {
+            fitsDamaged = true;
             continue;
         }
         tried.append(id);
@@ -110,17 +111,17 @@ static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const Q
             opened->insert(id, keys);
     }
     for (const QByteArray &id : qAsConst(tried)) {
-        if (opened->contains(id) || (opened->isEmpty() && !pin.isEmpty()))
+        if (opened->contains(id) || (opened->isEmpty() && !fitsDamaged && !pin.isEmpty()))
             count(store, id, pin, opened->contains(id));
     }
     int left = 0;
     for (const QByteArray &id : subjectIds)
         left = qMax(left, store->triesLeft(id));
     s_triesLeft = left;
-    return !opened->isEmpty()                     ? SoftOk
-        : damaged && damaged == subjectIds.size() ? SoftKeysDamaged
-        : left == 0 && !subjectIds.isEmpty()      ? SoftLocked
-                                                  : SoftWrongPin;
+    return !opened->isEmpty()                                      ? SoftOk
+        : fitsDamaged || (damaged && damaged == subjectIds.size()) ? SoftKeysDamaged
+        : left == 0 && !subjectIds.isEmpty()                       ? SoftLocked
+                                                                   : SoftWrongPin;
 }
 
 int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,

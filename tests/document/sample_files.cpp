@@ -99,7 +99,7 @@ static QList<QByteArray> objectsOf(const QStringList &pages)
 }
 
 static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const QByteArray &cover = {},
-    const QByteArray &annots = {})
+    const QByteArray &annots = {}, const QByteArray &units = {})
 {
     QList<QPair<QByteArray, QByteArray>> parts;
     QByteArray list;
@@ -112,7 +112,7 @@ static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const
                     + pages[i] + "</ofd:Layer></ofd:Content>") });
     }
     parts.prepend({ "Doc_0/PublicRes.xml",
-        part("Res", "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts>")
+        part("Res", "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts>" + units)
             .replace("<ofd:Res ", "<ofd:Res BaseLoc=\"Res\" ") });
     parts.prepend({ "Doc_0/Document.xml",
         part("Document",
@@ -147,6 +147,15 @@ static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned, const
 }
 
 QByteArray ofdOf(const QStringList &pages) { return packageOf(objectsOf(pages), false); }
+QByteArray unitOfdOf(const QString &page)
+{
+    return packageOf({ "<ofd:CompositeObject ID=\"9\" Boundary=\"0 0 210 297\" ResourceID=\"8\"/>" }, false,
+        {}, {},
+        "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"8\" Width=\"210\" "
+        "Height=\"297\"><ofd:Content>"
+            + objectsOf({ page }).first()
+            + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits>");
+}
 QByteArray coveredOfdOf(const QStringList &pages, const QByteArray &png)
 {
     return packageOf(objectsOf(pages), false, png);

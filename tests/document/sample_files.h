@@ -12,6 +12,7 @@
 QByteArray pdfOf(const QStringList &pages);
 QByteArray turnedPdfOf(const QStringList &pages, int degrees); // the pages themselves
 QByteArray ofdOf(const QStringList &pages);
+QByteArray unitOfdOf(const QString &page); // its text stands in a graphic unit that the page shows
 QByteArray coveredOfdOf(const QStringList &pages, const QByteArray &png);
 QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
 // One page with this XML, and its annotations; text may use Font 2.

@@ -32,6 +32,8 @@ TEST(ClearDrawings, WhatNoProgramUnderstandsIsSaidAsItWasRead)
         { "0 1 0 0 rg 1 rg /A /B Do Do", "0 1 0 rg 1 0 0 rg /A Do / Do" },
         { "--1 0.0-3 m 1.2.3 0 g 5 9 /F Tf", "-1 0.0 m 0 g /F 5 Tf" },
         { "(a) (b) Tj <4x1> Tj [endobj 1] 0 d", "(b) Tj <41> Tj [ null 1] 0 d" },
+        { "BT [(a) --1 Tc <62> /F 9 Tf [(c)] <</A(c)>> null (d)] TJ ET", "BT [(a) -1 <62> 9 (d) ] TJ ET" },
+        { "BT [(a) 1 (b) TJ (c) Tj [(d)] TJ ET", "BT (c) Tj [(d)] TJ ET" },
         { "1 g <</A 1/B>> 0 g << 0 0 0 g (open", "1 g 0 g 0 g" },
         { "Q 1 g Q 0 g", "1 g 0 g" },
     };

@@ -308,6 +308,7 @@ TEST(Encryption, WorksThroughTheTable)
     kwpw_document *doc = nullptr;
     ASSERT_EQ(ops->open_document(locked.c_str(), &doc, 0), KWPW_OK);
     EXPECT_EQ(ops->document_encrypt_type(doc), 1);
+    EXPECT_EQ(ops->find_two_faced_page(doc), 0); // there is none yet
     EXPECT_EQ(ops->open_encrypt_document(doc, nullptr, "wrong"), 16);
     EXPECT_EQ(ops->open_encrypt_document_by(doc, nullptr, nullptr, nullptr), KWPW_FAILED);
     EXPECT_EQ(ops->open_encrypt_document(doc, nullptr, "secret"), KWPW_OK);

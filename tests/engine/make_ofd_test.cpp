@@ -486,6 +486,7 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "10 Tc (abab) Tj", "甲乙甲乙" }, { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
         { hebrew, "[(cb) -250 (a)] TJ", "א בג" }, { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" }, // bold
         { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" }, // the letter that a font lacked
+        { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
     };
     for (const auto &line : lines)
         EXPECT_EQ(

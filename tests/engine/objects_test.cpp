@@ -296,6 +296,53 @@ TEST_F(Objects, WithinAUnitChangeOnOnePageOnly)
         EXPECT_EQ(content.find("Unit ID=\"50\""), std::string::npos) << "nobody shows it any more";
 }
 
+TEST_F(Objects, WithinAUnitOfAUnitAreChangedOneByOne)
+{
+    const auto shows = [](const char *id, const char *unit, const char *place) {
+        return std::string("<ofd:CompositeObject ID=\"") + id + "\" ResourceID=\"" + unit + "\" " + place
+            + "/>";
+    };
+    const auto square = [](const char *id, const char *box, const char *colour) {
+        return std::string("<ofd:PathObject ID=\"") + id + "\" Boundary=\"" + box
+            + "\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\"" + colour
+            + "\"/><ofd:AbbreviatedData>M 0 0 L 5 0 L 5 5 L 0 5 C</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    const auto unit = [](const char *id, const std::string &content) {
+        return std::string("<ofd:CompositeGraphicUnit ID=\"") + id
+            + "\" Width=\"20\" Height=\"20\"><ofd:Content>" + content
+            + "</ofd:Content></ofd:CompositeGraphicUnit>";
+    };
+    PackageBuilder package;
+    package.size = "0 0 101.6 101.6";
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page(shows("10", "50", "Boundary=\"20 20 40 40\" CTM=\"2 0 0 2 0 0\""))
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res") + "<ofd:CompositeGraphicUnits>"
+                + unit("50",
+                    square("51", "0 0 5 5", "255 0 0") + shows("52", "60", "Boundary=\"10 0 10 10\"")
+                        + shows("53", "60", "Boundary=\"10 10 10 10\"")
+                        + shows("54", "50", "Boundary=\"0 0 9 9\""))
+                + unit("60", square("61", "0 0 5 5", "0 0 255") + square("62", "5 0 5 5", "0 255 0"))
+                + "</ofd:CompositeGraphicUnits></ofd:Res>");
+    open(package.file("nested.ofd"));
+    const auto look = [&] { // at 25, 45 and 55 mm, and 20 mm below the latter two
+        std::string all = colour(94, 94);
+        for (int y : { 94, 170 })
+            all += " " + colour(170, y) + " " + colour(208, y);
+        return all;
+    };
+    EXPECT_EQ(look(), "ff0000 0000ff 00ff00 0000ff 00ff00");
+    EXPECT_EQ(ops->page_child_count(page), 5);
+    kwpw_object *blue = ops->page_object_at(page, 170, 94);
+    ASSERT_TRUE(blue);
+    EXPECT_FALSE(ops->object_on_template(blue));
+    ASSERT_EQ(ops->object_delete(blue), KWPW_OK);
+    EXPECT_EQ(look(), "ff0000 ffffff 00ff00 0000ff 00ff00") << "the same unit below stays";
+    ASSERT_EQ(ops->object_delete(ops->page_object_at(page, 208, 170)), KWPW_OK);
+    reopen();
+    EXPECT_EQ(look(), "ff0000 ffffff 00ff00 0000ff ffffff");
+}
+
 TEST_F(Objects, OfTextAreBoldByALineRoundTheirLetters)
 {
     PackageBuilder package;

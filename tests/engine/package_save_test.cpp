@@ -470,6 +470,9 @@ TEST_F(SavePackage, ASharedFileStaysOpenToThoseWhoHadItAndToNobodyElse)
     EXPECT_TRUE(asUser(1001, 2003, canWrite));  // the owner
     EXPECT_TRUE(asUser(1003, 2001, canWrite));  // the group
     EXPECT_FALSE(asUser(1003, 2002, canWrite)); // the group of him who saved
+    struct stat shared;
+    ASSERT_EQ(stat(made.c_str(), &shared), 0);
+    EXPECT_EQ(shared.st_mode & 0777, 0664u) << "what copies have that keep no access list";
 }
 
 TEST_F(SavePackage, ClearsWhatAKilledSaveLeft)

@@ -264,3 +264,49 @@ TEST_F(Pages, ThatWouldTakeForEverAreGivenUp)
     fz_drop_document(ctx, doc);
     fz_drop_context(ctx);
 }
+
+TEST_F(Pages, GetNoMoreMemoryThanAnyPageNeeds)
+{
+    const size_t much = size_t(1) << 30; // nobody writes there
+    fz_context *ctx = kwpw_new_context();
+    fz_cookie cookie = {};
+    kwpw_begin_time_limit(&cookie, 100);
+    void *first = fz_malloc_no_throw(ctx, much);
+    EXPECT_NE(first, nullptr);
+    EXPECT_EQ(fz_malloc_no_throw(ctx, much), nullptr);
+    EXPECT_EQ(cookie.abort, 1);
+    EXPECT_TRUE(kwpw_end_time_limit());
+    fz_free(ctx, first);
+    kwpw_begin_time_limit(&cookie, 100);
+    first = fz_malloc_no_throw(ctx, much);
+    EXPECT_NE(first, nullptr); // what was given back counts no more
+    EXPECT_FALSE(kwpw_end_time_limit());
+    fz_free(ctx, first);
+    fz_drop_context(ctx);
+}
+
+// Such a program may be of any length, and a shading runs it for thousands of places.
+TEST_F(Pages, AskNoFunctionsOnceTheirTimeIsOver)
+{
+    fz_context *ctx = kwpw_new_context();
+    pdf_document *pdf = pdf_create_document(ctx);
+    pdf_obj *dict = pdf_new_dict(ctx, pdf, 3), *domain = pdf_dict_put_array(ctx, dict, PDF_NAME(Domain), 2);
+    pdf_dict_put_int(ctx, dict, PDF_NAME(FunctionType), 2);
+    pdf_dict_put_int(ctx, dict, PDF_NAME(N), 1);
+    pdf_array_push_int(ctx, domain, 0);
+    pdf_array_push_int(ctx, domain, 1);
+    pdf_function *function = pdf_load_function(ctx, dict, 1, 1);
+    fz_cookie cookie = {};
+    kwpw_begin_time_limit(&cookie, -1);
+    int asked = 0;
+    fz_var(asked);
+    fz_try(ctx) for (float in = 0.5f, out = 0; asked < 100; ++asked)
+        pdf_eval_function(ctx, function, &in, 1, &out, 1);
+    fz_catch(ctx) { }
+    EXPECT_LT(asked, 10);
+    EXPECT_TRUE(kwpw_end_time_limit());
+    pdf_drop_function(ctx, function);
+    pdf_drop_obj(ctx, dict);
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
+}

@@ -172,10 +172,10 @@ TEST_F(PdfFields, AreReadWhereTheyStand)
 {
     const PdfFile file({ "BT /H 9 Tf 9 250 Td (Name:) Tj 0 -50 Td (Address:) Tj 0 -50 Td (End) Tj ET 1 g" },
         100, 100,
-        "/AcroForm<</DA(/Helv 9 Tf 0 g)/Fields[21 0 R 22 0 R 23 0 R 24 0 R]>>"
+        "/AcroForm<</DA(/Helv 9 Tf 0 g)/Fields[21 0 R 22 0 R 23 0 R 24 0 R 26 0 R]>>"
         "/OCProperties<</OCGs[31 0 R]/D<</OFF[31 0 R]>>>>");
     std::string text = readFile(file.name);
-    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[24 0 R 23 0 R 22 0 R 21 0 R]");
+    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[26 0 R 24 0 R 23 0 R 22 0 R 21 0 R]");
     const std::string field = " 0 obj<</Type/Annot/Subtype/Widget/FT/Tx/P 3 0 R", looks = "/AP<</N 25 0 R>>";
     text.insert(text.find("xref\n"),
         "21" + field
@@ -193,11 +193,14 @@ TEST_F(PdfFields, AreReadWhereTheyStand)
             + pdfStream("/Subtype/Form/BBox[0 0 140 30]",
                 "BT /H 9 Tf 2 20 Td (Long Street) Tj 0 -12 Td (Big Town) Tj 0 -12 Td (cut off) Tj ET")
             + "endobj\n"
+              "26"
+            + field
+            + "/T(e)/F 4/Rect[60 90 200 110]/Ff 16777216/MaxLen 9/V(24681357)>>endobj\n"
               "31 0 obj<</Type/OCG/Name(off)>>endobj\n");
     open(writeFile("read.pdf", text));
     const std::string copy = testFolder() + "/read.txt";
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "txt", 0), KWPW_OK);
-    EXPECT_EQ(readFile(copy), "Name: 2027年\nAddress: Long Street\nBig Town\nEnd\n");
+    EXPECT_EQ(readFile(copy), "Name: 2027年\nAddress: Long Street\nBig Town\nEnd\n24681357\n");
     kwpw_page *page = ops->load_page(doc, 1);
     kwpw_text *read = nullptr;
     ASSERT_EQ(ops->page_load_text(page, &read), KWPW_OK);

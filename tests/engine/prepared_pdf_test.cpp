@@ -116,12 +116,22 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 9, "<</Type/Annot/Subtype/FreeText/F 4/Rect[9 9 99 99]/Contents(1)/DA(/H 9 Tf)>>" },
                 { 8, font } },
             "0", { { 7, "<</H 8 0 R/X 90>>" } }, "2" },
+        { "a field without its group's name",
+            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[7 0 R]>>>>" },
+                { 5, page(ownPage + "/Annots[8 0 R]") },
+                { 7, "<</T(a)/FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" },
+                { 8, "<</Type/Annot/Subtype/Widget/F 4/Rect[9 9 99 99]/Parent 7 0 R>>" } },
+            "0", { { 7, "<</FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" } }, "2" },
         { "a size that only some pages inherit", {}, "0", { { 5, page(ownPage + "/MediaBox null") } },
             "partly" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
             "0" },
+        { "an outline that shows a layer when it is clicked", {}, "0",
+            { { 1, "+/Outlines<</First 90 0 R>>" },
+                { 90, "<</Title(a)/A<</S/SetOCGState/State[/ON 6 0 R]>>>>" } },
+            "partly" },
         { "the values of a form for other programs",
             { { 1, otherForm }, { 7, pdfStream("", "<form/>") }, { 8, pdfStream("", "<data/>") } }, "0",
             { { 8, pdfStream("", "<data>9</data>") } }, "partly" },
@@ -150,6 +160,23 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</Type/Annot/Subtype/Stamp/Rect[9 9 90 90]/AP<</N 8 0 R>>>>" },
                 { 8, picture(white) } },
             "0", {}, "0" },
+        { "a link that others draw",
+            { { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Link/F 4/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture(red) } },
+            "partly", {}, "partly" },
+        { "a stamp that only MuPDF takes for invisible",
+            { { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Stamp/F 5/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture(red) } },
+            "partly", {}, "partly" },
+        { "a drawing without a size",
+            { { 5, page("/Resources<</XObject<</X 7 0 R>>>>/Contents 6 0 R") }, { 6, pdfStream("", "/X Do") },
+                { 7, pdfStream("/Subtype/Form", red) } },
+            "partly", {}, "partly" },
+        { "colours that others change",
+            { { 5, page("/Resources<</ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]>>>>>>>>") } },
+            "partly", {}, "partly" },
         { "a layer for those who look closely",
             { { 1,
                   "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 "
@@ -192,6 +219,15 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         const std::string later = after.empty() ? sealed : revisedPdf(sealed, after);
         EXPECT_EQ(Signed(writeFile("after.pdf", later)).verify(provider), each.codes) << each.what;
     }
+}
+
+// Nobody else clips a page by a path that was never drawn, or takes the first of too many numbers.
+TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
+{
+    for (const char *content : { "W n 1 0 0 rg", "0 0 9 9 re f W* n 1 0 0 rg", "0 0 m 9 0 l S W n 1 0 0 rg",
+             "0 0 1 0 0 rg", "1 0 0 rg 9 9 9 0 0 1 0 0 1 0 0 cm" })
+        EXPECT_EQ(colorAt(Signed(PdfFile({ content }, 210, 297).name), 1, 99, 99), "900") << content;
+    EXPECT_EQ(colorAt(Signed(PdfFile({ "0 0 9 9 re W n 1 0 0 rg" }, 210, 297).name), 1, 99, 99), "999");
 }
 
 TEST(PreparedPdf, NothingMakesAGlanceMissATwin)

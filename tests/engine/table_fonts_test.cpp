@@ -1,9 +1,12 @@
 #include "engine/fitz/font_list.h"
+#include "engine/fitz/two_shapes.h"
+#include "engine/fitz/util.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <hb-subset.h>
 
@@ -276,4 +279,32 @@ TEST_F(Fonts, WithoutACharacterMapKeepTheirTextInPdfFiles)
     EXPECT_EQ(std::string(static_cast<char *>(text)).substr(0, 2), "??");
     ops->free(text);
     ops->close_document(doc);
+}
+
+// The table for old programs gives the shape of another digit: a signature would be good for both.
+TEST_F(Fonts, HaveOneShapeForALetterInAllTheirTables)
+{
+    std::string font = sansFile();
+    const auto number = [&](size_t at, int bytes) {
+        size_t value = 0;
+        for (int i = 0; i < bytes; ++i)
+            value = value << 8 | (unsigned char)font[at + size_t(i)];
+        return value;
+    };
+    const auto isOdd = [&] {
+        const TestContext ctx;
+        fz_buffer *file = ofd_new_bytes(ctx, font);
+        const bool odd = kw_has_two_shapes(ctx, file);
+        fz_drop_buffer(ctx, file);
+        return odd;
+    };
+    EXPECT_FALSE(isOdd());
+    const size_t letters = number(font.find("cmap") + 8, 4), count = number(letters + 2, 2);
+    for (size_t row = letters + 4; row < letters + 4 + 8 * count; row += 8)
+        if (number(row, 2) == 1) { // a list of shapes that begins with some letter
+            const size_t table = letters + number(row + 4, 4), first = table + 10 - 2 * number(table + 6, 2);
+            ASSERT_EQ(number(table, 2), 6u);
+            std::swap_ranges(&font[first + 2 * '1'], &font[first + 2 * '1' + 2], &font[first + 2 * '9']);
+        }
+    EXPECT_TRUE(isOdd());
 }

@@ -313,6 +313,7 @@ TEST_F(ZipReader, KnowsWhatOtherProgramsReadOtherwise)
         { "one reading", good, "", "" },
         { "a package within", zip({ { "OFD.xml", "good" }, { "last", evil } }, "comment"), "", "" },
         { "text in front", "text" + good, "", "" },
+        { "another kind of file", zip({ { "a.pdf", "%PDF-1.7" }, { "OFD.xml", "good" } }), "", "" },
         { "two directories at one distance", good + evil, "OFD.xml a/b.xml ", "" },
         { "a part behind the others", zip({ { "OFD.xml", "good" } }, part), "OFD.xml ", "" },
         { "an older part in front", part + good, "", "OFD.xml " },
@@ -336,5 +337,6 @@ TEST_F(ZipReader, KnowsWhatOtherProgramsReadOtherwise)
         };
         EXPECT_EQ(text(found.names), one.names) << one.what;
         EXPECT_EQ(text(found.older), one.older) << one.what;
+        EXPECT_EQ(found.is_pdf, one.file.find("%PDF") < 1024) << one.what;
     }
 }

@@ -96,6 +96,7 @@ TEST_F(Keys, thatAreMissingOrCutOffNeedTheirBackup)
     ASSERT_TRUE(keys.seek(300) && keys.getChar(&letter) && keys.seek(300));
     ASSERT_TRUE(keys.putChar(letter == 'A' ? 'B' : 'A') && keys.flush());
     EXPECT_EQ(core.unlock("B", pinOfB), SoftKeysDamaged) << "the others still open";
+    EXPECT_EQ(provider().OES_Login(IN(pinOfB)), SoftKeysDamaged) << "though it does not open those of A";
     ASSERT_TRUE(keys.remove());
     EXPECT_EQ(core.unlock("A", testPin), SoftOk);
     EXPECT_EQ(wrongPins(), 0);

@@ -129,6 +129,68 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
             << each.what;
 }
 
+static QByteArray revocationList(const Person &authority, const Person &revoked, int days, int reason)
+{
+    X509_CRL *list = X509_CRL_new();
+    ASN1_TIME *time = X509_time_adj_ex(nullptr, days, 0, nullptr);
+    ASN1_ENUMERATED *why = ASN1_ENUMERATED_new();
+    X509_REVOKED *entry = X509_REVOKED_new();
+    ASN1_ENUMERATED_set(why, reason);
+    X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(x509_read(derOf(revoked.certificate)).get()));
+    X509_REVOKED_set_revocationDate(entry, time);
+    X509_REVOKED_add1_ext_i2d(entry, NID_crl_reason, why, 0, 0);
+    X509_CRL_set_version(list, 1);
+    X509_CRL_set_issuer_name(list, X509_get_subject_name(x509_read(derOf(authority.certificate)).get()));
+    X509_CRL_set1_lastUpdate(list, time);
+    X509_CRL_add0_revoked(list, entry);
+    const Sm2Context signing(authority.key.get());
+    EXPECT_EQ(EVP_DigestSignInit(signing.digest, nullptr, EVP_sm3(), nullptr, authority.key.get()), 1);
+    EXPECT_GT(X509_CRL_sign_ctx(list, signing.digest), 0);
+    unsigned char *bytes = nullptr;
+    const int length = i2d_X509_CRL(list, &bytes);
+    const QByteArray der(reinterpret_cast<char *>(bytes), length);
+    OPENSSL_free(bytes);
+    ASN1_ENUMERATED_free(why);
+    ASN1_TIME_free(time);
+    X509_CRL_free(list);
+    return der;
+}
+
+TEST_F(Trust, endsWithWhatTheAuthorityHasRevoked)
+{
+    const Person authority = make({ "SM2", nullptr }), signer = make({ "SM2", &authority }),
+                 other = make({ "SM2", &authority }), stranger = make({ "SM2", nullptr });
+    trust(authority);
+    const int revoked = 412, before = -3, since = -1;
+    const struct {
+        const char *what;
+        QByteArray list;
+        int earlier, now;
+    } cases[] = {
+        { "no list", "none", 0, 0 },
+        { "another certificate", revocationList(authority, other, since, CRL_REASON_SUPERSEDED), 0, 0 },
+        { "since yesterday", revocationList(authority, signer, since, CRL_REASON_SUPERSEDED), 0, revoked },
+        { "a key that others have", revocationList(authority, signer, since, CRL_REASON_KEY_COMPROMISE),
+            revoked, revoked },
+        { "by a stranger", revocationList(stranger, signer, since, CRL_REASON_KEY_COMPROMISE), 0, 0 },
+    };
+    for (const auto &each : cases) {
+        QFile file(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/list.crl");
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(each.list) > 0);
+        file.close();
+        const auto status = [&](int days) {
+            return provider().OES_CheckCertStatus(signer.certificate.toBase64().constData(),
+                timeToText(QDateTime::currentDateTime().addDays(days)).toLatin1().constData());
+        };
+        EXPECT_EQ(status(before), each.earlier) << each.what;
+        EXPECT_EQ(status(0), each.now) << each.what;
+        const QByteArray value = signPlainly(
+            { signer.certificate, signer.key }, digest, QDateTime::currentDateTime());
+        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), each.now) << each.what;
+        file.remove();
+    }
+}
+
 // As authorities hand them out: single ones, several in a file, and bundles.
 TEST_F(Trust, isForEveryCertificateOfEveryFile)
 {

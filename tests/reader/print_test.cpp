@@ -80,6 +80,7 @@ protected:
     IKWDocument *document = nullptr;
 };
 
+// The page of a poster has its number on the first of four sheets.
 TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
 {
     using Choices = QMap<QString, int>; // of the dialog's boxes, by name
@@ -91,11 +92,11 @@ TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
     } cases[] = {
         { 3, "", {}, "1 2 3" },
         { 10, "1,3,5-12", { { "scope", 1 } }, "1 3 5 7 9" },
-        { 10, "2，2、1；-3,99,4", {}, "2 1 3" },
+        { 10, "2，2、1；－３,99,4", {}, "2 1 3" },
         { 3, "", { { "reverseprint", 1 } }, "3 2 1" },
         { 9, "", { { "printmethod", 2 }, { "pagenumber", 1 } }, "1+2+3+4 5+6+7+8 9" },
         { 3, "", { { "printmethod", 2 }, { "reverseprint", 1 } }, "3+2 1" },
-        { 2, "2", { { "printmethod", 1 } }, "2 2 2 2" },
+        { 2, "2", { { "printmethod", 1 } }, "2   " },
     };
     for (const auto &expected : cases) {
         IKWDocument *opened = open(expected.pages);

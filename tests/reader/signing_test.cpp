@@ -175,6 +175,9 @@ TEST_F(HostSeals, AreSetDownOnceByADoubleClick)
     view->layer<KWDocViewSignature>()->setSealData(seal);
     view->setMouseMode(SealTool);
     const QPoint spots[] = { { 200, 200 }, { 300, 300 } };
+    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]); // still the one that ended the dialog
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+    QTest::qWait(QApplication::doubleClickInterval() + 100);
     for (const QPoint &spot : spots) {
         QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spot);
         QTest::mouseDClick(view->viewport(), Qt::LeftButton, {}, spot); // its second press

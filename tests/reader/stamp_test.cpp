@@ -102,6 +102,13 @@ protected:
         open();
     }
 
+    // Of the first page. A click that follows too soon belongs to the dialog before it.
+    void click(QPointF place)
+    {
+        QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {},
+            frame->getView()->pagePointToViewport(1, place).toPoint(),
+            QApplication::doubleClickInterval() + 100);
+    }
     void open()
     {
         window->openFile(folder.filePath("a.ofd"));
@@ -138,8 +145,7 @@ TEST_F(Stamping, PreSealStandsInItsMillimetresAndStays)
     confirm();
     frame->feature<KWStampFeature>()->triggeredPreSeal();
     ASSERT_EQ(frame->getView()->mouseMode(), PreSealTool);
-    const QPoint place = frame->getView()->pagePointToViewport(1, QPointF(300, 200)).toPoint();
-    QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {}, place);
+    click({ 300, 200 });
     EXPECT_EQ(frame->getView()->mouseMode(), HandTool);
 
     ASSERT_TRUE(frame->save());
@@ -176,8 +182,7 @@ TEST_F(Stamping, GoesAgainWhenItIsNotSigned)
         }
     });
     giveUp.start(100);
-    const QPoint place = frame->getView()->pagePointToViewport(1, QPointF(300, 200)).toPoint();
-    QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {}, place);
+    click({ 300, 200 });
     EXPECT_TRUE(asked);
     EXPECT_EQ(frame->getDoc()->annotManager()->loadAnnot(1).size(), 0);
     EXPECT_FALSE(frame->getDoc()->isModified());
@@ -191,8 +196,7 @@ TEST_F(Stamping, StandWholeOnTheirPageHoweverNearToTheEdge)
     for (QPointF place : { QPointF(3, 3), QPointF(page.width() - 3, page.height() - 3) }) {
         confirm();
         frame->feature<KWStampFeature>()->triggeredChapter();
-        QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {},
-            frame->getView()->pagePointToViewport(1, place).toPoint());
+        click(place);
     }
     const QList<stAnnotProp> annots = frame->getDoc()->annotManager()->loadAnnot(1);
     ASSERT_EQ(annots.size(), 2);

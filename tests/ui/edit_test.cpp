@@ -110,47 +110,56 @@ TEST(EditText, WhoSavesWhileHeTypesGoesOnWhereHeWas)
 
 TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
 {
-    EditedView view;
-    const auto save = [&] {
-        view.finishAnnotDrawing()();
-        view.doc->changeDocStatus(false);
-        ASSERT_TRUE(view.text->edit());
-    };
-    const auto press = [&](int key) {
-        QTest::keyClick(view.text->edit(), Qt::Key(key), Qt::ControlModifier);
-    };
-    const auto typed = [&] { return view.text->edit()->document()->toPlainText().toStdString(); };
-    view.open();
-    view.typeAtEnd("s");
-    save();
-    view.typeAtEnd(" more");
-    save();
-    save(); // nothing was typed
-    press(Qt::Key_Z);
-    EXPECT_EQ(typed(), "one lines");
-    EXPECT_TRUE(view.doc->isModified());
-    press(Qt::Key_Z);
-    EXPECT_EQ(typed(), "one line");
-    press(Qt::Key_Z);
-    EXPECT_EQ(typed(), "one line") << "there is no more";
-    press(Qt::Key_Y);
-    EXPECT_EQ(typed(), "one lines");
-    press(Qt::Key_Z);
-    view.setMouseMode(HandTool);
-    EXPECT_EQ(view.pageText().toStdString(), "one lineanother");
-    EXPECT_TRUE(view.doc->isModified()) << "the file says something else";
+    for (const QByteArray &file : { ofdOf({ "one line\nanother" }), unitOfdOf("one line\nanother") }) {
+        EditedView view(file);
+        const auto save = [&] {
+            view.finishAnnotDrawing()();
+            view.doc->changeDocStatus(false);
+            ASSERT_TRUE(view.text->edit());
+        };
+        const auto press = [&](int key) {
+            QTest::keyClick(view.text->edit(), Qt::Key(key), Qt::ControlModifier);
+        };
+        const auto typed = [&] { return view.text->edit()->document()->toPlainText().toStdString(); };
+        view.open();
+        view.typeAtEnd("s");
+        save();
+        view.typeAtEnd(" more");
+        save();
+        save(); // nothing was typed
+        press(Qt::Key_Z);
+        EXPECT_EQ(typed(), "one lines");
+        EXPECT_TRUE(view.doc->isModified());
+        press(Qt::Key_Z);
+        EXPECT_EQ(typed(), "one line");
+        press(Qt::Key_Z);
+        EXPECT_EQ(typed(), "one line") << "there is no more";
+        press(Qt::Key_Y);
+        EXPECT_EQ(typed(), "one lines");
+        press(Qt::Key_Z);
+        view.typeAtEnd(" again");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "one line againanother");
+        view.open();
+        for (int i = 0; i < 6; ++i)
+            QTest::keyClick(view.text->edit(), Qt::Key_End),
+                QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.setMouseMode(HandTool);
+        EXPECT_EQ(view.pageText().toStdString(), "one lineanother");
+        EXPECT_TRUE(view.doc->isModified()) << "the file says something else";
 
-    view.setMouseMode(EditObjectTool);
-    const QRectF place = view.characters().first().rect;
-    view.open();
-    press(Qt::Key_A);
-    QTest::keyClick(view.text->edit(), Qt::Key_Delete);
-    save();
-    EXPECT_EQ(view.pageText().toStdString(), "another");
-    QTest::keyClicks(view.text->edit(), "new");
-    view.finishAnnotDrawing();
-    EXPECT_EQ(view.pageText().toStdString(), "anothernew");
-    EXPECT_NEAR(view.characters().last().rect.top(), place.top(), 3);
+        view.setMouseMode(EditObjectTool);
+        const QRectF place = view.characters().first().rect;
+        view.open();
+        press(Qt::Key_A);
+        QTest::keyClick(view.text->edit(), Qt::Key_Delete);
+        save();
+        EXPECT_EQ(view.pageText().toStdString(), "another");
+        QTest::keyClicks(view.text->edit(), "new");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "anothernew");
+        EXPECT_NEAR(view.characters().last().rect.top(), place.top(), 3);
+    }
 }
 
 TEST(EditText, WhatWasFoundIsLookedForAnew)

@@ -25,6 +25,11 @@ TEST(Sealing, PageRanges)
         { ",1", false }, { "1,", false }, { "all", false }, { "99999999999", false } };
     for (const auto &each : cases)
         EXPECT_EQ(isPageRange(each.text, 8), each.good) << each.text;
+
+    PageRangeEdit field;
+    for (const QChar typed : QStringLiteral("1，3－５、x7"))
+        field.insert(typed);
+    EXPECT_EQ(field.text(), "1,3-5,7") << "as an input method for Chinese has it";
 }
 
 TEST(Sealing, CrossPageSettingsFitTheDocumentOrNot)

@@ -11,6 +11,8 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTableWidget>
 #include <QTimer>
@@ -24,6 +26,7 @@
 #include "ui/widgets/CSmoothPen.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWButton.h"
+#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
 #include "ui/widgets/KWListView.h"
@@ -74,6 +77,51 @@ TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
     EXPECT_EQ(QApplication::activeWindow(), &dialog);
 }
 
+TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
+{
+    guardAgainstSlips();
+    QPushButton behind;
+    int clicks = 0;
+    QObject::connect(&behind, &QPushButton::clicked, [&clicks] { ++clicks; });
+    behind.show();
+    KWDialog dialog(&behind);
+    auto *ok = new QPushButton(&dialog);
+    QObject::connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
+    dialog.show();
+    QTest::mouseClick(ok, Qt::LeftButton);
+    ASSERT_FALSE(dialog.isVisible());
+    for (int wanted = 0; wanted < 2; ++wanted) { // the second one is a click of its own
+        QTest::mouseDClick(&behind, Qt::LeftButton);
+        QTest::mouseRelease(&behind, Qt::LeftButton);
+        EXPECT_EQ(clicks, 2 * wanted);
+        QTest::mouseClick(&behind, Qt::LeftButton);
+    }
+}
+
+TEST(Dialog, TheWheelPassesOverFieldsThatNobodyHasChosen)
+{
+    guardAgainstSlips();
+    QScrollArea area;
+    auto *content = new QWidget;
+    content->setMinimumHeight(5000);
+    QComboBox *field = new QComboBox(content), *chosen = new QComboBox(content);
+    for (QComboBox *each : { field, chosen })
+        each->addItems({ "all", "odd", "even" });
+    area.setWidget(content);
+    area.show();
+    QApplication::setActiveWindow(&area);
+    chosen->setFocus();
+    for (QComboBox *each : { field, chosen }) {
+        const QPoint place = each->rect().center();
+        QWheelEvent turn(place, each->mapToGlobal(place), {}, { 0, -120 }, {}, {}, Qt::NoScrollPhase, false);
+        QSpontaneKeyEvent::setSpontaneous(&turn);
+        qApp->notify(each, &turn);
+    }
+    EXPECT_EQ(field->currentText(), "all");
+    EXPECT_GT(area.verticalScrollBar()->value(), 0);
+    EXPECT_EQ(chosen->currentText(), "odd");
+}
+
 TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
 {
     whenShown([](KWMessageBox *box) {
@@ -92,6 +140,15 @@ TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
     EXPECT_EQ(
         KWMessageBox::showMessageWithRemember(nullptr, "提示", "文档已保存", &remember, 0x400, 1), 0x400);
     EXPECT_TRUE(remember);
+}
+
+TEST(MessageBox, EnterReplacesNoOtherFile)
+{
+    const auto enter = [](KWMessageBox *box) { QTest::keyClick(box, Qt::Key_Return); };
+    whenShown(enter);
+    EXPECT_FALSE(KWMessageBox::askToReplace(nullptr, "是否替换？"));
+    whenShown(enter);
+    EXPECT_TRUE(KWMessageBox::ask(nullptr, "是否继续？"));
 }
 
 TEST(MessageBox, OnlyOkAndYesAccept)

@@ -30,6 +30,7 @@ QTextCharFormat KWTextObjectEditor::formatOf(const stTextObjectInfo &looks)
         return run.objectId == looks.objectId && isSameFont(run.font, looks.font);
     });
     shown.objectId = source == m_runs.cend() ? 0 : looks.objectId;
+    shown.objectId = m_newIds.value(shown.objectId, shown.objectId);
     shown.text = m_text;
     const QString key = QStringLiteral("%1 %2%3 %4")
                             .arg(shown.objectId)
@@ -166,6 +167,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
     m_page = page;
     m_index = index;
     m_families.clear();
+    m_newIds.clear();
     m_text.clear();
     m_runs = index < 0 ? QList<stTextObjectInfo>() : scene()->objects()->textObjects(page, index);
     if (index >= 0 && (m_runs.isEmpty() || m_runs.first().characters.isEmpty()))
@@ -221,7 +223,7 @@ void KWTextObjectEditor::show()
 void KWTextObjectEditor::openAgain(const KWTypedText &text)
 {
     static_cast<KWTypedText &>(*this) = text;
-    m_index = m_runs.isEmpty() ? -1 : indexNow();
+    findAgain();
     m_edit->goOn();
     show();
 }
@@ -317,7 +319,8 @@ int KWTextObjectEditor::indexNow() const
     IKWDocObjectManager *objects = scene()->objects();
     const auto isIt = [&](int index) {
         const QList<stTextObjectInfo> runs = objects->textObjects(m_page, index);
-        return !runs.isEmpty() && runs.first().objectId == m_runs.first().objectId;
+        const int id = m_runs.first().objectId;
+        return !runs.isEmpty() && runs.first().objectId == m_newIds.value(id, id);
     };
     if (isIt(m_index))
         return m_index;
@@ -327,6 +330,29 @@ int KWTextObjectEditor::indexNow() const
     return -1;
 }
 
+// The page is as it was when the text was read, but the objects of its units have other IDs.
+void KWTextObjectEditor::findAgain()
+{
+    m_index = m_runs.isEmpty() ? -1 : indexNow();
+    const QVector<stPageObject> objects = m_index < 0 && !m_runs.isEmpty()
+        ? scene()->objects()->pageObjects(m_page)
+        : QVector<stPageObject>();
+    for (const stPageObject &object : objects) {
+        const QList<stTextObjectInfo> runs = object.type == objectType()
+            ? scene()->objects()->textObjects(m_page, object.index)
+            : QList<stTextObjectInfo>();
+        const auto isSame = [](const stTextObjectInfo &a, const stTextObjectInfo &b) {
+            return a.text == b.text && a.origins == b.origins;
+        };
+        if (!std::equal(runs.begin(), runs.end(), m_runs.begin(), m_runs.end(), isSame))
+            continue;
+        m_index = object.index;
+        for (int i = 0; i < runs.size(); ++i)
+            m_newIds[m_runs[i].objectId] = runs[i].objectId;
+        return;
+    }
+}
+
 void KWTextObjectEditor::end(bool keep)
 {
     if (!m_edit)
@@ -334,8 +360,11 @@ void KWTextObjectEditor::end(bool keep)
     if (keep)
         m_edit->takeComposed();
     IKWDocObjectManager *objects = scene()->objects();
-    const QList<stTextObjectInfo> runs = keep && m_edit->document()->isModified() ? typedRuns()
-                                                                                  : QList<stTextObjectInfo>();
+    QList<stTextObjectInfo> runs;
+    if (keep && m_edit->document()->isModified())
+        runs = typedRuns();
+    for (stTextObjectInfo &run : runs)
+        run.objectId = m_newIds.value(run.objectId, run.objectId);
     const bool emptied = keep && m_edit->document()->isModified() && !m_runs.isEmpty();
     bool done = true;
     m_written = emptied || !runs.isEmpty();

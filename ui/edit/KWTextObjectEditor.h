@@ -18,6 +18,7 @@ struct KWTypedText {
     QPointer<KWTextEdit> m_edit;
     int m_page = 0, m_index = -1;
     QList<stTextObjectInfo> m_runs; // of the page; none: a new text
+    QHash<int, int> m_newIds;       // that their objects have got since
     QString m_text;                 // all of it
     QPointF m_start;                // px: where the first baseline begins
     double m_rotation = 0, m_firstBaseline = 0;
@@ -80,6 +81,7 @@ private:
     void noteEdit();
     void evenSpacing();
     int indexNow() const;
+    void findAgain();
 
     // _Lines
     void fill(const QList<stTextObjectInfo> &runs);

@@ -1,7 +1,8 @@
 #include "ui/print/PrintLayout.h"
 
-#include <QRegularExpression>
 #include <QStringList>
+
+#include "document/PageRange.h"
 
 QVector<int> pagesOfRange(const QString &range, int parity, int pageCount)
 {
@@ -11,8 +12,7 @@ QVector<int> pagesOfRange(const QString &range, int parity, int pageCount)
             && !pages.contains(page))
             pages.append(page);
     };
-    static const QRegularExpression commas(QStringLiteral("[,;，、；]")); // as parsePageDesc() has them
-    for (const QString &part : range.split(commas)) {
+    for (const QString &part : plainPageRange(range).replace(QLatin1Char(';'), QLatin1Char(',')).split(',')) {
         const QStringList ends = part.split(QLatin1Char('-'));
         if (ends.size() == 1) {
             if (part.toInt() > pageCount)

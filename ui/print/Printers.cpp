@@ -235,6 +235,26 @@ PrinterSheet sheetOf(const PrinterFacts &printer, const QPageLayout &chosen)
     return { paper.size, size, printableArea(size, chosen.orientation(), paper.margins) };
 }
 
+// What CUPS has refused last; it tells rare reasons in its own words.
+static QString refusal()
+{
+    switch (cupsLastError()) {
+    case IPP_STATUS_ERROR_NOT_ACCEPTING_JOBS:
+        return QStringLiteral("它暂不接收新的任务");
+    case IPP_STATUS_ERROR_NOT_FOUND:
+    case IPP_STATUS_ERROR_GONE:
+        return QStringLiteral("它已被移除");
+    case IPP_STATUS_ERROR_FORBIDDEN:
+    case IPP_STATUS_ERROR_NOT_AUTHENTICATED:
+    case IPP_STATUS_ERROR_NOT_AUTHORIZED:
+        return QStringLiteral("您没有使用它的权限");
+    case IPP_STATUS_ERROR_INTERNAL: // also of a printer that has just been removed
+        return QStringLiteral("找不到它，或者打印服务出错");
+    default:
+        return QString::fromUtf8(cupsLastErrorString());
+    }
+}
+
 QString sendToPrinter(const QString &file, const PrinterJob &job, const std::atomic<bool> &stopped)
 {
     cups_option_t *options = nullptr;
@@ -266,8 +286,7 @@ QString sendToPrinter(const QString &file, const PrinterJob &job, const std::ato
         ? 0
         : cupsPrintFile2(server, job.printer.toUtf8().constData(), QFile::encodeName(file).constData(),
             job.title.toUtf8().constData(), count, options);
-    const QString reason = answers ? QString::fromUtf8(cupsLastErrorString())
-                                   : QStringLiteral("打印服务没有应答");
+    const QString reason = answers ? refusal() : QStringLiteral("打印服务没有应答");
     httpClose(server);
     cupsFreeOptions(count, options);
     return number > 0 ? QString() : reason.isEmpty() ? QStringLiteral("打印系统没有接受任务") : reason;

@@ -65,6 +65,7 @@ void KWDocViewSignature::activate(int mode)
 {
     clear();
     m_hasPlaced = false;
+    m_shown.start();
     switch (mode) {
     case SealTool:
     case CrossPageSealTool:
@@ -172,7 +173,9 @@ void KWDocViewSignature::paint(QPainter *painter)
 
 bool KWDocViewSignature::mousePress(QMouseEvent *event)
 {
-    m_isPressed = event->button() == Qt::LeftButton;
+    // The second half of a double click on OK, in the window of another program, is no choice of a place.
+    m_isPressed = event->button() == Qt::LeftButton
+        && m_shown.hasExpired(QApplication::doubleClickInterval());
     return true;
 }
 

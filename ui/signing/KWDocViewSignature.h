@@ -3,6 +3,8 @@
 #ifndef UI_SIGNING_KWDOCVIEWSIGNATURE_H
 #define UI_SIGNING_KWDOCVIEWSIGNATURE_H
 
+#include <QElapsedTimer>
+
 #include "ui/view/ViewLayer.h"
 
 struct AffixPlacement { // a name stamp or rubber stamp to be placed
@@ -72,6 +74,7 @@ private:
     AffixPlacement m_stamp;
     int m_rotation = 0;
     bool m_isPressed = false, m_hasPlaced = false; // with the present tool
+    QElapsedTimer m_shown;
 };
 
 #endif

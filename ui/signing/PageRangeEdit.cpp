@@ -2,6 +2,7 @@
 
 #include <QRegularExpressionValidator>
 
+#include "document/PageRange.h"
 #include "ui/widgets/KWTools.h"
 
 bool isPageRange(const QString &text, int pageCount)
@@ -17,10 +18,27 @@ bool isPageRange(const QString &text, int pageCount)
     return true;
 }
 
+namespace {
+
+class RangeValidator : public QRegularExpressionValidator {
+public:
+    explicit RangeValidator(QObject *parent)
+        : QRegularExpressionValidator(QRegularExpression(QStringLiteral("[0-9,-]*")), parent)
+    {
+    }
+    State validate(QString &input, int &cursor) const override
+    {
+        input = plainPageRange(input); // as long as it was
+        return QRegularExpressionValidator::validate(input, cursor);
+    }
+};
+
+} // namespace
+
 PageRangeEdit::PageRangeEdit()
 {
     setPlaceholderText(QStringLiteral("如：1,3,5-8"));
-    setValidator(new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[0-9,-]*")), this));
+    setValidator(new RangeValidator(this));
     setMaximumWidth(dpiScaled(130));
 }
 

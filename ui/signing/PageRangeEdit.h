@@ -8,7 +8,7 @@
 
 KW_EXPORT bool isPageRange(const QString &text, int pageCount); // all of them are in the document
 
-class PageRangeEdit : public QLineEdit {
+class KW_EXPORT PageRangeEdit : public QLineEdit {
 public:
     PageRangeEdit();
 

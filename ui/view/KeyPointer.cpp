@@ -48,7 +48,8 @@ bool KeyPointer::keyPress(QKeyEvent *event)
         return true;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        click();
+        if (!event->isAutoRepeat()) // nor does a finger that still rests on a dialog's Enter click here
+            click();
         return true;
     default:
         return false;

@@ -67,6 +67,13 @@ bool KWMessageBox::ask(QWidget *parent, const QString &question)
     return showMessage(parent, QStringLiteral("提示"), question, Yes | No, Question) == Yes;
 }
 
+bool KWMessageBox::askToReplace(QWidget *parent, const QString &question)
+{
+    KWMessageBox box(parent, QStringLiteral("提示"), question, Yes | No, Question);
+    box.setDefaultButton(No);
+    return box.exec() == Yes;
+}
+
 int KWMessageBox::showMessageWithRemember(
     QWidget *parent, const QString &title, const QString &text, bool *remember, int buttons, int iconKind)
 {

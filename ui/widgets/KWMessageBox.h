@@ -33,6 +33,8 @@ public:
     // The two that are wanted most: "提示" with a text to confirm, and with a question.
     static void tell(QWidget *parent, const QString &text);
     static bool ask(QWidget *parent, const QString &question);
+    // Before another file goes: Enter says no. Who has pressed it twice has not read the question.
+    static bool askToReplace(QWidget *parent, const QString &question);
     static int showMessageWithRemember(QWidget *parent, const QString &title, const QString &text,
         bool *remember, int buttons, int iconKind);
 

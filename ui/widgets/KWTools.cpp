@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMenu>
 #include <QPainter>
@@ -65,6 +66,23 @@ private:
         if (!qobject_cast<QStyledItemDelegate *>(choice->itemDelegate())) // Qt's own knows no style sheet
             choice->setItemDelegate(new QStyledItemDelegate(choice));
         loadStyleSheet(choice->view(), QStringLiteral("qss/choices.qss"));
+    }
+};
+
+// Ctrl+Y does again what was taken back, also on desktops where Qt knows only Ctrl+Shift+Z for that.
+class RedoKey : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        const auto *key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event) : nullptr;
+        if (!key || !watched->isWidgetType() || key->key() != Qt::Key_Y
+            || key->modifiers() != Qt::ControlModifier || key->matches(QKeySequence::Redo))
+            return false;
+        QKeyEvent redo(QEvent::KeyPress, Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+        QApplication::sendEvent(watched, &redo);
+        event->setAccepted(redo.isAccepted());
+        return true;
     }
 };
 
@@ -250,6 +268,7 @@ void installFontSubstitutes()
     useLightColours();
     installAccessibleNames();
     qApp->installEventFilter(new OneLook(qApp));
+    qApp->installEventFilter(new RedoKey(qApp));
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second

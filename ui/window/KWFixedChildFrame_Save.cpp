@@ -91,10 +91,7 @@ static QString withSuffix(const QString &path, const QString &suffix, QWidget *p
         return path;
     const QString whole = path + QLatin1Char('.') + suffix;
     const bool free = !QFileInfo::exists(whole)
-        || KWMessageBox::showMessage(parent, QStringLiteral("另存为"),
-               QStringLiteral("文件已存在，是否替换？\n%1").arg(whole), KWMessageBox::Yes | KWMessageBox::No,
-               KWMessageBox::Question)
-            == KWMessageBox::Yes;
+        || KWMessageBox::askToReplace(parent, QStringLiteral("文件已存在，是否替换？\n%1").arg(whole));
     return free ? whole : QString();
 }
 

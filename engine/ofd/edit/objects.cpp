@@ -17,6 +17,7 @@
 namespace {
 
 const int deepest = 64;
+const size_t mostUnits = 2000; // of a page with units in units: these multiply
 
 const struct {
     const char *tag;
@@ -54,7 +55,7 @@ bool isColumn(const kwpw_object *object)
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
 {
-    const fz_rect &line = block->box, &box = object->seen;
+    const fz_rect &line = block->line, &box = object->seen;
     const bool level = fz_abs(line.y0 - box.y0) <= 2
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
@@ -82,14 +83,21 @@ public:
             if (isNew || row < firstRow(before) || row > lastRow(before))
                 rows[row].push_back(line);
     }
-    // The first one that the text continues, or null.
+    // The one that the text continues, or null.
     kwpw_block *find(const kwpw_object *text) const
     {
+        const auto isCloser = [text](const kwpw_block *a, const kwpw_block *b) {
+            const auto distance = [text](const kwpw_block *block) {
+                return fz_abs(block->line.y0 + block->line.y1 - text->seen.y0 - text->seen.y1);
+            };
+            const float closer = distance(b) - distance(a);
+            return fz_abs(closer) > 1 ? closer > 0 : isBefore(a, b);
+        };
         kwpw_block *found = nullptr;
         for (int row = rowAt(text->seen.y0); row <= rowAt(text->seen.y1); ++row)
             for (kwpw_block *line : rows[row])
                 if (line != found && continuesLine(line, text))
-                    found = !found || isBefore(line, found) ? line : found;
+                    found = !found || isCloser(line, found) ? line : found;
         return found;
     }
 
@@ -115,6 +123,13 @@ void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
     block->objects.insert(
         std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
     block->box = fz_union_rect(block->box, object->seen);
+    const bool isTall = object->seen.y1 - object->seen.y0 > 1.5f * (block->line.y1 - block->line.y0);
+    const fz_rect line = block->line;
+    block->line = fz_union_rect(line, object->seen);
+    if (isTall) {
+        block->line.y0 = line.y0;
+        block->line.y1 = line.y1;
+    }
     object->block = block;
     if (isText)
         lines->add(block, before);
@@ -171,7 +186,8 @@ void findSeen(fz_context *ctx, kwpw_object *object)
         object->seen = bounds;
 }
 
-void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part);
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part,
+    int depth, ofd_own_unit *outer);
 
 // Of a unit, `drawn` is the content that the page shows, and `parent` the page's own copy.
 void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent, const std::string &part,
@@ -184,8 +200,9 @@ void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent,
             readObjects(ctx, page, lines, element, part, depth + 1, unit, drawn);
             continue;
         }
-        if (fz_xml_is_tag(element, "CompositeObject") && !unit) {
-            readUnit(ctx, page, lines, element, part);
+        if (fz_xml_is_tag(element, "CompositeObject")) {
+            if (!unit || page->objects->units.size() < mostUnits)
+                readUnit(ctx, page, lines, element, part, depth + 1, unit);
             continue;
         }
         const int kind = kindOf(element);
@@ -204,13 +221,14 @@ void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent,
     }
 }
 
-void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part)
+void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part,
+    int depth, ofd_own_unit *outer)
 {
-    ofd_own_unit *const unit = ofd_new_own_unit(ctx, page, composite, part);
+    ofd_own_unit *const unit = ofd_new_own_unit(ctx, page, composite, part, outer);
     if (!unit)
         return;
     page->objects->units.push_back(unit);
-    readObjects(ctx, page, lines, fz_xml_find_down(unit->element, "Content"), unit->part, 0, unit,
+    readObjects(ctx, page, lines, fz_xml_find_down(unit->element, "Content"), unit->part, depth, unit,
         fz_xml_find_down(unit->original, "Content"));
 }
 

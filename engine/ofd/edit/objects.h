@@ -28,6 +28,7 @@ struct kwpw_block {
     fz_rect box;
     std::vector<kwpw_object *> objects;
     size_t last = 0;
+    fz_rect line = box; // of a text: without signs that are much taller, as a formula may have
 };
 
 struct ofd_page_objects {

@@ -115,19 +115,24 @@ ofd_xml *findUnit(fz_context *ctx, ofd_page *page, ofd_xml *composite)
 
 } // namespace
 
-ofd_own_unit *ofd_new_own_unit(
-    fz_context *ctx, ofd_page *page, ofd_xml *composite, const std::string &composite_part)
+ofd_own_unit *ofd_new_own_unit(fz_context *ctx, ofd_page *page, ofd_xml *composite,
+    const std::string &composite_part, ofd_own_unit *outer)
 {
     ofd_xml *const unit = findUnit(ctx, page, composite);
+    for (const ofd_own_unit *around = outer; around && unit; around = around->outer)
+        if (around->original == unit) // it shows itself
+            return nullptr;
     if (!unit)
         return nullptr;
     const fz_matrix matrix = placeOf(composite);
     const fz_rect size = { 0, 0, ofd_float_attribute(unit, "Width", 0),
         ofd_float_attribute(unit, "Height", 0) };
-    const fz_rect seen = fz_intersect_rect(fz_transform_rect(size, matrix), ofd_boundary_of(composite));
+    fz_rect seen = fz_intersect_rect(fz_transform_rect(size, matrix), ofd_boundary_of(composite));
+    if (outer)
+        seen = fz_intersect_rect(seen, outer->seen);
     ofd_own_unit *own = new ofd_own_unit{ composite, composite_part,
         kw_xml_copy_renumbered(ctx, nullptr, unit, &page->doc->max_unit_id, XML_APPEND),
-        partOf(ctx, page, unit), unit, seen };
+        partOf(ctx, page, unit), unit, seen, outer };
     if (own->part.empty() || fz_is_empty_rect(seen)) {
         ofd_drop_own_unit(own);
         return nullptr;
@@ -143,19 +148,28 @@ void ofd_drop_own_unit(ofd_own_unit *unit)
     delete unit;
 }
 
-void ofd_use_own_unit(fz_context *ctx, const kwpw_object *object)
+const std::string &ofd_showing_part(const kwpw_object *object)
 {
-    ofd_own_unit *const unit = object->unit;
+    const ofd_own_unit *unit = object->unit;
+    while (unit && unit->outer)
+        unit = unit->outer;
+    return unit ? unit->holder_part : object->part;
+}
+
+// Those round it come first: they have the place that this one takes.
+static void use(fz_context *ctx, ofd_page *shown, ofd_own_unit *unit)
+{
     if (!unit || unit->used)
         return;
-    ofd_document *const doc = object->page->doc;
+    use(ctx, shown, unit->outer);
+    ofd_document *const doc = shown->doc;
     ofd_xml *const holder = unit->holder;
     ofd_xml *const list = fz_xml_up(
-        ofd_load_composite_unit(ctx, doc, object->page, fz_xml_att(holder, "ResourceID")));
+        ofd_load_composite_unit(ctx, doc, shown, fz_xml_att(holder, "ResourceID")));
     ofd_entry *const page = ofd_read_entry_push(ctx, doc, nullptr, unit->holder_part.c_str());
     ofd_entry *const file = ofd_read_entry_push(ctx, doc, nullptr, unit->part.c_str());
     if (page && file && list) {
-        const ofd_box &sheet = object->page->fix->boxes[BOX_PHYSICAL];
+        const ofd_box &sheet = shown->fix->boxes[BOX_PHYSICAL];
         const float width = sheet.x + sheet.w, height = sheet.y + sheet.h;
         kw_xml_set_attribute(ctx, unit->element, "Width", ofd_numbers_text({ width }).c_str());
         kw_xml_set_attribute(ctx, unit->element, "Height", ofd_numbers_text({ height }).c_str());
@@ -177,3 +191,5 @@ void ofd_use_own_unit(fz_context *ctx, const kwpw_object *object)
     ofd_drop_entry(ctx, page);
     ofd_drop_entry(ctx, file);
 }
+
+void ofd_use_own_unit(fz_context *ctx, const kwpw_object *object) { use(ctx, object->page, object->unit); }

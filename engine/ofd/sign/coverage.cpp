@@ -150,7 +150,8 @@ static bool isSealedElsewhere(
 static bool hasOtherReading(fz_context *ctx, ofd_document *doc, const ofd_shown_parts &shown)
 {
     const ofd_other_readings &readings = ofd_known_other_readings(ctx, doc);
-    return ofd_archive_is_rebuilt(doc->archive) || !readings.names.empty() || ofd_reads_otherwise(ctx, doc)
+    return ofd_archive_is_rebuilt(doc->archive) || !readings.names.empty() || readings.is_pdf
+        || ofd_reads_otherwise(ctx, doc)
         || std::any_of(readings.older.begin(), readings.older.end(),
             [&](const std::string &name) { return shown.count("/" + name); })
         || ofd_has_doctype(ctx, doc, "/OFD.xml")

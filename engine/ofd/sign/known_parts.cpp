@@ -118,11 +118,14 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
     return false;
 }
 
+// Most parts are no annotations, and nobody asks these whether they tell about printing.
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
+    const char root[] = "PageAnnot";
+    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
     words->has_doctype = kw_xml_has_doctype(data, length);
-    words->tells_printing = kw_xml_may_mention(data, length, "Print")
+    words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
 

@@ -164,6 +164,8 @@ static bool askOnce(fz_context *ctx, ofd_document *doc, const char *name,
 
 int ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
+    if (doc->pages.empty()) // as long as a protected document is locked
+        return 0;
     const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
                some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
     auto paths = ofd_list_annot_paths(ctx, doc);

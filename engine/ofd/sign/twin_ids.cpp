@@ -1,8 +1,10 @@
-// Two things under one ID: we take the first one, other programs perhaps the last.
+// Two things under one name: we take the one, other programs perhaps the other.
+#include "engine/fitz/two_shapes.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/parts.h"
+#include "engine/ofd/sign/known_parts.h"
 
+#include <algorithm>
 #include <map>
 
 namespace {
@@ -30,12 +32,17 @@ bool isTwin(known_ids *known, const std::string &id, const std::string &content)
     return !isNew && found->second != content;
 }
 
+std::string baseOf(const std::string &file, ofd_xml *root)
+{
+    const char *base = fz_xml_att(root, "BaseLoc");
+    return ofd_resolve_path(ofd_path_folder(file), base ? base : "");
+}
+
 bool hasTwins(fz_context *ctx, ofd_document *doc, const std::string &file, known_ids *known)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    const char *base = fz_xml_att(root, "BaseLoc");
-    const std::string folder = ofd_resolve_path(ofd_path_folder(file), base ? base : "");
+    const std::string folder = baseOf(file, root);
     bool any = false;
     for (ofd_xml *list = fz_xml_down(root); list && !any; list = fz_xml_next(list))
         for (ofd_xml *item = fz_xml_down(list); item && !any; item = fz_xml_next(item)) {
@@ -44,6 +51,26 @@ bool hasTwins(fz_context *ctx, ofd_document *doc, const std::string &file, known
             appendTree(item, &content);
             any = id && isTwin(known, fz_xml_tag(list) + std::string(" ") + id, content);
         }
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+// The same text says something else to programs that look into another table of its font.
+bool hasTwoShapes(fz_context *ctx, ofd_document *doc, const std::string &file)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    const std::string folder = baseOf(file, root);
+    bool any = false;
+    for (ofd_xml *font = fz_xml_down(fz_xml_find_down(root, "Fonts")); font && !any;
+         font = fz_xml_next(font)) {
+        const char *name = kw_xml_get_text(fz_xml_find_down(font, "FontFile"));
+        fz_buffer *bytes = name
+            ? ofd_read_entry_buffer(ctx, doc, ofd_resource_part(ctx, doc, folder, name).c_str())
+            : nullptr;
+        any = bytes && kw_has_two_shapes(ctx, bytes);
+        fz_drop_buffer(ctx, bytes);
+    }
     ofd_drop_entry(ctx, entry);
     return any;
 }
@@ -82,5 +109,9 @@ bool ofd_has_twin_ids(fz_context *ctx, ofd_document *doc)
         for (const std::string &file : *files)
             if (hasTwins(ctx, doc, file, &known))
                 return true;
-    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc);
+    ofd_list_shown_parts(ctx, doc);
+    const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
+    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc)
+        || std::any_of(trees.begin(), trees.end(),
+            [&](const std::string &file) { return hasTwoShapes(ctx, doc, file); });
 }

@@ -111,7 +111,8 @@ fz_pixmap *newEnlarged(fz_context *ctx, const fz_pixmap *pixels, int times)
 
 fz_pixmap *ofd_new_picture_pixels(fz_context *ctx, fz_image *image)
 {
-    fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image), *usual = nullptr;
+    fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr),
+              *usual = nullptr;
     fz_colorspace *colors = pixels->n - pixels->alpha == 1 && fz_colorspace_is_gray(ctx, pixels->colorspace)
         ? fz_device_gray(ctx)
         : fz_device_rgb(ctx);
@@ -183,7 +184,8 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
 
 fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsigned char color[3])
 {
-    fz_pixmap *shape = fz_get_unscaled_pixmap_from_image(ctx, stencil), *pixels = nullptr;
+    fz_pixmap *shape = fz_get_pixmap_from_image(ctx, stencil, nullptr, nullptr, nullptr, nullptr),
+              *pixels = nullptr;
     fz_buffer *file = nullptr;
     fz_var(pixels);
     fz_var(file);

@@ -40,7 +40,7 @@ void addImage(fz_context *ctx, fz_md5 *md5, fz_image *image)
 {
     const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
     if (!stored) {
-        fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image);
+        fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
         addPixels(md5, pixels);
         fz_drop_pixmap(ctx, pixels);
         return;

@@ -1,0 +1,60 @@
+#include "engine/fitz/two_shapes.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+#include <cstring>
+
+namespace {
+
+bool hasTwo(FT_Face face, FT_ULong letter)
+{
+    const int unicode = 0, macintosh = 1, microsoft = 3;
+    FT_UInt known = 0;
+    for (int i = 0; i < face->num_charmaps; ++i) {
+        FT_CharMap table = face->charmaps[i];
+        const int platform = table->platform_id;
+        if ((platform != unicode && platform != macintosh && platform != microsoft)
+            || FT_Set_Charmap(face, table) != 0)
+            continue;
+        FT_UInt shape = FT_Get_Char_Index(face, letter);
+        if (!shape && letter < 0x100) // as fonts of symbols have them
+            shape = FT_Get_Char_Index(face, 0xf000 + letter);
+        if (shape && known && shape != known)
+            return true;
+        known = known ? known : shape;
+    }
+    return false;
+}
+
+bool hasTwo(FT_Face face)
+{
+    const int numbers[] = { L'零', L'〇', L'一', L'二', L'三', L'四', L'五', L'六', L'七', L'八', L'九',
+        L'十', L'百', L'千', L'万', L'亿', L'壹', L'贰', L'叁', L'肆', L'伍', L'陆', L'柒', L'捌', L'玖',
+        L'拾', L'佰', L'仟', L'不' };
+    for (int letter = '!'; letter <= '~'; ++letter)
+        if (!strchr("-'`", letter) && hasTwo(face, FT_ULong(letter))) // these have two in honest fonts
+            return true;
+    for (const int number : numbers)
+        if (hasTwo(face, FT_ULong(number)))
+            return true;
+    return false;
+}
+
+} // namespace
+
+bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
+{
+    fz_font *font = nullptr;
+    bool found = false;
+    fz_var(font);
+    fz_var(found);
+    fz_try(ctx)
+    {
+        font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
+        found = hasTwo(static_cast<FT_Face>(fz_font_ft_face(ctx, font)));
+    }
+    fz_always(ctx) fz_drop_font(ctx, font);
+    fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));
+    return found;
+}

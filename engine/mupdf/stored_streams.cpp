@@ -1,0 +1,140 @@
+#include "engine/mupdf/stored_streams.h"
+
+#include "engine/fitz/steady_file.h"
+#include "engine/mupdf/document_state.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <libdeflate.h>
+#include <memory>
+#include <system_error>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+class Room { // is not filled with zeros, which would take as long as reading
+public:
+    // Keeps the first bytes.
+    char *grow(size_t kept, size_t length)
+    {
+        if (kept + length > size) {
+            std::unique_ptr<char[]> larger(new char[kept + length]);
+            memcpy(larger.get(), bytes.get(), kept);
+            bytes = std::move(larger);
+            size = kept + length;
+        }
+        return bytes.get() + kept;
+    }
+    const char *begin() const { return bytes.get(); }
+
+private:
+    std::unique_ptr<char[]> bytes{ new char[1] };
+    size_t size = 1;
+};
+
+struct Work {
+    const fz_stream *file;
+    const std::vector<kw_pdf_stored_text> &texts;
+    const std::function<bool(size_t, std::string_view)> &isUsual;
+    std::vector<char> unusual;
+    std::atomic<size_t> next{ 0 };
+};
+
+class Reader {
+public:
+    ~Reader() { libdeflate_free_decompressor(unpacker); }
+
+    bool read(const fz_stream *file, const kw_pdf_stored_text &parts)
+    {
+        length = 0;
+        return std::all_of(parts.begin(), parts.end(), [&](const kw_pdf_stored_stream &part) {
+            char *const bytes = part.packed ? packed.grow(0, part.length) : plain.grow(length, part.length);
+            if (pread(kw_steady_descriptor(file), bytes, part.length, part.begin) != ssize_t(part.length)
+                || (part.packed && !unpack(bytes, part.length)))
+                return false;
+            length += part.packed ? 0 : part.length;
+            *plain.grow(length++, 1) = '\n'; // no word goes on in the next part
+            return true;
+        });
+    }
+    std::string_view text() const { return { plain.begin(), length }; }
+
+private:
+    libdeflate_decompressor *const unpacker = libdeflate_alloc_decompressor();
+    Room packed, plain;
+    size_t length = 0; // of the text
+
+    bool unpack(const char *bytes, size_t size)
+    {
+        const size_t most = 64 << 20;
+        libdeflate_result code = LIBDEFLATE_INSUFFICIENT_SPACE;
+        for (size_t room = 6 * size + 99; room < most && code == LIBDEFLATE_INSUFFICIENT_SPACE; room *= 6) {
+            size_t count = 0;
+            code = libdeflate_zlib_decompress(
+                unpacker, bytes, size, plain.grow(length, room), room - 1, &count);
+            length += code == LIBDEFLATE_SUCCESS ? count : 0;
+        }
+        return code == LIBDEFLATE_SUCCESS;
+    }
+};
+
+void look(Work *work)
+{
+    Reader reader;
+    const size_t step = 16, count = work->texts.size();
+    for (size_t begin = work->next.fetch_add(step); begin < count; begin = work->next.fetch_add(step))
+        for (size_t i = begin; i < std::min(begin + step, count); ++i)
+            work->unusual[i] = !reader.read(work->file, work->texts[i]) || !work->isUsual(i, reader.text());
+}
+
+bool isPackedAsUsual(fz_context *ctx, pdf_obj *stream, pdf_obj *filter)
+{
+    if (pdf_array_len(ctx, filter) == 1)
+        filter = pdf_array_get(ctx, filter, 0);
+    return pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode))
+        && !pdf_dict_get(ctx, stream, PDF_NAME(DecodeParms));
+}
+
+} // namespace
+
+bool kw_pdf_add_stored(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_pdf_stored_text *text)
+{
+    const int number = pdf_to_num(ctx, stream);
+    if (!number || kw_pdf_crypt(pdf) || kw_steady_descriptor(pdf->file) < 0 || !pdf_is_stream(ctx, stream))
+        return false;
+    const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+    pdf_obj *filter = pdf_dict_get(ctx, stream, PDF_NAME(Filter));
+    const int64_t length = pdf_dict_get_int(ctx, stream, PDF_NAME(Length));
+    if (!entry || entry->type != 'n' || entry->stm_buf || entry->stm_ofs <= 0 || length < 0
+        || entry->stm_ofs + length > pdf->file_size || (filter && !isPackedAsUsual(ctx, stream, filter)))
+        return false;
+    text->push_back({ entry->stm_ofs, size_t(length), filter != nullptr });
+    return true;
+}
+
+std::vector<size_t> kw_pdf_find_unusual(const fz_stream *file, const std::vector<kw_pdf_stored_text> &texts,
+    const std::function<bool(size_t, std::string_view)> &isUsual)
+{
+    Work work = { file, texts, isUsual, std::vector<char>(texts.size()) };
+    size_t size = 0;
+    for (const kw_pdf_stored_text &text : texts)
+        for (const kw_pdf_stored_stream &part : text)
+            size += part.length;
+    const size_t share = 1 << 17, most = 4; // bytes, threads
+    std::vector<std::thread> helpers;
+    try {
+        while (helpers.size() + 1 < std::min(most, size / share))
+            helpers.emplace_back(look, &work);
+    } catch (const std::system_error &) { // there are no more threads
+    }
+    look(&work);
+    for (std::thread &helper : helpers)
+        helper.join();
+    std::vector<size_t> unusual;
+    for (size_t i = 0; i < texts.size(); ++i)
+        if (work.unusual[i])
+            unusual.push_back(i);
+    return unusual;
+}
