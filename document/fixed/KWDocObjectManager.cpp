@@ -9,6 +9,7 @@
 #include "base/PictureFile.h"
 #include "document/BesideWindow.h"
 #include "document/fixed/KWFixedDocument.h"
+#include "document/fixed/KWShownFaces.h"
 
 namespace {
 
@@ -201,6 +202,8 @@ bool KWDocObjectManager::setObjectVisible(int page, int index, bool visible)
 void KWDocObjectManager::concealObject(int page, int index)
 {
     kwEngine()->page_conceal(pageData(page), block(page, index));
+    if (index < 0)
+        KWShownFaces::forgetEldest();
 }
 
 void KWDocObjectManager::beginStep(int page)

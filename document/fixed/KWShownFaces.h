@@ -12,6 +12,8 @@ namespace KWShownFaces {
 // file under a given name, when it isn't there yet. Empty: Qt cannot use it.
 QString familyOf(const QByteArray &font, const QString &text,
     const std::function<QByteArray(const QByteArray &name)> &make);
+// Where they take much memory, and while nobody types: after that Qt measures letters less exactly.
+void forgetEldest();
 } // namespace KWShownFaces
 
 #endif

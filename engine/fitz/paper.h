@@ -1,4 +1,4 @@
-// Sheets to draw on where it matters what is seen, and lists to draw into.
+// Sheets to draw on where it matters what is seen.
 #ifndef ENGINE_FITZ_PAPER_H
 #define ENGINE_FITZ_PAPER_H
 
@@ -25,33 +25,6 @@ template <class Draw> void kw_draw_on(fz_context *ctx, fz_pixmap *pixels, const 
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// What `run(device)` draws, after `check(list)`.
-template <class Run, class Check>
-fz_display_list *kw_record(fz_context *ctx, fz_rect bounds, const Run &run, const Check &check)
-{
-    fz_display_list *list = fz_new_display_list(ctx, bounds);
-    fz_device *device = nullptr;
-    fz_var(device);
-    fz_try(ctx)
-    {
-        device = fz_new_list_device(ctx, list);
-        run(device);
-        fz_close_device(ctx, device);
-        check(list);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx)
-    {
-        fz_drop_display_list(ctx, list);
-        fz_rethrow(ctx);
-    }
-    return list;
-}
-template <class Run> fz_display_list *kw_record(fz_context *ctx, fz_rect bounds, const Run &run)
-{
-    return kw_record(ctx, bounds, run, [](fz_display_list *) {});
 }
 
 // From a box of a page to pixels, with its corner at 0, 0.

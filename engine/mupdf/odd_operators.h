@@ -24,6 +24,11 @@ struct kw_operands {
         count = complete ? 0 : count;
         complete = true;
     }
+    void forget()
+    {
+        count = 0;
+        complete = true;
+    }
 };
 inline thread_local kw_operands kw_read_operands;
 

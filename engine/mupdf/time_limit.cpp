@@ -34,6 +34,12 @@ time_t now()
     return time.tv_sec;
 }
 
+void end()
+{
+    limit.over = true;
+    __atomic_store_n(&limit.cookie->abort, 1, __ATOMIC_RELAXED);
+}
+
 bool isOver(unsigned calls)
 {
     if (!limit.cookie)
@@ -41,10 +47,8 @@ bool isOver(unsigned calls)
     const bool looks = (limit.calls += calls) >= 256;
     if (looks)
         limit.calls = 0;
-    if (!limit.over && (memory.taken > limit.bytes || (looks && now() > limit.end))) {
-        limit.over = true;
-        __atomic_store_n(&limit.cookie->abort, 1, __ATOMIC_RELAXED);
-    }
+    if (!limit.over && (memory.taken > limit.bytes || (looks && now() > limit.end)))
+        end();
     return limit.over;
 }
 
@@ -89,6 +93,13 @@ void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
     limit = { cookie, now() + seconds, memory.taken + mostForPage, 0, false };
 }
 
+void kwpw_give_up_page(fz_context *ctx)
+{
+    if (limit.cookie)
+        end();
+    ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+}
+
 bool kwpw_has_time_limit() { return limit.cookie != nullptr; }
 
 bool kwpw_end_time_limit()
@@ -123,6 +134,6 @@ void __wrap_pdf_eval_function(
     fz_context *ctx, pdf_function *function, const float *in, int inputs, float *out, int outputs)
 {
     if (isOver(64))
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        kwpw_give_up_page(ctx);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
 }

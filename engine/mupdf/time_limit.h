@@ -28,9 +28,10 @@ void kwpw_end_memory_limit(kwpw_memory_limit before);
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
 bool kwpw_has_time_limit();
+[[noreturn]] void kwpw_give_up_page(fz_context *ctx); // as if they were over
 
 // Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
-const int kw_longest_page = 15, kw_longest_writing = 60;
+const int kw_longest_page = 15, kw_longest_writing = 60, kw_any_time = 1 << 30;
 // Runs the steps within that time, or raises OFD_ERROR_RESOURCE. Steps within others share their time.
 template <class Steps>
 void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps &steps)

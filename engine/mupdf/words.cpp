@@ -184,7 +184,10 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
         return token;
     }
     kw_content_words *const content = kw_pdf_content_words(stream);
-    return content ? nextInContent(ctx, stream, word, content) : readWord(ctx, stream, word);
+    if (content)
+        return nextInContent(ctx, stream, word, content);
+    kw_read_operands.forget(); // nobody follows those of other streams
+    return readWord(ctx, stream, word);
 }
 
 pdf_obj *__wrap_pdf_parse_ind_obj(fz_context *ctx, pdf_document *doc, fz_stream *file, int *number,

@@ -1,6 +1,6 @@
 #include "engine/pdf/cut_masked.h"
 
-#include "engine/fitz/paper.h"
+#include "engine/mupdf/recording.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/write/picture_file.h"

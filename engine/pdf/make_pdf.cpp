@@ -2,9 +2,9 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
-#include "engine/fitz/paper.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/shelf.h"
+#include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/outline.h"

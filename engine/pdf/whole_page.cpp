@@ -2,7 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/on_paint.h"
-#include "engine/fitz/paper.h"
+#include "engine/mupdf/recording.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"

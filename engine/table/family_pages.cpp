@@ -1,9 +1,9 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
-#include "engine/fitz/paper.h"
 #include "engine/fitz/screen_device.h"
 #include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/recording.h"
 #include "engine/mupdf/open_pages.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
@@ -147,6 +147,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
     fz_var(pixmap);
     fz_var(canvas);
     fz_var(device);
+    kwpw_begin_time_limit(&page->cookie, kw_any_time); // of memory alone
     fz_try(ctx)
     {
         pixmap = fz_new_pixmap_with_bbox(
@@ -161,12 +162,15 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
     }
     fz_always(ctx)
     {
+        page->endless = kwpw_end_time_limit();
         fz_drop_device(ctx, device);
         fz_drop_pixmap(ctx, canvas);
     }
     fz_catch(ctx)
     {
         fz_drop_pixmap(ctx, pixmap);
+        if (page->endless)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
         fz_rethrow(ctx);
     }
     return pixmap;

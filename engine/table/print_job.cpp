@@ -1,5 +1,7 @@
 #include "engine/table/print_job.h"
 
+#include "engine/mupdf/recording.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -28,8 +30,9 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
         job->page = kwpw_load_fz_page(ctx, job->doc, page);
         job->bounds = fz_bound_page(ctx, job->page);
         job->list = fz_new_display_list(ctx, job->bounds);
-        device = fz_new_list_device(ctx, job->list);
-        job->doc->kind->print_page(ctx, job, device, flags, &cookie);
+        device = kw_new_record_device(ctx, job->list, job->bounds);
+        kw_run_in_time(ctx, &cookie, kw_longest_writing,
+            [&] { job->doc->kind->print_page(ctx, job, device, flags, &cookie); });
         fz_close_device(ctx, device);
         kw_check_readable(ctx, job->page, &cookie, job->list);
     }

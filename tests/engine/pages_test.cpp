@@ -310,3 +310,48 @@ TEST_F(Pages, AskNoFunctionsOnceTheirTimeIsOver)
     pdf_drop_document(ctx, pdf);
     fz_drop_context(ctx);
 }
+
+// Nobody can break off a drawing within one path or one pattern.
+TEST_F(Pages, HoldNoPathThatWouldBeDrawnForEver)
+{
+    std::string lines = "0 0 m", few;
+    for (int i = 0; i < 60000; ++i) {
+        lines += i % 2 ? " 90 0 l" : " 0 90 l";
+        few = i == 2000 ? lines : few;
+    }
+    for (const bool isLong : { false, true }) {
+        const PdfFile file({ (isLong ? lines : few) + " S" }, 30, 30);
+        kwpw_document *doc = open(file.name);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap) == KWPW_OK, !isLong);
+        ops->drop_pixmap(doc, pixmap);
+        pixmap = ops->get_page_print_pixmap(doc, 1, 0, nullptr, 0xf, 96, 96, 100, nullptr, 0);
+        EXPECT_EQ(pixmap != nullptr, !isLong);
+        ops->drop_pixmap(doc, pixmap);
+        ops->drop_page(page);
+    }
+}
+
+// A pattern that begins anew a million times within each pixel.
+TEST_F(Pages, DrawPatternsOfAnyStep)
+{
+    const std::string name = writeFile("tiles.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+        "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 5 0 R>>>>>>endobj\n"
+        "4 0 obj<</Length 36>>stream\n/Pattern cs /P scn 0 0 9 9 re f     \nendstream endobj\n"
+        "5 0 obj<</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 0.001/YStep 0.001"
+        "/Resources<<>>/Length 22>>stream\n1 0 0 rg 0 0 1 1 re f \nendstream endobj\n"
+        "trailer<</Root 1 0 R>>\n");
+    kwpw_document *doc = open(name);
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_pixmap *pixmap = nullptr;
+    ASSERT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+    const unsigned char *middle = ops->pixmap_get_samples(pixmap)
+        + (ops->pixmap_get_width(pixmap) * 5 + 5) * 4;
+    EXPECT_EQ(middle[2], 255);
+    EXPECT_EQ(middle[0], 0);
+    ops->drop_pixmap(doc, pixmap);
+    ops->drop_page(page);
+}

@@ -177,7 +177,12 @@ TEST_F(HostSeals, AreSetDownOnceByADoubleClick)
     const QPoint spots[] = { { 200, 200 }, { 300, 300 } };
     QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]); // still the one that ended the dialog
     EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
-    QTest::qWait(QApplication::doubleClickInterval() + 100);
+    const int later = QApplication::doubleClickInterval() + 100;
+    QTest::qWait(later);
+    emit qApp->applicationStateChanged(Qt::ApplicationActive);
+    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]); // which brought the window back
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+    QTest::qWait(later);
     for (const QPoint &spot : spots) {
         QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spot);
         QTest::mouseDClick(view->viewport(), Qt::LeftButton, {}, spot); // its second press

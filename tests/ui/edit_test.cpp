@@ -162,6 +162,30 @@ TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
     }
 }
 
+TEST(EditText, RaisedLettersStayWithTheirLine)
+{
+    const auto text = [](const char *id, const char *place, const char *size, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place + "\" Font=\"2\" Size=\""
+            + size + "\"><ofd:TextCode X=\"0\" Y=\"" + size + "\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(text("11", "20 20 8 5", "4", "25 m") + text("12", "28 20 2 3", "2.4", "2")
+        + text("13", "30 20 9 5", "4", "wide")));
+    const auto two = [&] {
+        for (const stTextChar &character : view.characters())
+            if (character.code == '2' && character.rect.height() < 15)
+                return character.rect;
+        return QRectF();
+    };
+    const QRectF before = two();
+    view.open();
+    EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), "25 m2wide");
+    QTextCursor(view.text->edit()->document()).insertText("about ");
+    view.finishAnnotDrawing();
+    EXPECT_GT(two().left(), before.left() + 30) << "it goes with the word before it";
+    EXPECT_NEAR(two().top(), before.top(), 0.5);
+}
+
 TEST(EditText, WhatWasFoundIsLookedForAnew)
 {
     EditedView view;

@@ -221,6 +221,15 @@ TEST(ScreenReader, HearsWhatPicturesStandFor)
     const auto nameOf = [](QWidget *widget) {
         return QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).toStdString();
     };
+    QToolButton hand;
+    hand.setText("手型(&H)");
+    hand.setCheckable(true);
+    QSignalSpy clicks(&hand, &QToolButton::clicked);
+    QAccessibleInterface *held = QAccessible::queryAccessibleInterface(&hand);
+    EXPECT_EQ(nameOf(&hand), "手型(H)");
+    held->actionInterface()->doAction(held->actionInterface()->actionNames().value(0));
+    EXPECT_EQ(clicks.count(), 1) << "what it stands for is done, too";
+    EXPECT_TRUE(held->state().checked);
     EXPECT_EQ(nameOf(&button), "书签");
     EXPECT_EQ(nameOf(&tool), "向前翻");
     EXPECT_EQ(nameOf(&page), "页码");

@@ -15,6 +15,7 @@
 static const double marginMM = 19.1;     // kept free at the page's edge
 static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
+static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
 
 QTransform KWTextObjectEditor::toPage() const
 {
@@ -29,17 +30,28 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     // Characters in lines, from the first one's baseline.
     const QTransform toLayout = toPage().inverted();
     QVector<Line> lines;
+    const auto sizeOf = [&](const Line &line) {
+        return emOf(runs[line.characters.first().run].font) * parts;
+    };
     for (int r = 0; r < runs.size(); ++r) {
-        const double half = emOf(runs[r].font) * parts / 2;
+        const double em = emOf(runs[r].font) * parts;
         for (int i = 0; i < runs[r].characters.size(); ++i) {
             const QPointF place = toLayout.map(runs[r].origins[i]);
-            auto line = std::find_if(lines.begin(), lines.end(),
-                [&](const Line &known) { return std::abs(known.baseline - place.y()) < half; });
+            const auto isOn = [&](const Line &known) { // small letters may be raised above its middle
+                return std::abs(known.baseline - place.y()) < qBound(em, sizeOf(known), raisedEms * em) / 2;
+            };
+            auto line = std::find_if(lines.begin(), lines.end(), isOn);
             if (line == lines.end())
                 line = lines.insert(lines.end(), { place.y(), {} });
             line->characters.append({ r, i, place });
         }
     }
+    const auto isSmaller = [&](const Character &a, const Character &b) {
+        return emOf(runs[a.run].font) < emOf(runs[b.run].font);
+    };
+    for (Line &line : lines) // it may begin with a raised letter
+        line.baseline = std::max_element(line.characters.begin(), line.characters.end(), isSmaller)
+                            ->place.y();
     std::sort(
         lines.begin(), lines.end(), [](const Line &a, const Line &b) { return a.baseline < b.baseline; });
     double left = 0;
@@ -51,7 +63,8 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     QTextCursor cursor(m_edit->document());
     cursor.beginEditBlock();
     for (int i = 0; i < lines.size(); ++i) {
-        const double em = emOf(runs[lines[i].characters.first().run].font) * parts;
+        const QVector<Character> &all = lines[i].characters;
+        const double em = emOf(runs[std::max_element(all.begin(), all.end(), isSmaller)->run].font) * parts;
         const double above = i ? lines[i].baseline - lines[i - 1].baseline
             : lines.size() > 1 ? lines[1].baseline - lines[0].baseline
                                : em * usualDistance;

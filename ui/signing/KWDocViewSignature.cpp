@@ -66,6 +66,8 @@ void KWDocViewSignature::activate(int mode)
     clear();
     m_hasPlaced = false;
     m_shown.start();
+    connect(qApp, &QApplication::applicationStateChanged, this, &KWDocViewSignature::userComes,
+        Qt::UniqueConnection);
     switch (mode) {
     case SealTool:
     case CrossPageSealTool:
@@ -171,9 +173,17 @@ void KWDocViewSignature::paint(QPainter *painter)
         paintHint(painter, hint(), pointer + QPoint(0, qRound(size.height() / 2) + dpiScaled(4)));
 }
 
+// From another program, perhaps by a click on the page. In a host's window he may come with every click.
+void KWDocViewSignature::userComes(Qt::ApplicationState state)
+{
+    if (state == Qt::ApplicationActive && !view()->window()->property("seen").isValid())
+        m_shown.start();
+}
+
 bool KWDocViewSignature::mousePress(QMouseEvent *event)
 {
-    // The second half of a double click on OK, in the window of another program, is no choice of a place.
+    // Neither the click that brings the window back is a choice of a place, nor the second half of a double
+    // click on OK in that of another program.
     m_isPressed = event->button() == Qt::LeftButton
         && m_shown.hasExpired(QApplication::doubleClickInterval());
     return true;

@@ -56,6 +56,7 @@ private:
     };
 
     void clear();
+    void userComes(Qt::ApplicationState state);
     bool signsAgain() const { return m_seal.placementMode == PlacedAgain && !m_seal.closedSeal; }
     QString hint() const; // what a click will do beyond setting down the picture
     QPixmap sealPicture();

@@ -16,6 +16,7 @@
 #include <QPushButton>
 #include <QSlider>
 #include <QTextEdit>
+#include <QToolButton>
 
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -67,6 +68,40 @@ protected:
 
 private:
     KWButton *m_button;
+};
+
+// A tool or tab may stay down. Qt would let it look pressed then, and nothing else would happen.
+class Tool : public Pressable {
+public:
+    explicit Tool(QAbstractButton *button)
+        : Pressable(button, QAccessible::Button)
+        , m_button(button)
+    {
+    }
+    QAccessible::Role role() const override
+    {
+        return !m_button->isCheckable() ? QAccessible::Button
+            : m_button->autoExclusive() ? QAccessible::RadioButton
+                                        : QAccessible::CheckBox;
+    }
+    QString text(QAccessible::Text kind) const override
+    {
+        const QString text = Pressable::text(kind);
+        return kind == QAccessible::Name && text.isEmpty() ? m_button->text().remove(QLatin1Char('&')) : text;
+    }
+    QAccessible::State state() const override
+    {
+        QAccessible::State state = Pressable::state();
+        state.checkable = m_button->isCheckable();
+        state.checked = m_button->isChecked();
+        return state;
+    }
+
+protected:
+    void press() override { m_button->click(); }
+
+private:
+    QAbstractButton *m_button;
 };
 
 class DocumentTab : public Pressable {
@@ -228,6 +263,9 @@ QAccessibleInterface *newInterface(const QString &name, QObject *object)
         return nullptr;
     auto *widget = static_cast<QWidget *>(object);
     nameByTip(widget);
+    const auto *tool = qobject_cast<QToolButton *>(widget);
+    if ((tool && tool->popupMode() != QToolButton::InstantPopup) || name == QLatin1String("KWTabCaption"))
+        return new Tool(static_cast<QAbstractButton *>(widget));
     if (widget->property("speaksUp").toBool())
         return new QAccessibleWidget(widget, QAccessible::Notification);
     static const QStringList plain = { "QWidget", "QMainWindow", "QDockWidget" };

@@ -154,9 +154,9 @@ static bool hasOtherReading(fz_context *ctx, ofd_document *doc, const ofd_shown_
         || ofd_reads_otherwise(ctx, doc)
         || std::any_of(readings.older.begin(), readings.older.end(),
             [&](const std::string &name) { return shown.count("/" + name); })
-        || ofd_has_doctype(ctx, doc, "/OFD.xml")
+        || ofd_is_odd_part(ctx, doc, "/OFD.xml")
         || std::any_of(shown.begin(), shown.end(),
-            [&](const auto &part) { return ofd_has_doctype(ctx, doc, part.first); });
+            [&](const auto &part) { return ofd_is_odd_part(ctx, doc, part.first); });
 }
 
 int ofd_judge_coverage(

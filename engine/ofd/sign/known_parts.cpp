@@ -11,11 +11,12 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <string_view>
 
 struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
-    bool has_doctype = false;
+    bool is_odd = false;
 };
 
 struct KnownPart {
@@ -117,13 +118,35 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
     return false;
 }
 
+// Strict readers pass over objects whose names belong to somebody else; here they show.
+static bool hasForeignObjects(std::string_view text)
+{
+    const std::string_view declaration = "xmlns", own = "http://www.ofdspec.org";
+    if (text.find(own) == text.npos) // then nothing at all is its own
+        return false;
+    for (size_t at = text.find(declaration); at != text.npos; at = text.find(declaration, at + 1)) {
+        const size_t equals = text.find('=', at), value = text.find_first_of("\"'", equals);
+        if (value == text.npos || text.compare(value + 1, own.size(), own) == 0)
+            continue;
+        std::string prefix(text.substr(at + declaration.size(), equals - at - declaration.size()));
+        prefix.erase(0, prefix.find_first_not_of(": \t\r\n"));
+        prefix.erase(prefix.find_last_not_of(" \t\r\n") + 1);
+        for (const char *name : { "Layer", "PageBlock", "TextObject", "TextCode", "PathObject",
+                 "AbbreviatedData", "ImageObject", "CompositeObject", "Template" })
+            if (text.find("<" + prefix + (prefix.empty() ? "" : ":") + name) != text.npos)
+                return true;
+    }
+    return false;
+}
+
 // Most parts are no annotations, and nobody asks these whether they tell about printing.
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
     const char root[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->has_doctype = kw_xml_has_doctype(data, length);
+    words->is_odd = kw_xml_has_doctype(data, length)
+        || hasForeignObjects({ reinterpret_cast<const char *>(data), length });
     words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -205,9 +228,9 @@ bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &p
     return wordsOf(ctx, doc, path).substitutes;
 }
 
-bool ofd_has_doctype(fz_context *ctx, ofd_document *doc, const std::string &path)
+bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).has_doctype;
+    return wordsOf(ctx, doc, path).is_odd;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)

@@ -28,7 +28,9 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 // paper.
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
-bool ofd_has_doctype(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether strict readers see something else in the part: it has a document type, or objects of a foreign
+// name.
+bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
 // Which parts other programs may read otherwise in the archive's file.

@@ -1,0 +1,125 @@
+#include "engine/mupdf/recording.h"
+
+#include "engine/mupdf/time_limit.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+namespace {
+
+// MuPDF's own, the same for every list device.
+std::atomic<decltype(fz_device::fill_path)> fillPath;
+std::atomic<decltype(fz_device::stroke_path)> strokePath;
+std::atomic<decltype(fz_device::clip_path)> clipPath;
+std::atomic<decltype(fz_device::clip_stroke_path)> clipStrokePath;
+std::atomic<decltype(fz_device::begin_tile)> beginTile;
+
+thread_local fz_rect pageBox; // of what the thread records
+
+// MuPDF follows each edge of a path through all rows of pixels that it crosses. This many from the top of the
+// page to its bottom take half a minute.
+const double mostEdges = 100000;
+
+struct Edges {
+    fz_matrix matrix;
+    fz_point start, last;
+    double height;
+
+    void lineTo(fz_point to)
+    {
+        const float from = fz_transform_point(last, matrix).y, end = fz_transform_point(to, matrix).y;
+        const float low = std::max(std::min(from, end), pageBox.y0),
+                    high = std::min(std::max(from, end), pageBox.y1);
+        height += high > low ? high - low : 0;
+        last = to;
+    }
+};
+
+const fz_path_walker follower = {
+    [](fz_context *, void *edges, float x, float y) {
+        static_cast<Edges *>(edges)->start = static_cast<Edges *>(edges)->last = { x, y };
+    },
+    [](fz_context *, void *edges, float x, float y) {
+        static_cast<Edges *>(edges)->lineTo({ x, y });
+    },
+    [](fz_context *, void *edges, float ax, float ay, float bx, float by, float x, float y) {
+        for (const fz_point to : { fz_point{ ax, ay }, fz_point{ bx, by }, fz_point{ x, y } })
+            static_cast<Edges *>(edges)->lineTo(to);
+    },
+    [](fz_context *, void *edges) {
+        static_cast<Edges *>(edges)->lineTo(static_cast<Edges *>(edges)->start);
+    },
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+};
+
+void checkPath(fz_context *ctx, const fz_path *path, fz_matrix matrix, int edgesOfLine)
+{
+    Edges edges = { matrix, {}, {}, 0 };
+    fz_walk_path(ctx, path, &follower, &edges);
+    if (edges.height * edgesOfLine > mostEdges * (pageBox.y1 - pageBox.y0))
+        kwpw_give_up_page(ctx);
+}
+
+void fill(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    checkPath(ctx, path, matrix, 1);
+    fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
+}
+
+void stroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *state,
+    fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    checkPath(ctx, path, matrix, 2);
+    strokePath.load()(ctx, device, path, state, matrix, colorspace, color, alpha, params);
+}
+
+void clip(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix, fz_rect box)
+{
+    checkPath(ctx, path, matrix, 1);
+    clipPath.load()(ctx, device, path, evenOdd, matrix, box);
+}
+
+void clipStroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *state,
+    fz_matrix matrix, fz_rect box)
+{
+    checkPath(ctx, path, matrix, 2);
+    clipStrokePath.load()(ctx, device, path, state, matrix, box);
+}
+
+// A pattern that begins anew within a fraction of a pixel looks the same when it does so less often.
+float seenStep(float step, float points)
+{
+    const float least = 0.1f, length = std::fabs(step) * points;
+    return length > 0 && length < least ? step * std::ceil(least / length) : step;
+}
+
+int tile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float xStep, float yStep,
+    fz_matrix matrix, int id)
+{
+    return beginTile.load()(ctx, device, area, view, seenStep(xStep, std::hypot(matrix.a, matrix.b)),
+        seenStep(yStep, std::hypot(matrix.c, matrix.d)), matrix, id);
+}
+
+} // namespace
+
+fz_device *kw_new_record_device(fz_context *ctx, fz_display_list *list, fz_rect page)
+{
+    fz_device *device = fz_new_list_device(ctx, list);
+    fillPath = device->fill_path;
+    strokePath = device->stroke_path;
+    clipPath = device->clip_path;
+    clipStrokePath = device->clip_stroke_path;
+    beginTile = device->begin_tile;
+    device->fill_path = fill;
+    device->stroke_path = stroke;
+    device->clip_path = clip;
+    device->clip_stroke_path = clipStroke;
+    device->begin_tile = tile;
+    pageBox = page;
+    return device;
+}
