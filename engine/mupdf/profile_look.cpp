@@ -164,6 +164,9 @@ ProfileLook::ProfileLook(std::string profile, int components)
 
 bool ProfileLook::read(cmsHPROFILE from)
 {
+    // These may name so many steps that to prepare them takes minutes. What they say, other entries say, too.
+    for (const cmsTagSignature steps : { cmsSigDToB0Tag, cmsSigDToB1Tag, cmsSigDToB2Tag, cmsSigDToB3Tag })
+        cmsWriteTag(from, steps, nullptr);
     const Colors colors(from, components);
     plain = components < 4 && colors.eachMixture(6, [&](const float *mixed, const kw_light &shown) {
         for (int i = 0; i < 3; ++i)

@@ -97,3 +97,22 @@ TEST(ProfileLook, SaysWhatTheProfileSays)
         cmsCloseProfile(screen);
     }
 }
+
+// There may be as many as take minutes to prepare.
+TEST(ProfileLook, LeavesStepsOutThatOtherEntriesMakeNeedless)
+{
+    const std::string plain = wideScreen();
+    cmsHPROFILE profile = cmsOpenProfileFromMem(plain.data(), cmsUInt32Number(plain.size()));
+    cmsPipeline *steps = cmsPipelineAlloc(nullptr, 3, 3);
+    const double black[9] = {};
+    cmsPipelineInsertStage(steps, cmsAT_BEGIN, cmsStageAllocMatrix(nullptr, 3, 3, black, nullptr));
+    ASSERT_TRUE(cmsWriteTag(profile, cmsSigDToB1Tag, steps));
+    cmsPipelineFree(steps);
+    const std::string bytes = bytesOf(profile);
+    const auto look = ProfileLook::of(bytes.data(), bytes.size(), 3);
+    ASSERT_TRUE(look);
+    const unsigned char white[3] = { 255, 255, 255 };
+    unsigned char shown[3];
+    look->show(white, shown, 1);
+    EXPECT_GE(shown[1], 254);
+}
