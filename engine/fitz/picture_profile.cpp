@@ -40,7 +40,7 @@ fz_buffer *newFromJpeg(fz_context *ctx, const unsigned char *file, size_t length
 // Deflated, after a name that ends with 0 and another byte.
 fz_buffer *newFromPng(fz_context *ctx, const unsigned char *file, size_t length)
 {
-    const size_t most = 1 << 24, frame = 12; // bytes of a profile; around each part
+    const size_t frame = 12; // bytes around each part
     for (size_t at = 8; at + frame < length && memcmp(file + at + 4, "IDAT", 4) != 0;) {
         const size_t part = numberAt(file + at, 4);
         if (part > length - at - frame)
@@ -54,7 +54,7 @@ fz_buffer *newFromPng(fz_context *ctx, const unsigned char *file, size_t length)
             fz_try(ctx)
             {
                 stream = fz_open_flated(ctx, packed, 15);
-                profile = fz_read_best(ctx, stream, 4096, nullptr, most);
+                profile = fz_read_best(ctx, stream, 4096, nullptr, 0);
             }
             fz_always(ctx)
             {

@@ -1,9 +1,11 @@
 // Shows colours as color_profile.h says, where MuPDF would guess. Can go with it.
+#include "engine/fitz/share_work.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
 #include "engine/mupdf/undeclared.h"
 
 #include <algorithm>
+#include <atomic>
 
 KW_REDIRECT(fz_lookup_fast_color_converter);
 KW_REDIRECT(fz_convert_fast_pixmap_samples);
@@ -39,16 +41,38 @@ void showRow(const fz_pixmap *from, const unsigned char *row, const fz_pixmap *t
         show(space, row, rgb, size_t(from->w));
         return;
     }
-    for (int x = 0; x < from->w; ++x, row += from->n, rgb += to->n) {
-        unsigned char full[4];
-        const int alpha = row[space->n];
-        for (int i = 0; i < space->n; ++i)
-            full[i] = (unsigned char)(alpha ? std::min(255, (row[i] * 255 + alpha / 2) / alpha) : 0);
-        show(space, full, rgb, 1);
-        for (int i = 0; i < 3; ++i)
-            rgb[i] = (unsigned char)((rgb[i] * alpha + 127) / 255);
-        rgb[3] = (unsigned char)alpha;
+    const int some = 256, colors = space->n;
+    unsigned char full[4 * some], shown[3 * some];
+    for (int left = from->w; left > 0; left -= some) {
+        const int count = std::min(left, some);
+        for (int x = 0; x < count; ++x)
+            for (int i = 0, alpha = row[x * from->n + colors]; i < colors; ++i) {
+                const int weak = row[x * from->n + i];
+                full[x * colors + i] = (unsigned char)(alpha == 255 ? weak
+                        : alpha ? std::min(255, (weak * 255 + alpha / 2) / alpha)
+                                : 0);
+            }
+        show(space, full, shown, size_t(count));
+        for (int x = 0; x < count; ++x, row += from->n, rgb += to->n) {
+            rgb[3] = row[colors];
+            for (int i = 0; i < 3; ++i)
+                rgb[i] = (unsigned char)((shown[x * 3 + i] * rgb[3] + 127) / 255);
+        }
     }
+}
+
+// Photos have so many that several threads do it.
+void showRows(const fz_pixmap *from, const fz_pixmap *to)
+{
+    const int step = 16;
+    std::atomic<int> next{ 0 };
+    const auto show = [&] {
+        for (int begin = next.fetch_add(step); begin < from->h; begin = next.fetch_add(step))
+            for (int y = begin; y < std::min(begin + step, from->h); ++y)
+                showRow(from, from->samples + y * from->stride, to, to->samples + y * to->stride);
+    };
+    const size_t share = 1 << 20, most = 4; // pixels, threads
+    kw_share_work(std::clamp<size_t>(size_t(from->w) * size_t(from->h) / share, 1, most) - 1, show, show);
 }
 
 } // namespace
@@ -76,8 +100,7 @@ void __wrap_fz_convert_fast_pixmap_samples(
     {
         if (target != fz_device_rgb(ctx) || to->alpha != from->alpha)
             shown = fz_new_pixmap(ctx, fz_device_rgb(ctx), from->w, from->h, nullptr, from->alpha);
-        for (int y = 0; y < from->h; ++y)
-            showRow(from, from->samples + y * from->stride, shown, shown->samples + y * shown->stride);
+        showRows(from, shown);
         if (shown != to)
             __real_fz_convert_fast_pixmap_samples(ctx, shown, to, copySpots);
     }

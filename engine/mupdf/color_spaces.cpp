@@ -32,10 +32,19 @@ fz_colorspace *newAllInks(fz_context *ctx)
 fz_colorspace *newWithProfile(fz_context *ctx, pdf_obj *profile)
 {
     fz_colorspace *space = nullptr;
-    fz_buffer *icc = pdf_load_stream(ctx, profile);
-    fz_try(ctx) space = kw_new_profile_space(
-        ctx, icc->data, icc->len, pdf_dict_get_int(ctx, profile, PDF_NAME(N)));
-    fz_always(ctx) fz_drop_buffer(ctx, icc);
+    fz_buffer *icc = nullptr;
+    fz_stream *stream = pdf_open_stream(ctx, profile);
+    fz_var(icc);
+    fz_try(ctx)
+    {
+        icc = fz_read_best(ctx, stream, 4096, nullptr, 0); // few bytes may unpack to many
+        space = kw_new_profile_space(ctx, icc->data, icc->len, pdf_dict_get_int(ctx, profile, PDF_NAME(N)));
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, icc);
+        fz_drop_stream(ctx, stream);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return space;
 }

@@ -1,5 +1,6 @@
 #include "engine/mupdf/stored_streams.h"
 
+#include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 
@@ -8,8 +9,6 @@
 #include <cstring>
 #include <libdeflate.h>
 #include <memory>
-#include <system_error>
-#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -123,15 +122,8 @@ std::vector<size_t> kw_pdf_find_unusual(const fz_stream *file, const std::vector
         for (const kw_pdf_stored_stream &part : text)
             size += part.length;
     const size_t share = 1 << 17, most = 4; // bytes, threads
-    std::vector<std::thread> helpers;
-    try {
-        while (helpers.size() + 1 < std::min(most, size / share))
-            helpers.emplace_back(look, &work);
-    } catch (const std::system_error &) { // there are no more threads
-    }
-    look(&work);
-    for (std::thread &helper : helpers)
-        helper.join();
+    const auto lookHere = [&] { look(&work); };
+    kw_share_work(std::clamp<size_t>(size / share, 1, most) - 1, lookHere, lookHere);
     std::vector<size_t> unusual;
     for (size_t i = 0; i < texts.size(); ++i)
         if (work.unusual[i])

@@ -14,7 +14,7 @@ users = collections.defaultdict(set)
 function = None
 code = subprocess.run(["objdump", "-d", "--no-show-raw-insn", sys.argv[1]], check=True, capture_output=True, text=True)
 for heading, used in re.findall(r"^[0-9a-f]+ <(.+)>:$|<(__wrap_\w+)", code.stdout, re.M):
-    function = heading or function
+    function = heading.removesuffix(".cold") or function # the compiler puts aside what seldom runs
     if function.startswith("__wrap_"):
         users[function] |= set()
     elif used and (used in ONLY_WE_CALL or not function.startswith("_Z")): # our functions' names are C++

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
+#include "engine/fitz/share_work.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
@@ -11,8 +12,6 @@
 #include <cstring>
 #include <deque>
 #include <string_view>
-#include <system_error>
-#include <thread>
 
 struct PartWords {
     bool substitutes = false; // pictures for printers
@@ -415,15 +414,8 @@ void ofd_digest_ahead(
 
     const unsigned count = std::clamp(std::thread::hardware_concurrency(), 1u, mostThreads);
     work.step = std::clamp<size_t>(work.parts.size() / (count * 8), 1, 32);
-    std::vector<std::thread> helpers;
-    try {
-        while (helpers.size() + 1 < count)
-            helpers.emplace_back(helpDigesting, &work);
-    } catch (const std::system_error &) { // there are no more threads
-    }
-    digestShare(ctx, doc->archive, &work);
-    for (std::thread &helper : helpers)
-        helper.join();
+    kw_share_work(
+        count - 1, [&] { helpDigesting(&work); }, [&] { digestShare(ctx, doc->archive, &work); });
 }
 
 // ---- parts of one name ----
