@@ -144,6 +144,12 @@ fz_stext_char blankBehind(const fz_stext_char *letter)
 
 // ---- letters that are drawn twice ----
 
+// One sign may stand for many letters, such as III: all but the first have no room, and the same place.
+bool belongsToSign(const fz_stext_char *letter)
+{
+    return letter->quad.ll.x == letter->quad.lr.x && letter->quad.ll.y == letter->quad.lr.y;
+}
+
 // Programs make them bold so, or give them a shadow.
 class Strikes {
 public:
@@ -202,19 +208,26 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
     for (const fz_stext_char *letter = line->first_char; letter && words; letter = letter->next)
         words = ofd_reading_direction(letter->c) >= 0;
     const float usual = words ? usualGap(line) : 0;
+    bool repeated = false, inWord = false;
     for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
         const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode));
-        if (isCovered(masks, box, out) || strikes->repeats(letter) || (words && isDivision(letter, line->dir))
+        if (isCovered(masks, box, out) || (words && isDivision(letter, line->dir))
             || !(fz_is_empty_rect(place) || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
-        ofd_add_text_char(
-            text, letter->c, id, fz_transform_rect(box, matrix), fz_transform_point(letter->origin, matrix));
-        if (words && letter->next && !isBlank(letter) && !isBlank(letter->next)
+        if (letter == line->first_char || !belongsToSign(letter))
+            repeated = strikes->repeats(letter);
+        if (!repeated) {
+            ofd_add_text_char(text, letter->c, id, fz_transform_rect(box, matrix),
+                fz_transform_point(letter->origin, matrix));
+            inWord = !isBlank(letter);
+        }
+        if (words && inWord && letter->next && !isBlank(letter) && !isBlank(letter->next)
             && gapBehind(letter, line->dir) > ofd_word_gap(letter->c, letter->next->c, usual)) {
             const fz_stext_char blank = blankBehind(letter);
             ofd_add_text_char(text, ' ', id,
                 fz_transform_rect(fz_rect_from_quad(boxOf(ctx, &blank, line->wmode)), matrix),
                 fz_transform_point(blank.origin, matrix));
+            inWord = false;
         }
     }
 }
