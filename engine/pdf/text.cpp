@@ -101,19 +101,20 @@ bool isBlank(const fz_stext_char *letter) { return letter->c == ' '; }
 // How far behind a place at a letter the next one stands, by its size.
 float stepFrom(fz_point from, const fz_stext_char *letter, fz_point direction)
 {
-    const fz_point to = letter->next->quad.ll;
+    const fz_point to = letter->next->origin; // slanted letters have slanted corners
     return ((to.x - from.x) * direction.x + (to.y - from.y) * direction.y) / std::max(letter->size, 0.1f);
 }
 
 float gapBehind(const fz_stext_char *letter, fz_point direction)
 {
-    return stepFrom(letter->quad.lr, letter, direction);
+    const fz_point left = letter->quad.ll, right = letter->quad.lr, at = letter->origin;
+    return stepFrom({ at.x + right.x - left.x, at.y + right.y - left.y }, letter, direction);
 }
 
 // One that takes no room marks where a word may be divided.
 bool isDivision(const fz_stext_char *letter, fz_point direction)
 {
-    return isBlank(letter) && letter->next && std::fabs(stepFrom(letter->quad.ll, letter, direction)) < 0.05f;
+    return isBlank(letter) && letter->next && std::fabs(stepFrom(letter->origin, letter, direction)) < 0.05f;
 }
 
 // Titles have room between all of their letters, and so have lines that fill a column.

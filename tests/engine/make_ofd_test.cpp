@@ -491,6 +491,7 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" }, // the letter that a font lacked
         { latin, "[(a) 556 (a) (b) 556 (b) -250 (c) 500 (c)] TJ", "ab c" }, // bold letter by letter
         { "<61> <004900490049> <62> <7532>", "(ba) Tj .4 0 Td (ba) Tj", "甲III" }, // one sign
+        { chinese, "1 0 1.5 1 10 60 Tm (ab) Tj 1 0 0 1 32.24 60 Tm (ab) Tj", "甲乙甲乙" }, // slanted
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
     };
     for (const auto &line : lines)
