@@ -71,7 +71,7 @@ fz_colorspace *newSpace(fz_context *ctx, const void *icc, size_t length, int com
         const std::string &profile = (*look)->profile;
         bytes = fz_new_buffer_from_shared_data(
             ctx, reinterpret_cast<const unsigned char *>(profile.data()), profile.size());
-        space = fz_new_colorspace(ctx, types[components], 0, components, "profile");
+        space = fz_new_colorspace(ctx, types[components], 0, components, (*look)->name.c_str());
     }
     fz_catch(ctx)
     {

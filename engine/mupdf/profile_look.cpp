@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
@@ -156,8 +157,15 @@ std::shared_ptr<const ProfileLook> ProfileLook::of(const void *icc, size_t lengt
     return known.front()->usable ? known.front() : nullptr;
 }
 
+static std::string newName()
+{
+    static std::atomic<unsigned> last{ 0 };
+    return "profile " + std::to_string(++last);
+}
+
 ProfileLook::ProfileLook(std::string profile, int components)
     : profile(std::move(profile))
+    , name(newName())
     , components(components)
 {
 }

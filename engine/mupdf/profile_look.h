@@ -37,7 +37,7 @@ public:
     void show(const unsigned char *from, unsigned char *rgb, size_t count) const;
     bool changesNothing() const { return plain; } // that could be seen; then there is nothing to show
 
-    const std::string profile;
+    const std::string profile, name; // no other profile has that name
     const int components;
 
 private:

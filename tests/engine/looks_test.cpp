@@ -138,6 +138,33 @@ TEST_F(Photos, BringTheirProfileIntoDocuments)
     }
 }
 
+// Whose bytes are alike, and whose profiles are not.
+TEST_F(Photos, StayTwoInPackages)
+{
+    const PdfFile file({ "" }, 10, 10);
+    const std::string head = "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace",
+                      red("\xff\0\0", 3);
+    writeFile("two.pdf",
+        revisedPdf(readFile(file.name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R/J 6 0 R>>>>>>" },
+                { 4, pdfStream("", "q 14 0 0 28 0 0 cm /I Do Q q 14 0 0 28 14 0 cm /J Do Q") },
+                { 5, pdfStream(head + "[/ICCBased 7 0 R]", red) }, { 7, pdfStream("/N 3", turnedProfile()) },
+                { 6,
+                    pdfStream(head
+                            + "[/CalRGB<</WhitePoint[.95 1 1.09]/Matrix[.36 .72 .12 .41 .21 .02 .18 .07 "
+                              ".95]>>]",
+                        red) } }));
+    const std::string made = testFolder() + "/two.ofd";
+    ASSERT_EQ(ops->document_convert_file(
+                  (testFolder() + "/two.pdf").c_str(), made.c_str(), "", "ofd", 1, nullptr, 0),
+        KWPW_OK);
+    open(made);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 5, 5), "0000ff");
+    EXPECT_EQ(colour(page, 30, 5), "04ff00");
+    ops->drop_page(page);
+}
+
 TEST_F(ThinLines, ArePaleInDrawingsAndBlackInTables)
 {
     for (const bool drawing : { false, true }) {
