@@ -69,7 +69,32 @@ fz_buffer *newFromPng(fz_context *ctx, const unsigned char *file, size_t length)
     return nullptr;
 }
 
+fz_buffer *newFromTiff(fz_context *ctx, const unsigned char *file, size_t length)
+{
+    TIFF *const tiff = kw_open_tiff(file, length, 0);
+    fz_buffer *profile = nullptr;
+    fz_try(ctx) profile = tiff ? kw_new_profile_of_tiff(ctx, tiff) : nullptr;
+    fz_always(ctx)
+    {
+        if (tiff)
+            TIFFClose(tiff);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return profile;
+}
+
 } // namespace
+
+fz_buffer *kw_new_profile_of_tiff(fz_context *ctx, TIFF *picture)
+{
+    uint32_t length = 0;
+    const void *profile = nullptr;
+    uint16_t colours = PHOTOMETRIC_MINISWHITE;
+    TIFFGetField(picture, TIFFTAG_PHOTOMETRIC, &colours);
+    return colours != PHOTOMETRIC_CIELAB && TIFFGetField(picture, TIFFTAG_ICCPROFILE, &length, &profile)
+        ? fz_new_buffer_from_copied_data(ctx, static_cast<const unsigned char *>(profile), length)
+        : nullptr;
+}
 
 fz_buffer *kw_new_profile_of_picture(fz_context *ctx, const unsigned char *file, size_t length)
 {
@@ -77,6 +102,7 @@ fz_buffer *kw_new_profile_of_picture(fz_context *ctx, const unsigned char *file,
                                   : int(FZ_IMAGE_UNKNOWN);
     return format == FZ_IMAGE_JPEG ? newFromJpeg(ctx, file, length)
         : format == FZ_IMAGE_PNG   ? newFromPng(ctx, file, length)
+        : format == FZ_IMAGE_TIFF  ? newFromTiff(ctx, file, length)
                                    : nullptr;
 }
 

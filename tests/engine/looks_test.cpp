@@ -5,6 +5,8 @@
 #include "tests/engine/table_test.h"
 
 #include <lcms2.h>
+#include <tiffio.h>
+#include <zlib.h>
 
 namespace {
 
@@ -135,6 +137,57 @@ TEST_F(Photos, BringTheirProfileIntoDocuments)
             for (const auto &[name, content] : partsOf(made))
                 kept |= content == bytes;
         EXPECT_TRUE(kept) << kind;
+    }
+}
+
+// Also one that is see-through in places, as pictures of screens are, and one whose head says nothing of it.
+TEST_F(Photos, KeepTheirColorsInDocumentsAndOnPaper)
+{
+    const std::string profile = turnedProfile(), tiff = testFolder() + "/screen.tif";
+    std::string packed(compressBound(profile.size()), 0), png = rgbPicture(64, 64, { 255, 0, 0 });
+    uLongf length = packed.size();
+    compress(reinterpret_cast<Bytef *>(&packed[0]), &length, reinterpret_cast<const Bytef *>(profile.data()),
+        profile.size());
+    const auto part = [](const std::string &content) {
+        const auto number = [](uLong value) {
+            return std::string{ char(value >> 24), char(value >> 16), char(value >> 8), char(value) };
+        };
+        return number(content.size() - 4) + content
+            + number(crc32(0, reinterpret_cast<const Bytef *>(content.data()), uInt(content.size())));
+    };
+    png.insert(33, part(std::string("iCCPa\0\0", 7) + packed.substr(0, length)) + part("tRNS\1\1\1\1\1\1"));
+
+    TIFF *file = TIFFOpen(tiff.c_str(), "w");
+    for (const auto &[tag, value] : { std::pair<uint32_t, int>{ TIFFTAG_IMAGEWIDTH, 64 },
+             { TIFFTAG_IMAGELENGTH, 64 }, { TIFFTAG_BITSPERSAMPLE, 8 }, { TIFFTAG_SAMPLESPERPIXEL, 3 },
+             { TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB } })
+        TIFFSetField(file, tag, value);
+    TIFFSetField(file, TIFFTAG_ICCPROFILE, uint32_t(profile.size()), profile.data());
+    std::string row;
+    for (int i = 0; i < 64; ++i)
+        row += std::string("\xff\0\0", 3);
+    for (uint32_t y = 0; y < 64; ++y)
+        TIFFWriteScanline(file, &row[0], y, 0);
+    TIFFClose(file);
+
+    for (const std::string &picture : { writeFile("screen.png", png), tiff }) {
+        for (const char *kind : { "pdf", "ofd" }) {
+            const std::string made = testFolder() + "/screen." + kind;
+            ASSERT_EQ(
+                ops->document_convert_file(picture.c_str(), made.c_str(), "", kind, 1, nullptr, 0), KWPW_OK)
+                << picture;
+            open(made);
+            kwpw_page *page = ops->load_page(doc, 1);
+            EXPECT_EQ(colour(page, 20, 20), "0000ff") << picture << kind;
+            ops->drop_page(page);
+        }
+        const std::string paper = testFolder() + "/paper.pdf", bytes = readFile(picture);
+        const float place[4] = { 0, 0, 72, 72 };
+        kwpw_sheets *sheets = ops->new_sheets(nullptr, paper.c_str());
+        ops->sheets_begin(sheets, 72, 72);
+        EXPECT_EQ(ops->sheets_add_picture(sheets, bytes.data(), int(bytes.size()), place), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, 1), KWPW_OK);
+        EXPECT_EQ(Picture(paper).at(20, 20), "009") << picture;
     }
 }
 
