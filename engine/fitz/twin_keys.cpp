@@ -1,5 +1,7 @@
 #include "engine/fitz/twin_keys.h"
 
+#include "engine/fitz/pdf_bytes.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -116,30 +118,8 @@ void readAll(fz_context *ctx, fz_stream *stream, reading *all, bool in_first)
 
 // ---- at a glance ----
 
-bool isBlank(int byte)
-{
-    return byte == 0 || byte == '\t' || byte == '\n' || byte == '\f' || byte == '\r' || byte == ' ';
-}
-
-bool isRegular(int byte)
-{
-    switch (byte) {
-    case EOF:
-    case '(':
-    case ')':
-    case '<':
-    case '>':
-    case '[':
-    case ']':
-    case '{':
-    case '}':
-    case '/':
-    case '%':
-        return false;
-    default:
-        return !isBlank(byte);
-    }
-}
+bool isBlank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
+bool isRegular(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_REGULAR; }
 
 struct file_bytes {
     fz_context *ctx;
@@ -248,10 +228,12 @@ template <class Bytes> bool closeLevel(glance<Bytes> *all, bool is_dict)
 template <class Bytes> bool readPlainWord(glance<Bytes> *all, int byte, bool after_zero)
 {
     readWord(all, byte);
+    const bool isInDict = !all->open.empty() && all->open.back().is_dict;
     all->after_zero = isWord(all, "0");
     const size_t kept = std::min(all->length, sizeof all->word);
     return all->length > 0 && all->length <= sizeof all->word && !memchr(all->word, '#', kept)
-        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R"))) && !isWord(all, "null");
+        && (!memchr(all->word, 'R', kept) || (after_zero && isWord(all, "R")))
+        && !(isWord(all, "null") && isInDict); // it may hide what a page inherits
 }
 
 template <class Bytes> bool readNext(glance<Bytes> *all, int byte)
@@ -333,12 +315,14 @@ kw_pdf_glance kw_pdf_glance_over(std::string_view text, std::vector<size_t> *beg
 
 kw_pdf_glance kw_pdf_glance_at(fz_context *ctx, fz_stream *stream, bool in_first)
 {
-    const auto all = new glance<file_bytes>{};
+    static thread_local glance<file_bytes> all; // keeps its room: files have thousands of objects
     kw_pdf_glance result = KW_GLANCE_UNCLEAR;
     fz_var(result);
-    all->bytes = { ctx, stream };
-    fz_try(ctx) result = readAtGlance(all, in_first, nullptr);
-    fz_always(ctx) delete all;
+    all.bytes = { ctx, stream };
+    all.open.clear();
+    all.keys.clear();
+    all.after_zero = false;
+    fz_try(ctx) result = readAtGlance(&all, in_first, nullptr);
     fz_catch(ctx) fz_rethrow(ctx);
     return result;
 }

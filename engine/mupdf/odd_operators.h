@@ -10,6 +10,7 @@ struct kw_operands {
     float first[most], last[most]; // the latter in turn
     int count;
     bool complete; // the operator was read
+    int nested;    // lists and dictionaries that are open
 
     void add(float value)
     {
@@ -23,6 +24,7 @@ struct kw_operands {
     {
         count = complete ? 0 : count;
         complete = true;
+        nested = 0;
     }
     void forget()
     {

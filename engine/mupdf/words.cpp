@@ -82,6 +82,21 @@ bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf 
     return !ends;
 }
 
+void noteOperand(pdf_token token, const pdf_lexbuf *word)
+{
+    kw_operands &operands = kw_read_operands;
+    const bool opens = token == PDF_TOK_OPEN_ARRAY || token == PDF_TOK_OPEN_DICT,
+               closes = token == PDF_TOK_CLOSE_ARRAY || token == PDF_TOK_CLOSE_DICT,
+               isValue = token == PDF_TOK_NAME || token == PDF_TOK_STRING || operands.nested,
+               ends = token == PDF_TOK_KEYWORD || token == PDF_TOK_EOF || token == PDF_TOK_ENDSTREAM;
+    if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
+        operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+    else if (ends || !(opens || isValue))
+        operands.end(); // MuPDF forgets them, too, where a word makes no sense
+    else
+        operands.nested += int(opens) - int(closes);
+}
+
 pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw_content_words *content)
 {
     for (;;) {
@@ -90,10 +105,7 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
             follow(content, token, word);
         else if (isStrayInLine(content, token, word))
             continue;
-        if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
-            kw_read_operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
-        else if (token == PDF_TOK_KEYWORD)
-            kw_read_operands.end();
+        noteOperand(token, word);
         return token;
     }
 }

@@ -132,6 +132,26 @@ void kw_pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet)
     sheet->fix->matrix = fz_concat(shown, fz_scale(mm_of_point, mm_of_point));
 }
 
+void kw_pdf_hand_on_annots(fz_context *ctx, ofd_page *sheet, pdf_page *from, pdf_page *to)
+{
+    pdf_obj *before = pdf_dict_get(ctx, from->obj, PDF_NAME(Annots)),
+            *now = pdf_dict_get(ctx, to->obj, PDF_NAME(Annots));
+    for (ofd_annot *annot : sheet->annots) {
+        const int place = annot->link ? pdf_array_find(ctx, before, annot->link) : -1;
+        pdf_drop_obj(ctx, annot->link);
+        annot->link = place < 0 ? nullptr : pdf_keep_obj(ctx, pdf_array_get(ctx, now, place));
+        if (!annot->twin)
+            continue;
+        pdf_annot *old = pdf_first_annot(ctx, from), *twin = pdf_first_annot(ctx, to);
+        while (old && twin && old != annot->twin) {
+            old = pdf_next_annot(ctx, old);
+            twin = pdf_next_annot(ctx, twin);
+        }
+        pdf_drop_annot(ctx, annot->twin);
+        annot->twin = old && twin ? pdf_keep_annot(ctx, twin) : nullptr;
+    }
+}
+
 ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle)
 {
     const fz_rect media = mediaBox(ctx, page), box = { 0, 0, media.x1 - media.x0, media.y1 - media.y0 };

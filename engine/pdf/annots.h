@@ -18,6 +18,8 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
 
 // The page may have been turned or cropped since.
 void kw_pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet);
+// The same page was read from the next state of its document, which has the same annotations.
+void kw_pdf_hand_on_annots(fz_context *ctx, ofd_page *sheet, pdf_page *from, pdf_page *to);
 
 // Puts what the sheet shows into the document, for a new annotation as for a changed one. What was drawn by
 // others and is only moved keeps its looks.

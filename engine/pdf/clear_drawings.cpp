@@ -175,6 +175,37 @@ size_t endOfImage(
     return end;
 }
 
+std::string readObject(
+    fz_context *ctx, pdf_document *pdf, std::string_view drawing, size_t begin, size_t *end)
+{
+    fz_stream *stream = nullptr;
+    pdf_obj *object = nullptr;
+    char *text = nullptr;
+    size_t length = 0;
+    const bool isList = drawing[begin] == '[';
+    const size_t inside = begin + (isList ? 1 : 2);
+    fz_var(stream);
+    fz_var(object);
+    fz_var(text);
+    fz_try(ctx)
+    {
+        stream = fz_open_memory(
+            ctx, reinterpret_cast<const unsigned char *>(drawing.data()) + inside, drawing.size() - inside);
+        object = (isList ? pdf_parse_array : pdf_parse_dict)(ctx, pdf, stream, &pdf->lexbuf.base);
+        text = pdf_sprint_obj(ctx, nullptr, 0, &length, object, 1, 0);
+    }
+    fz_always(ctx)
+    {
+        *end = inside + (stream ? size_t(fz_tell(ctx, stream)) : 0);
+        pdf_drop_obj(ctx, object);
+        fz_drop_stream(ctx, stream);
+    }
+    fz_catch(ctx) fz_warn(ctx, "an operand cannot be read: %s", fz_caught_message(ctx));
+    const std::string result(text ? text : "", length);
+    fz_free(ctx, text);
+    return result;
+}
+
 std::string_view textOf(const fz_buffer *bytes)
 {
     return { reinterpret_cast<const char *>(bytes->data), bytes->len };
@@ -185,13 +216,16 @@ kw_pdf_sentences *newSentences(
 {
     pdf_obj *resources = drawing.page ? pdf_dict_get_inheritable(ctx, drawing.page, PDF_NAME(Resources))
                                       : pdf_dict_get(ctx, drawing.stream, PDF_NAME(Resources));
-    const auto findEnd = [&](std::string_view text, size_t entries) {
-        return endOfImage(ctx, pdf, resources, text, entries);
+    const auto read = [&] {
+        const kw_pdf_drawing_reader reader = {
+            [&](std::string_view text, size_t at) { return endOfImage(ctx, pdf, resources, text, at); },
+            [&](std::string_view text, size_t at, size_t *end) { return readObject(ctx, pdf, text, at, end); }
+        };
+        return kw_pdf_read_sentences(std::string(textOf(bytes)), reader);
     };
     const auto sentences = new kw_pdf_sentences;
     fz_cookie cookie = {};
-    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page,
-        [&] { *sentences = kw_pdf_read_sentences(std::string(textOf(bytes)), findEnd); });
+    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { *sentences = read(); });
     fz_catch(ctx)
     {
         delete sentences;

@@ -1,5 +1,7 @@
 #include "engine/pdf/sentences.h"
 
+#include "engine/fitz/pdf_bytes.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -13,22 +15,6 @@ const char *const endings[] = { "endstream", "endobj" }; // at the first one MuP
 
 const int mostFaults = 100;                                          // after so many MuPDF gives up the rest
 const char *const noNumbers[] = { "Infinity", "NaN", "inf", "nan" }; // these don't count
-
-enum Byte : char { REGULAR, BLANK, DELIMITER };
-
-struct Bytes {
-    Byte kind[256] = {};
-    constexpr Bytes()
-    {
-        for (const char byte : { '\0', '\t', '\n', '\f', '\r', ' ' })
-            kind[(unsigned char)byte] = BLANK;
-        for (const char byte : { '(', ')', '<', '>', '[', ']', '{', '}', '/', '%' })
-            kind[(unsigned char)byte] = DELIMITER;
-    }
-};
-constexpr Bytes bytes;
-
-Byte kindOf(char byte) { return bytes.kind[(unsigned char)byte]; }
 
 // Three letters at most.
 constexpr uint32_t keyOf(std::string_view word)
@@ -89,9 +75,9 @@ struct Mend {
 
 class Reader {
 public:
-    Reader(std::string_view drawing, const kw_pdf_image_end &imageEnd)
+    Reader(std::string_view drawing, const kw_pdf_drawing_reader &mupdf)
         : text(drawing)
-        , imageEnd(imageEnd)
+        , mupdf(mupdf)
     {
     }
 
@@ -117,14 +103,14 @@ public:
 
 private:
     std::string_view text;
-    const kw_pdf_image_end &imageEnd;
+    const kw_pdf_drawing_reader &mupdf;
     size_t at = 0, sentence = 0; // where the latest one begins
     std::vector<Operand> operands;
     std::vector<Level> open; // in the latest array or dictionary
     int saved = 0;           // states
     int unknownWords = 0;    // in how many sections they are allowed
     int faults = 0;
-    bool inText = false;
+    bool inText = false, hasPath = false;
 
     char byteAt(size_t place) const { return place < text.size() ? text[place] : ' '; }
 
@@ -133,7 +119,7 @@ private:
         for (; at < text.size(); ++at) {
             if (text[at] == '%')
                 at = std::min(text.find_first_of("\r\n", at), text.size());
-            else if (kindOf(text[at]) != BLANK)
+            else if (kw_pdf_kind_of(text[at]) != KW_PDF_BLANK)
                 return true;
         }
         return false;
@@ -142,7 +128,7 @@ private:
     std::string_view readWord()
     {
         const size_t begin = at;
-        while (at < text.size() && kindOf(text[at]) == REGULAR)
+        while (at < text.size() && kw_pdf_kind_of(text[at]) == KW_PDF_REGULAR)
             ++at;
         return text.substr(begin, at - begin);
     }
@@ -200,11 +186,10 @@ private:
             [[fallthrough]];
         case '[':
             return readNested(begin);
-        case ')':
-            return mend(begin, ++at, "");
         case '>':
             at += byteAt(at + 1) == '>' ? 2 : 1;
-            return at == begin + 2 ? leaveOut() : mend(begin, at, "");
+            return leaveOut();
+        case ')':
         case ']':
         case '{':
         case '}':
@@ -235,7 +220,7 @@ private:
         for (const char byte : text.substr(begin + 1, std::min(end, text.size()) - begin - 1)) {
             const bool isDigit = isxdigit((unsigned char)byte);
             digits.append(isDigit, byte);
-            proper = proper && (isDigit || kindOf(byte) == BLANK);
+            proper = proper && (isDigit || kw_pdf_kind_of(byte) == KW_PDF_BLANK);
         }
         if (!proper)
             mend(begin, at, "<" + digits + ">");
@@ -265,7 +250,7 @@ private:
                 if (!(byte == '(' ? readString() : readDigits()))
                     return leaveOut();
                 part = text.substr(place, at - place);
-            } else if (kindOf(byte) == DELIMITER) {
+            } else if (kw_pdf_kind_of(byte) == KW_PDF_DELIMITER) {
                 ++at;
                 readWord();
             } else {
@@ -287,16 +272,29 @@ private:
         add('a', begin);
     }
 
-    // Arrays and dictionaries.
+    // Any other list, or a dictionary.
     void readNested(size_t begin)
     {
         const bool isList = text[at] == '[';
         if (isList && inText)
             return readLine(begin);
+        if (!passNested()) {
+            size_t end = text.size();
+            const std::string object = mupdf.object(text, begin, &end);
+            at = end;
+            if (object.empty())
+                return leaveOut();
+            mend(begin, end, object);
+        }
+        add(isList ? 'a' : 'd', begin);
+    }
+
+    // False when something in it is strange.
+    bool passNested()
+    {
         open.clear();
         do {
             const char byte = text[at];
-            const size_t place = at;
             const bool isDouble = (byte == '<' || byte == '>') && byteAt(at + 1) == byte;
             const bool opens = byte == '[' || (byte == '<' && isDouble),
                        closes = byte == ']' || (byte == '>' && isDouble);
@@ -309,36 +307,26 @@ private:
                 open.push_back({ byte == '[' ? ']' : '>', true });
             else if (closes && open.back().end == byte && (isKey || byte == ']'))
                 open.pop_back();
-            else if (opens || closes || !readMember(byte, place, open.back().end) || (isKey && byte != '/'))
-                return leaveOut();
+            else if (opens || closes || (isKey && byte != '/') || !passMember())
+                return false;
         } while (!open.empty() && skipBlanks());
-        if (!open.empty())
-            return leaveOut();
-        add(isList ? 'a' : 'd', begin);
+        return open.empty();
     }
 
-    // False for what no program expects there.
-    bool readMember(char byte, size_t place, char end)
+    bool passMember()
     {
+        const char byte = text[at];
+        const size_t count = mends.size();
         if (byte == '(')
             return readString();
         if (byte == '<')
-            return readDigits();
-        at += kindOf(byte) == DELIMITER;
+            return readDigits() && mends.size() == count;
+        at += byte == '/';
         const std::string_view word = readWord();
-        if (byte == '/' || (kindOf(byte) != DELIMITER && isNestedWord(word)))
-            return true;
-        if (end == ']')
-            mend(place, at, "null");
-        return end == ']';
-    }
-
-    bool isNestedWord(std::string_view word)
-    {
         noteEnding(word);
         if (isNumber(word))
             passReference();
-        return isNumber(word) || word == "true" || word == "false" || word == "null";
+        return byte == '/' || isNumber(word) || word == "true" || word == "false" || word == "null";
     }
 
     // Behind its number.
@@ -425,6 +413,11 @@ private:
             saved = 0;
             return leaveOut(false);
         }
+        const bool paints = strchr("nSsFfBb", word[0]) && (word.size() == 1 || word.substr(1) == "*"),
+                   clips = word[0] == 'W';
+        if (clips && !hasPath) // some clip the next one
+            return leaveOut(false);
+        hasPath = word == "m" || word == "re" || (hasPath && !paints);
         if (!isAsExpected(expected)) {
             const size_t begin = operands.empty() ? at - word.size() : operands.front().begin;
             mend(begin, at, sayAgain(word, expected));
@@ -437,8 +430,15 @@ private:
         return std::string(text.substr(operand->begin, operand->end - operand->begin)) + ' ';
     }
 
-    // As MuPDF understands it: it takes the first numbers and the first name, but the last of all else. What
-    // is missing is 0 or empty.
+    // Of too many numbers most operators take the last here, as in engine/mupdf/odd_operators.cpp.
+    static bool takesFirstNumbers(std::string_view word, const char *expected)
+    {
+        const char *const those[] = { "j", "J", "M", "i", "d0", "d1" };
+        return strspn(expected, "n") != strlen(expected)
+            || std::find(std::begin(those), std::end(those), word) != std::end(those);
+    }
+
+    // As it is understood here: by its first name, but the last of all else. What is missing is 0 or empty.
     std::string sayAgain(std::string_view word, const char *expected) const
     {
         std::vector<const Operand *> numbers, names;
@@ -452,7 +452,10 @@ private:
                 (each.kind == 's' ? string : each.kind == 'a' ? list : dict) = &each;
         }
         std::string again;
-        size_t nextNumber = 0;
+        const size_t wanted = strlen(expected);
+        size_t nextNumber = takesFirstNumbers(word, expected) || numbers.size() < wanted
+            ? 0
+            : numbers.size() - wanted;
         for (; *expected; ++expected) {
             if (*expected == 'n')
                 again += nextNumber < numbers.size() ? textOf(numbers[nextNumber++]) : "0 ";
@@ -477,17 +480,18 @@ private:
     {
         const size_t entries = at;
         while (skipBlanks()
-            && !(at > entries && text.substr(at, 2) == "ID" && kindOf(byteAt(at + 2)) == BLANK)) {
+            && !(at > entries && text.substr(at, 2) == "ID"
+                && kw_pdf_kind_of(byteAt(at + 2)) == KW_PDF_BLANK)) {
             const char byte = text[at];
             if (byte == '(')
                 readString();
-            else if (kindOf(byte) == REGULAR)
+            else if (kw_pdf_kind_of(byte) == KW_PDF_REGULAR)
                 readWord();
             else
                 ++at;
         }
         unclear = unclear || at + 3 >= text.size();
-        const size_t data = std::min(at + 3, text.size()), found = imageEnd(text, entries);
+        const size_t data = std::min(at + 3, text.size()), found = mupdf.image_end(text, entries);
         const size_t end = findImageEnd(found ? std::max(found, data) : data);
         const bool isText = text.substr(entries, data - entries).find("/A") != std::string_view::npos;
         if (!isText) // such data has an end of its own
@@ -501,7 +505,7 @@ private:
     {
         for (size_t place = text.find("EI", from); place != std::string_view::npos;
              place = text.find("EI", place + 1))
-            if (kindOf(byteAt(place + 2)) != REGULAR)
+            if (kw_pdf_kind_of(byteAt(place + 2)) != KW_PDF_REGULAR)
                 return place + 2;
         return text.size();
     }
@@ -509,19 +513,20 @@ private:
     bool looksLikeText(size_t place) const
     {
         const std::string_view next = text.substr(place, 16);
-        return std::all_of(next.begin(), next.end(),
-            [](char byte) { return (byte >= ' ' && byte <= '~') || (byte && kindOf(byte) == BLANK); });
+        return std::all_of(next.begin(), next.end(), [](char byte) {
+            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
+        });
     }
 };
 
 } // namespace
 
-kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_image_end &image_end)
+kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_drawing_reader &mupdf)
 {
     kw_pdf_sentences result;
     const int most = 9; // a strange word may stand within a strange sentence
     for (int i = 0; i < most; ++i) {
-        Reader reader(drawing, image_end);
+        Reader reader(drawing, mupdf);
         reader.read();
         result.ends_early = result.ends_early || reader.endsEarly;
         result.unclear = reader.unclear;
@@ -542,12 +547,16 @@ bool kw_pdf_ends_as_usual(std::string_view drawing)
 
 bool kw_pdf_has_proper_sentences(std::string_view drawing)
 {
-    bool hasImages = false; // which only MuPDF can read
-    const kw_pdf_image_end noteImage = [&](std::string_view, size_t) {
-        hasImages = true;
-        return size_t(0);
-    };
-    Reader reader(drawing, noteImage);
+    bool isAsked = false; // what only MuPDF knows
+    const kw_pdf_drawing_reader mupdf = { [&](std::string_view, size_t) {
+                                             isAsked = true;
+                                             return size_t(0);
+                                         },
+        [&](std::string_view, size_t, size_t *) {
+            isAsked = true;
+            return std::string();
+        } };
+    Reader reader(drawing, mupdf);
     reader.read();
-    return reader.mends.empty() && !reader.unclear && !hasImages;
+    return reader.mends.empty() && !reader.unclear && !isAsked;
 }

@@ -14,10 +14,16 @@ struct kw_pdf_sentences {
     bool unclear = false;    // nothing mends it
 };
 
-// Where the data of an image within the drawing ends, whose entries begin at that place; 0 when nobody knows.
-using kw_pdf_image_end = std::function<size_t(std::string_view drawing, size_t entries)>;
+// What only MuPDF knows of a place in a drawing.
+struct kw_pdf_drawing_reader {
+    // Where the data of an image ends whose entries begin there; 0 when nobody knows.
+    std::function<size_t(std::string_view drawing, size_t at)> image_end;
+    // What it makes of the dictionary or list that begins there; nothing when it gives it up. Tells where it
+    // goes on.
+    std::function<std::string(std::string_view drawing, size_t at, size_t *end)> object;
+};
 
-kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_image_end &image_end);
+kw_pdf_sentences kw_pdf_read_sentences(std::string drawing, const kw_pdf_drawing_reader &reader);
 
 // What is soon answered, for nearly all drawings with yes: that it has no words that end an object, or
 // nothing to be mended.

@@ -2,6 +2,7 @@
 
 #include "crypto/signed_data.h"
 #include "engine/mupdf/open_pages.h"
+#include "engine/pdf/annots.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/sign.h"
 #include "engine/pdf/sign_records.h"
@@ -32,6 +33,20 @@ void loadPages(fz_context *ctx, const kwpw_document *doc, fz_document *next, std
             page->page->number < 0 ? nullptr : kw_pdf_load_filled_page(ctx, next, page->page->number));
 }
 
+// Handles of one page share its sheet: it is done with the first.
+void handOnAnnots(kwpw_document *doc, size_t place, fz_page *next)
+{
+    const kwpw_page *page = doc->pages[place];
+    bool done = !page->sheet || !next;
+    for (size_t i = 0; i < place; ++i)
+        done = done || doc->pages[i]->sheet == page->sheet;
+    if (!done)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            kw_pdf_hand_on_annots(
+                ctx, page->sheet, pdf_page_from_fz_page(ctx, page->page), pdf_page_from_fz_page(ctx, next));
+        });
+}
+
 // Puts the next state of the same document under the handle; nothing changes when it cannot be read.
 int replace(kwpw_document *doc, fz_stream *file)
 {
@@ -50,6 +65,8 @@ int replace(kwpw_document *doc, fz_stream *file)
         fz_drop_document(doc->ctx, next);
         return OFD_ERROR_GENERIC;
     }
+    for (size_t i = 0; i < pages.size(); ++i)
+        handOnAnnots(doc, i, pages[i]);
     for (size_t i = 0; i < pages.size(); ++i) {
         kwpw_page *page = doc->pages[i];
         kwpw_drop_recording(page);

@@ -1,5 +1,4 @@
 #include "engine/pdf/clear_drawings.h"
-#include "engine/pdf/sentences.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
@@ -16,6 +15,24 @@ static std::string withoutBlanks(const std::string &text)
     return all;
 }
 
+// What a page with this drawing says before it is sealed.
+static std::string mended(const std::string &drawing)
+{
+    const TestContext ctx;
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string path = writeFile(
+        "drawing.pdf", revisedPdf(readFile(file.name), { { 4, pdfStream("", drawing) } }));
+    pdf_document *pdf = pdf_open_document(ctx, path.c_str());
+    kw_pdf_clear_drawings(ctx, pdf);
+    EXPECT_TRUE(kw_pdf_has_clear_drawings(ctx, pdf)) << drawing;
+    pdf_obj *contents = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents));
+    fz_buffer *bytes = pdf_load_stream(ctx, contents);
+    const std::string text(reinterpret_cast<char *>(bytes->data), bytes->len);
+    fz_drop_buffer(ctx, bytes);
+    pdf_drop_document(ctx, pdf);
+    return text == drawing ? text : withoutBlanks(text);
+}
+
 TEST(ClearDrawings, WhatNoProgramUnderstandsIsSaidAsItWasRead)
 {
     const struct {
@@ -29,25 +46,21 @@ TEST(ClearDrawings, WhatNoProgramUnderstandsIsSaidAsItWasRead)
         { "1 g endstream 0 g f", "1 g" },
         { "1 g 9 endobj 0 g f", "1 g 0 g f" },
         { "1 g ] } 1 true 0 g f", "1 g 0 g f" },
-        { "0 1 0 0 rg 1 rg /A /B Do Do", "0 1 0 rg 1 0 0 rg /A Do / Do" },
+        { "0 1 0 0 rg 1 rg /A /B Do Do", "1 0 0 rg 1 0 0 rg /A Do / Do" },
         { "--1 0.0-3 m 1.2.3 0 g 5 9 /F Tf", "-1 0.0 m 0 g /F 5 Tf" },
-        { "(a) (b) Tj <4x1> Tj [endobj 1] 0 d", "(b) Tj <41> Tj [ null 1] 0 d" },
+        { "(a) (b) Tj <4x1> Tj [endobj 1] 0 d", "(b) Tj <41> Tj [null 1] 0 d" },
         { "BT [(a) --1 Tc <62> /F 9 Tf [(c)] <</A(c)>> null (d)] TJ ET", "BT [(a) -1 <62> 9 (d) ] TJ ET" },
         { "BT [(a) 1 (b) TJ (c) Tj [(d)] TJ ET", "BT (c) Tj [(d)] TJ ET" },
         { "1 g <</A 1/B>> 0 g << 0 0 0 g (open", "1 g 0 g 0 g" },
         { "Q 1 g Q 0 g", "1 g 0 g" },
+        { "W 0 0 9 9 re W n W* 0 0 9 9 re f", "0 0 9 9 re W n 0 0 9 9 re f" },
     };
-    for (const auto &each : cases) {
-        const kw_pdf_sentences sentences = kw_pdf_read_sentences(
-            each.drawing, [](std::string_view, size_t) { return size_t(0); });
-        EXPECT_EQ(withoutBlanks(sentences.mended), each.mended ? each.mended : "") << each.drawing;
-        EXPECT_FALSE(sentences.unclear) << each.drawing;
-    }
+    for (const auto &each : cases)
+        EXPECT_EQ(mended(each.drawing), each.mended ? each.mended : each.drawing) << each.drawing;
     std::string thousand = "1 g";
     for (int i = 0; i < 1000; ++i)
         thousand += " x";
-    EXPECT_EQ(withoutBlanks(kw_pdf_read_sentences(thousand + " 0 g", {}).mended), "1 g")
-        << "MuPDF shows no more of it";
+    EXPECT_EQ(mended(thousand + " 0 g"), "1 g") << "MuPDF shows no more of it";
 }
 
 static bool isClear(const std::string &path)

@@ -399,6 +399,18 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
     }
 }
 
+// Whoever still holds the page: its content goes for good when the document is saved.
+TEST_F(Objects, OfDeletedPagesAreGone)
+{
+    ops->drop_page(ops->insert_default_page(doc, 2));
+    ASSERT_NE(ops->page_first_object(page), nullptr);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    EXPECT_EQ(ops->page_first_object(page), nullptr);
+    ASSERT_EQ(ops->save_document_as(doc, (testFolder() + "/shorter.ofd").c_str()), KWPW_OK);
+    EXPECT_EQ(ops->page_first_object(page), nullptr);
+    EXPECT_EQ(ops->page_object_at(page, 150, 150), nullptr);
+}
+
 // Who keeps the list of a page's objects asks whether it still holds.
 TEST_F(Objects, TellWhenTheyAreOthers)
 {

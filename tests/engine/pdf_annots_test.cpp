@@ -1,5 +1,6 @@
 // Annotations in PDF documents, as other programs take them.
 #include "engine/fitz/mupdf.h"
+#include "tests/engine/seal_maker.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
@@ -137,6 +138,34 @@ TEST_F(PdfAnnots, WithoutLooksShowOnThousandsOfOpenPages)
     EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
     for (kwpw_page *page : { pages[0], pages[1], pages.back() })
         EXPECT_EQ(colour(page, 60, 300), "ff0000") << ops->page_get_number(page);
+}
+
+// Signing puts the signed file in the place of the open one.
+TEST_F(PdfAnnots, AreChangedAfterTheDocumentWasSigned)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    open(file.name);
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_annot *annot = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+    ops->annot_set_rect(annot, 10, 10, 50, 50);
+    ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+    const std::string &seal = provider.seal;
+    ASSERT_EQ(ops->sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, 0.5f, 0.5f, 20, 20, 1),
+        KWPW_OK);
+    ops->annot_set_rect(annot, 100, 100, 200, 200);
+    ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+    ops->drop_page(page);
+
+    const std::string saved = testFolder() + "/signed-and-changed.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+    open(saved);
+    page = ops->load_page(doc, 1);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+    float rect[4] = {};
+    ops->annot_get_rect(ops->page_first_annot(page), rect);
+    EXPECT_NEAR(rect[0], 100, 2);
+    ops->drop_page(page);
 }
 
 // Comments of other programs.

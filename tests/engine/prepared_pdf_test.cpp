@@ -260,6 +260,20 @@ TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
     }
 }
 
+// Objects that are packed have no words between them, which would hide the next one.
+TEST(PreparedPdf, NoWordHidesATwinAmongPackedObjects)
+{
+    const TestContext ctx;
+    for (const auto &[text, twins] : { std::pair("<</A 1>>[2 0 R]<</A 2/B 1>>", false),
+             std::pair("<</A 1>>endobj<</A 1/A 2>>", true), std::pair("<</A 1>>stream<</A 1/A 2>>", true) }) {
+        std::vector<size_t> begins;
+        EXPECT_EQ(kw_pdf_glance_over(text, &begins) == KW_GLANCE_UNCLEAR, twins) << text;
+        fz_stream *stream = fz_open_memory(ctx, reinterpret_cast<const unsigned char *>(text), strlen(text));
+        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, false), twins) << text;
+        fz_drop_stream(ctx, stream);
+    }
+}
+
 // A later revision that packs the second page into object 8, twice: some programs take the first one, some
 // the other, which shows nothing.
 static std::string packedTwice(const std::string &file)

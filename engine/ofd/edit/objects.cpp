@@ -262,6 +262,8 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     if (page->objects)
         return page->objects;
     page->objects = new ofd_page_objects;
+    if (!page->fix->number) // somebody deleted the page
+        return page->objects;
     auto *const lines = new Lines;
     fz_try(ctx) readPage(ctx, page, lines);
     fz_always(ctx) delete lines;

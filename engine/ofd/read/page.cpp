@@ -36,7 +36,9 @@ int ofd_page_id_from_number(ofd_document *doc, int number)
 void ofd_drop_fixpage(fixpage *fix)
 {
     fix->number = 0;
-    if (!fix->loaded)
+    if (fix->loaded)
+        ofd_drop_page_objects(fix->loaded); // they point into what goes with the page
+    else
         delete fix;
 }
 
