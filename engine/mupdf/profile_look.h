@@ -41,11 +41,11 @@ public:
     const int components;
 
 private:
-    class Colors;
-
     ProfileLook(std::string profile, int components);
     bool read(cmsHPROFILE from);
-    bool addsUp(cmsHPROFILE from, const Colors &colors);
+    bool readLight(cmsHPROFILE from);
+    bool readMixtures(cmsHPROFILE from);
+    bool looksPlain() const;
     void addLight(const unsigned char *from, unsigned char *rgb, size_t pixels) const;
     template <int count> void mix(const unsigned char *from, unsigned char *rgb, size_t pixels) const;
 

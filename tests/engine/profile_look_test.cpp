@@ -2,6 +2,7 @@
 #include "engine/mupdf/profile_look.h"
 
 #include <gtest/gtest.h>
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -95,6 +96,28 @@ TEST(ProfileLook, SaysWhatTheProfileSays)
         cmsDeleteTransform(exact);
         cmsCloseProfile(profile);
         cmsCloseProfile(screen);
+    }
+}
+
+std::string grayWithout(cmsUInt16Number value)
+{
+    cmsUInt16Number light[256];
+    for (int i = 0; i < 256; ++i)
+        light[i] = i == value ? 0 : cmsUInt16Number(std::pow(i / 255., 2.2) * 65535);
+    cmsToneCurve *const curve = cmsBuildTabulatedToneCurve16(nullptr, 256, light);
+    cmsHPROFILE profile = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+    cmsFreeToneCurve(curve);
+    return bytesOf(profile);
+}
+
+// What is written with that shade on white would be read elsewhere, and not here.
+TEST(ProfileLook, MissesNoShadeThatAloneLooksOtherwise)
+{
+    for (const bool odd : { false, true }) {
+        const std::string profile = grayWithout(odd ? 254 : 0);
+        const auto look = ProfileLook::of(profile.data(), profile.size(), 1);
+        ASSERT_TRUE(look);
+        EXPECT_EQ(look->changesNothing(), !odd);
     }
 }
 
