@@ -25,8 +25,9 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds);
 // Whether the authority issued the certificate, while it was valid and in a way that nobody can forge. This
 // tells nothing about whether the authority is to be trusted.
 bool x509_is_issued_by(der_bytes certificate, der_bytes authority);
-// Whether a list of the authority revokes the certificate that it has issued. That holds from the day that the
-// list names; where others have got hold of a key, for any time, as they could write any into what they sign.
+// Whether a list of the authority revokes the certificate that it has issued. That holds from the day that
+// the list names; where others have got hold of a key, for any time, as they could write any into what they
+// sign.
 bool x509_is_revoked(der_bytes certificate, der_bytes authority, der_bytes list, int64_t seconds);
 using certificate_list = std::vector<std::string>; // DER
 // Whether somebody trustworthy stands behind the certificate: `trusts` accepts it, or an authority above it

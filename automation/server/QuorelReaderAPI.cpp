@@ -87,7 +87,7 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
     const QString command = QString::fromLatin1(target);
     if (shown && shown->hasCommand(command))
         return shown->invoke(command, given);
-    tellHost(this, shown ? QStringLiteral("这种文档不支持此操作") : QStringLiteral("没有打开的文档"));
+    tellHost(this, shown ? QStringLiteral("这种文档不支持该操作") : QStringLiteral("没有打开的文档"));
     return method.without;
 }
 

@@ -12,7 +12,8 @@ struct ReaderMethod {
     // QuorelReaderAPI has a function of the method's own name.
     QString target = {};
     QVariantList before = {}; // arguments that go there before those of the caller
-    QVariant without = {};    // answered when no document shows, or one that can't do it; invalid: 0, false or empty
+    // Answered when no document shows, or one that can't do it; invalid: 0, false or empty.
+    QVariant without = {};
 };
 
 const QList<ReaderMethod> &readerMethods();

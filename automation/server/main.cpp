@@ -2,13 +2,11 @@
 #include <QApplication>
 
 #include "automation/server/QuorelReaderAPI.h"
-#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWTools.h"
 
 static KWServedObject *newReader()
 {
-    installFontSubstitutes();
-    guardAgainstSlips();
+    prepareWindows();
     return new QuorelReaderAPI;
 }
 

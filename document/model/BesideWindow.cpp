@@ -10,6 +10,10 @@
 #include <QThread>
 #include <QTimer>
 
+static int s_waiting = 0; // of the window's thread alone
+
+bool waitsForWork() { return s_waiting > 0; }
+
 void workBesideWindow(const std::function<void()> &work)
 {
     const int unnoticed = 6, lookEvery = 3; // milliseconds
@@ -28,7 +32,9 @@ void workBesideWindow(const std::function<void()> &work)
             loop.quit();
     });
     looks.start(lookEvery);
+    ++s_waiting;
     loop.exec(QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers);
+    --s_waiting;
     done.wait(); // the application may have ended the loop
 }
 

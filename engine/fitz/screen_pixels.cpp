@@ -19,6 +19,7 @@ __attribute__((target("ssse3"))) size_t spreadMany(
                                    : _mm_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
     const __m128i opaque = _mm_set1_epi32(int(0xff000000));
     size_t done = 0;
+#pragma GCC unroll 4 // else it depends on where the loop happens to lie in memory how fast it is
     for (; done + 8 <= count; done += 4) {
         const __m128i pixels = _mm_loadu_si128(reinterpret_cast<const __m128i *>(from + 3 * done));
         _mm_storeu_si128(reinterpret_cast<__m128i *>(to + 4 * done),

@@ -1,5 +1,5 @@
-// Programs make stamps and signs see-through by naming a colour of their palette. Where that has 16 colours or
-// fewer MuPDF compares other numbers, and shows the ground. Can go once it compares those of the palette.
+// Programs make stamps and signs see-through by naming a colour of their palette. Where that has 16 colours
+// or fewer MuPDF compares other numbers, and shows the ground. Can go once it compares those of the palette.
 #include "engine/mupdf/loaded_image.h"
 
 static fz_pixmap *newOpacity(fz_context *ctx, const fz_image *image, fz_stream *data)

@@ -8,6 +8,7 @@
 #define ENGINE_MUPDF_LOST_CONTENT_H
 
 #include "engine/fitz/errors.h"
+#include "engine/mupdf/odd_operators.h"
 
 // Reads the page's content without making anything of it. `length` gets the bytes that there are.
 bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page, size_t *length = nullptr);
@@ -15,11 +16,11 @@ bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page, s
 // Whether content was lost on this thread since it was last asked.
 bool kw_pdf_take_lost();
 
-// For words.cpp: within text or not, and within how many lists and dictionaries the next word of the content
-// stands. Null for streams that are no content.
+// For words.cpp: where the next word of the content stands; null for streams that are no content.
 struct kw_content_words {
     bool in_text;
-    int lists, dicts;
+    int lists, dicts, nested; // lines of text, dictionaries, and lists of any kind, that are open
+    kw_operands numbers;
 };
 kw_content_words *kw_pdf_content_words(const fz_stream *stream);
 

@@ -32,7 +32,7 @@ template <auto Operator> void demandPath(pdf_processor *processor)
 template <size_t Count> void correct(float (&values)[Count])
 {
     const kw_operands &read = kw_read_operands;
-    if (read.count > int(Count) && read.complete && std::equal(values, values + Count, read.first))
+    if (read.count > int(Count) && std::equal(values, values + Count, read.first))
         for (size_t i = 0; i < Count; ++i)
             values[i] = read.last[(size_t(read.count) - Count + i) % kw_operands::most];
 }

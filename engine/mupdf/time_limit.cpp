@@ -55,17 +55,26 @@ bool isOver(unsigned calls)
 // Blocks count as what they really take, so that freeing them is no guess.
 int64_t sizeOf(void *block) { return int64_t(malloc_usable_size(block)); }
 
+bool isRefused(int64_t more) { return isOver(1) || (memory.most && more > 0 && memory.taken > memory.most); }
+
 void *resize(void *, void *block, size_t size)
 {
     const int64_t before = sizeOf(block), more = int64_t(size) - before;
     memory.taken += more;
-    const bool refused = isOver(1) || (memory.most && more > 0 && memory.taken > memory.most);
-    void *const resized = refused ? nullptr : realloc(block, size);
+    void *const resized = isRefused(more) ? nullptr : realloc(block, size);
     memory.taken += (resized ? sizeOf(resized) - before : 0) - more;
     return resized;
 }
 
-void *allocate(void *, size_t size) { return resize(nullptr, nullptr, size); }
+// As above, but without asking for the size of each new block: that takes as long as getting one.
+void *allocate(void *, size_t size)
+{
+    const int64_t more = int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; // as malloc rounds it
+    memory.taken += more;
+    void *const block = isRefused(more) ? nullptr : malloc(size);
+    memory.taken -= block ? 0 : more;
+    return block;
+}
 
 void release(void *, void *block)
 {

@@ -8,7 +8,6 @@
 // Browsers write gradients as little programs. Where one says "true" or "false" MuPDF takes it for a value of
 // a document, knows none in programs, and paints black.
 #include "engine/mupdf/lost_content.h"
-#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstdlib>
@@ -21,9 +20,6 @@ KW_REDIRECT(pdf_load_function);
 
 namespace {
 
-thread_local bool readsFunction = false;
-thread_local int braces = 0; // that are open in its program
-
 // In a file beyond 2 GB the places of older tables, and those of what was signed, are larger than the whole
 // numbers that MuPDF reads, which have 32 bits.
 pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
@@ -32,10 +28,7 @@ pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     const size_t digits = 10; // fewer always fit
     if (token == PDF_TOK_INT && strnlen(word->scratch, digits) == digits)
         word->i = strtoll(word->scratch, nullptr, 10);
-    if (!readsFunction)
-        return token;
-    braces += (token == PDF_TOK_OPEN_BRACE) - (token == PDF_TOK_CLOSE_BRACE);
-    return braces > 0 && (token == PDF_TOK_TRUE || token == PDF_TOK_FALSE) ? PDF_TOK_KEYWORD : token;
+    return token;
 }
 
 bool isWord(pdf_token token, const pdf_lexbuf *word, const char *wanted)
@@ -47,12 +40,39 @@ bool isWord(pdf_token token, const pdf_lexbuf *word, const char *wanted)
 
 void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
 {
-    if (token == PDF_TOK_KEYWORD) { // its values have ended; those of a picture within the page begin
+    switch (token) {
+    case PDF_TOK_INT:
+        return content->numbers.add(float(word->i));
+    case PDF_TOK_REAL:
+        return content->numbers.add(word->f);
+    case PDF_TOK_NAME:
+    case PDF_TOK_STRING:
+        return;
+    case PDF_TOK_KEYWORD: // its values have ended; those of a picture within the page begin
+        kw_read_operands = content->numbers;
+        content->numbers.count = content->nested = 0;
         content->dicts = isWord(token, word, "BI");
         content->in_text = isWord(token, word, "BT") || (content->in_text && !isWord(token, word, "ET"));
+        return;
+    case PDF_TOK_OPEN_DICT:
+        ++content->dicts;
+        ++content->nested;
+        return;
+    case PDF_TOK_OPEN_ARRAY:
+        content->lists = content->in_text && content->dicts <= 0;
+        ++content->nested;
+        return;
+    case PDF_TOK_CLOSE_DICT:
+    case PDF_TOK_CLOSE_ARRAY:
+        content->dicts -= token == PDF_TOK_CLOSE_DICT;
+        if (content->nested-- > 0)
+            return;
+        break;
+    default:
+        break;
     }
-    content->dicts += int(token == PDF_TOK_OPEN_DICT) - int(token == PDF_TOK_CLOSE_DICT);
-    content->lists = token == PDF_TOK_OPEN_ARRAY && content->in_text && content->dicts <= 0;
+    if (content->nested <= 0) // the word makes no sense, and MuPDF forgets the numbers, too
+        content->numbers.count = content->nested = 0;
 }
 
 bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
@@ -82,32 +102,13 @@ bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf 
     return !ends;
 }
 
-void noteOperand(pdf_token token, const pdf_lexbuf *word)
-{
-    kw_operands &operands = kw_read_operands;
-    const bool opens = token == PDF_TOK_OPEN_ARRAY || token == PDF_TOK_OPEN_DICT,
-               closes = token == PDF_TOK_CLOSE_ARRAY || token == PDF_TOK_CLOSE_DICT,
-               isValue = token == PDF_TOK_NAME || token == PDF_TOK_STRING || operands.nested,
-               ends = token == PDF_TOK_KEYWORD || token == PDF_TOK_EOF || token == PDF_TOK_ENDSTREAM;
-    if (token == PDF_TOK_INT || token == PDF_TOK_REAL)
-        operands.add(token == PDF_TOK_INT ? float(word->i) : word->f);
-    else if (ends || !(opens || isValue))
-        operands.end(); // MuPDF forgets them, too, where a word makes no sense
-    else
-        operands.nested += int(opens) - int(closes);
-}
-
 pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw_content_words *content)
 {
-    for (;;) {
-        const pdf_token token = readWord(ctx, stream, word);
-        if (!content->lists)
-            follow(content, token, word);
-        else if (isStrayInLine(content, token, word))
-            continue;
-        noteOperand(token, word);
-        return token;
-    }
+    pdf_token token = readWord(ctx, stream, word);
+    while (content->lists && isStrayInLine(content, token, word))
+        token = readWord(ctx, stream, word);
+    follow(content, token, word);
+    return token;
 }
 
 // ---- objects ----
@@ -185,21 +186,32 @@ template <class Read> pdf_obj *readObject(fz_context *ctx, const Read &read)
     return object;
 }
 
+// ---- functions ----
+
+thread_local bool readsFunction = false;
+thread_local int braces = 0; // that are open in its program
+
+pdf_token asInFunction(pdf_token token)
+{
+    braces += (token == PDF_TOK_OPEN_BRACE) - (token == PDF_TOK_CLOSE_BRACE);
+    return braces > 0 && (token == PDF_TOK_TRUE || token == PDF_TOK_FALSE) ? PDF_TOK_KEYWORD : token;
+}
+
 } // namespace
 
+// Pages have many thousands of words, and memory of the thread takes as long to find as to read one.
 pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 {
+    if (kw_content_words *const content = kw_pdf_content_words(stream))
+        return nextInContent(ctx, stream, word, content);
+    pdf_token token = readWord(ctx, stream, word);
     if (objectWords) {
-        pdf_token token = readWord(ctx, stream, word);
         while (objectWords->isStray(token))
             token = readWord(ctx, stream, word);
         return token;
     }
-    kw_content_words *const content = kw_pdf_content_words(stream);
-    if (content)
-        return nextInContent(ctx, stream, word, content);
-    kw_read_operands.forget(); // nobody follows those of other streams
-    return readWord(ctx, stream, word);
+    kw_read_operands.count = 0; // nobody follows those of other streams
+    return readsFunction ? asInFunction(token) : token;
 }
 
 pdf_obj *__wrap_pdf_parse_ind_obj(fz_context *ctx, pdf_document *doc, fz_stream *file, int *number,

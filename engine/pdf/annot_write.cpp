@@ -166,6 +166,22 @@ bool readColor(ofd_xml *object, const char *name, float rgb[3])
     return true;
 }
 
+void putBorder(fz_context *ctx, pdf_obj *dict, ofd_xml *line)
+{
+    const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;
+    const float width = seen ? ofd_float_attribute(line, "LineWidth", 0.353f) / mm_of_point : 0;
+    pdf_obj *const border = pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 3);
+    pdf_dict_put_real(ctx, border, PDF_NAME(W), double(width));
+    float dashes[8];
+    const int count = ofd_parse_numbers(fz_xml_att(line, "DashPattern"), dashes, int(std::size(dashes)));
+    if (!count)
+        return;
+    pdf_dict_put(ctx, border, PDF_NAME(S), PDF_NAME(D));
+    pdf_obj *const lengths = pdf_dict_put_array(ctx, border, PDF_NAME(D), count);
+    for (int i = 0; i < count; ++i)
+        pdf_array_push_real(ctx, lengths, double(dashes[i] / mm_of_point));
+}
+
 // By these, other editors draw it anew when they change it.
 void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
 {
@@ -196,21 +212,7 @@ void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
     }
     const int alpha = ofd_int_attribute(type == PDF_ANNOT_FREE_TEXT ? text : line, "Alpha", 255);
     pdf_dict_put_real(ctx, dict, PDF_NAME(CA), alpha / 255.0);
-    const bool seen = ofd_int_attribute(fz_xml_find_down(line, "StrokeColor"), "Alpha", 255) > 0;
-    const float width = seen ? ofd_float_attribute(line, "LineWidth", 0.353f) / mm_of_point : 0;
-    pdf_obj *const border = pdf_dict_put_dict(ctx, dict, PDF_NAME(BS), 3);
-    pdf_dict_put_real(ctx, border, PDF_NAME(W), double(width));
-    const char *dashes = fz_xml_att(line, "DashPattern");
-    if (!dashes || !*dashes)
-        return;
-    pdf_dict_put(ctx, border, PDF_NAME(S), PDF_NAME(D));
-    pdf_obj *const lengths = pdf_dict_put_array(ctx, border, PDF_NAME(D), 2);
-    for (char *end = nullptr; *dashes; dashes = end) {
-        const double length = strtod(dashes, &end);
-        if (end == dashes)
-            break;
-        pdf_array_push_real(ctx, lengths, length / double(mm_of_point));
-    }
+    putBorder(ctx, dict, line);
 }
 
 // What other readers list: the text that stands in it, else the remark. Answers whether that is new.

@@ -150,7 +150,7 @@ public:
     // Whether the letter was there before, but for a tenth of its size. Nobody reads the smallest.
     bool repeats(const fz_stext_char *letter)
     {
-        const float smallest = 2, reach = std::min(letter->size / 10, side);
+        const float smallest = 2, reach = std::min(letter->size / 10, 2.f);
         if (letter->size < smallest)
             return false;
         const fz_point at = letter->origin;
@@ -168,7 +168,7 @@ public:
     }
 
 private:
-    static constexpr float side = 2; // of a cell, in points
+    static constexpr float side = 16; // of a cell, in points: few letters reach into another one
     static int cell(float at) { return int(std::floor(std::clamp(at, -1e6f, 1e6f) / side)); }
     static uint64_t key(int code, int x, int y)
     {

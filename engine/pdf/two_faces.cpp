@@ -41,6 +41,20 @@ bool hasTwoFacedLayers(fz_context *ctx, pdf_document *pdf)
     return false;
 }
 
+bool showsOrHides(fz_context *ctx, pdf_obj *action, int *left)
+{
+    for (; pdf_is_dict(ctx, action); action = pdf_dict_get(ctx, action, PDF_NAME(Next))) {
+        const char *kind = pdf_dict_get_name(ctx, action, PDF_NAME(S));
+        if (--*left < 0 || !strcmp(kind, "Hide") || !strcmp(kind, "SetOCGState"))
+            return true;
+        pdf_obj *next = pdf_dict_get(ctx, action, PDF_NAME(Next));
+        for (int i = 0; i < pdf_array_len(ctx, next); ++i)
+            if (showsOrHides(ctx, pdf_array_get(ctx, next, i), left))
+                return true;
+    }
+    return false;
+}
+
 // Other programs do so when the page or the document opens, closes or is printed.
 bool changesByItself(fz_context *ctx, pdf_obj *object)
 {
@@ -144,17 +158,7 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf, int number, bool layers)
 bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *action)
 {
     int left = 100; // actions may follow themselves
-    for (; pdf_is_dict(ctx, action) && left > 0; --left) {
-        const char *kind = pdf_dict_get_name(ctx, action, PDF_NAME(S));
-        if (!strcmp(kind, "Hide") || !strcmp(kind, "SetOCGState"))
-            return true;
-        pdf_obj *next = pdf_dict_gets(ctx, action, "Next");
-        for (int i = 0; i < pdf_array_len(ctx, next) && --left > 0; ++i)
-            if (kw_pdf_shows_or_hides(ctx, pdf_array_get(ctx, next, i)))
-                return true;
-        action = next;
-    }
-    return left <= 0;
+    return showsOrHides(ctx, action, &left);
 }
 
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)

@@ -37,8 +37,7 @@ void addMedia(fz_context *ctx, ofd_document *ofd, const std::string &file, kwpw_
     ofd_entry *entry = ofd_read_entry(ctx, ofd, file.c_str());
     if (!entry)
         return;
-    const char *base = fz_xml_att(entry->xml, "BaseLoc");
-    const std::string folder = ofd_resolve_path(ofd_path_folder(file), base ? base : "");
+    const std::string base = ofd_resource_base(file, entry->xml);
     ofd_xml *media = fz_xml_down(fz_xml_find_down(entry->xml, "MultiMedias"));
     for (; media; media = fz_xml_next(media)) {
         const char *id = fz_xml_att(media, "ID"), *type = fz_xml_att(media, "Type");
@@ -46,7 +45,7 @@ void addMedia(fz_context *ctx, ofd_document *ofd, const std::string &file, kwpw_
         if (!id || !type || !name)
             continue;
         const int kind = !strcmp(type, "Image") ? 1 : !strcmp(type, "Audio") ? 2 : 3;
-        list->media.push_back({ atoi(id), kind, ofd_resolve_path(folder + "/", name) });
+        list->media.push_back({ atoi(id), kind, ofd_resource_part(ctx, ofd, base, name) });
     }
     ofd_drop_entry(ctx, entry);
 }

@@ -11,7 +11,7 @@
 void prepareProgram()
 {
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
-    installFontSubstitutes();
+    prepareWindows();
     QApplication::setWindowIcon(svgPixmap(themeFile(QStringLiteral("home/product.svg")), 64, 64));
     installQtTexts(getInstallPath() + QStringLiteral("/quorelreader"));
 }

@@ -37,7 +37,7 @@ static bool handOver(KWSingleInstance *instance, QStringList *messages)
 
 static int fail(const QString &text)
 {
-    installFontSubstitutes();
+    prepareWindows();
     KWMessageBox::showMessage(nullptr, QStringLiteral("错误"), text, KWMessageBox::Ok, KWMessageBox::Error);
     return 1;
 }
@@ -85,7 +85,7 @@ int main(int argc, char **argv)
 
     if (KWMainFrame_Init("default") != 0)
         return fail(QStringLiteral("资源加载失败，请确认资源是否完整！"));
-    installFontSubstitutes();
+    prepareWindows();
     IKWMainWindow *window = nullptr;
     KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &window);
     window->show();

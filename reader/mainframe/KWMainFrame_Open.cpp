@@ -7,10 +7,12 @@
 #include <QFileInfo>
 #include <QStackedWidget>
 #include <QThread>
+#include <QTimer>
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/BesideWindow.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
@@ -226,6 +228,9 @@ void KWMainFrame::offerReload()
 
 void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
 {
+    const int later = 100; // ms
+    if (waitsForWork())
+        return QTimer::singleShot(later, this, &KWMainFrame::offerReload);
     const QPointer<IKWChildFrame> frame = changed;
     IKWDocManager *documents = m_manager->docManager();
     const QPointer<IKWDocument> document = documents ? documents->findDocument(frame->infoText(DocumentPath))

@@ -441,7 +441,7 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
 TEST(Coverage, PaperSaysWhatTheScreenSays)
 {
     const TestProvider provider;
-    const std::string doubt = "签章有效，但有的内容打印在纸上或由其他软件打开时，与屏幕上显示的不同。";
+    const std::string doubt = "签章有效，但有的内容打印出来或在其他程序中与屏幕上显示的不同。";
     const auto wordsWith = [&](const std::string &annotation, const std::string &object) {
         PackageParts parts = invoice();
         partOf(parts, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot")

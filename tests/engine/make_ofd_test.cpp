@@ -482,9 +482,12 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         std::string letters;
         const char *content, *read;
     } lines[] = {
-        { latin, "[(ab) -250 (ca)] TJ", "ab ca" }, { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
-        { chinese, "10 Tc (abab) Tj", "甲乙甲乙" }, { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
-        { hebrew, "[(cb) -250 (a)] TJ", "א בג" }, { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" }, // bold
+        { latin, "[(ab) -250 (ca)] TJ", "ab ca" },
+        { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
+        { chinese, "10 Tc (abab) Tj", "甲乙甲乙" },
+        { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
+        { hebrew, "[(cb) -250 (a)] TJ", "א בג" },
+        { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" },           // bold
         { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" }, // the letter that a font lacked
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
     };

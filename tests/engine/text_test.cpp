@@ -326,8 +326,8 @@ TEST(PageSearch, AsksForNoWidthUnlessItIsExact)
 
 TEST(PageSearch, FindsWordsThatGoOnInTheNextLine)
 {
-    const TextPage page(
-        line(1, 10, 10, "an imple-") + line(2, 10, 20, "menta\u00ad\u200btion of 20-") + line(3, 10, 30, "27甲A"));
+    const TextPage page(line(1, 10, 10, "an imple-") + line(2, 10, 20, "menta\u00ad\u200btion of 20-")
+        + line(3, 10, 30, "27甲A"));
     EXPECT_EQ(page.find("implementation"), (Strings{ "3+17" }));
     EXPECT_EQ(page.find("imple-m\u00adenta"), (Strings{ "3+11" }));
     EXPECT_EQ(page.find("2027"), Strings());

@@ -15,7 +15,7 @@
 int main(int argc, char **argv)
 {
     QApplication application(argc, argv);
-    installFontSubstitutes();
+    prepareWindows();
 
     const QStringList arguments = application.arguments().mid(1);
     const bool shots = arguments.value(0) == "--shots";

@@ -45,7 +45,7 @@ TEST(Tools, WindowsGrowWithTheDesktopsText)
     const int usual = dpiScaled(100);
     const auto lengthAt = [](int points) {
         QApplication::setFont(QFont("Sans", points));
-        installFontSubstitutes();
+        prepareWindows();
         return dpiScaled(100);
     };
     EXPECT_EQ(lengthAt(18), usual * 3 / 2);
@@ -54,7 +54,7 @@ TEST(Tools, WindowsGrowWithTheDesktopsText)
 
 TEST(Tools, ToolTipsShowNamesAsTheyAreWritten)
 {
-    installFontSubstitutes();
+    prepareWindows();
     QToolTip::showText(QPoint(10, 10), "<img src='/etc/logo.png'>");
     const QWidgetList windows = QApplication::topLevelWidgets();
     const auto tip = std::find_if(

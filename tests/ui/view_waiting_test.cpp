@@ -105,6 +105,7 @@ TEST(ViewWaits, ForNoText)
     const QPoint word = view.pagePointToViewport(1, QPointF(85, 87)).toPoint();
     QTest::qWait(200); // the drawing has begun
     LongestEvent longest;
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, word); // its first half
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, word);
     view.copyShortCut();
     EXPECT_EQ(QApplication::clipboard()->text().toStdString(), "slow");

@@ -26,7 +26,6 @@
 #include "ui/widgets/CSmoothPen.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWButton.h"
-#include "ui/widgets/KWApplication.h"
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
 #include "ui/widgets/KWListView.h"
@@ -38,6 +37,7 @@
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/PageChoice.h"
+#include "ui/widgets/SlipGuard.h"
 
 namespace {
 

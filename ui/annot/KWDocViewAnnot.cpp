@@ -354,25 +354,14 @@ kwpw_annot *KWDocViewAnnot::keepText()
         written = annots()->deleteAnnot(edited);
         edited = nullptr;
     } else if (edited && sketch.style.type == AnnotNoteBox) { // its frame may have grown
-        kwpw_annot *const before = edited;
         const bool differs = retyped || fontOf(typed) != fontOf(sketch.style)
             || typed.textcolor != sketch.style.textcolor;
-        if (differs && (edited = addText(sketch, typed)))
-            annots()->deleteAnnot(before);
-        written = edited;
-        edited = edited ? edited : before;
+        kwpw_annot *const again = differs ? addText(sketch, typed) : edited;
+        written = again;
+        if (again && again != edited)
+            annots()->deleteAnnot(std::exchange(edited, again));
     } else if (edited) {
-        const stAnnotParam &before = sketch.style;
-        const bool relaid = fontOf(typed) != fontOf(before);
-        if (relaid)
-            written = annots()->setAnnotProperty(edited, AnnotProperty::Font, fontOf(typed));
-        if (typed.textcolor != before.textcolor)
-            written = annots()->setAnnotProperty(edited, AnnotProperty::TextColor, typed.textcolor)
-                && written;
-        if (retyped || (relaid && typed.contents != before.contents)) // else others break lines elsewhere
-            written = annots()->setAnnotProperty(
-                          edited, AnnotProperty::Text, typed.contents.join(QLatin1Char('\n')))
-                && written;
+        written = changeText(edited, sketch.style, typed, retyped);
     } else if (!empty) {
         edited = addText(sketch, typed);
         written = edited;
@@ -381,6 +370,22 @@ kwpw_annot *KWDocViewAnnot::keepText()
     if (!written)
         showStatusTip(QStringLiteral("文字没有写入文档"), view());
     return edited;
+}
+
+bool KWDocViewAnnot::changeText(
+    kwpw_annot *edited, const stAnnotParam &before, const stAnnotParam &typed, bool retyped)
+{
+    const bool relaid = fontOf(typed) != fontOf(before);
+    bool written = true;
+    if (relaid)
+        written = annots()->setAnnotProperty(edited, AnnotProperty::Font, fontOf(typed));
+    if (typed.textcolor != before.textcolor)
+        written = annots()->setAnnotProperty(edited, AnnotProperty::TextColor, typed.textcolor) && written;
+    if (retyped || (relaid && typed.contents != before.contents)) // else others break lines elsewhere
+        written = annots()->setAnnotProperty(
+                      edited, AnnotProperty::Text, typed.contents.join(QLatin1Char('\n')))
+            && written;
+    return written;
 }
 
 kwpw_annot *KWDocViewAnnot::addText(const AnnotSketch &sketch, const stAnnotParam &typed)

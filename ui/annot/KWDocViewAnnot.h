@@ -52,6 +52,7 @@ private:
     bool isTyping() const;
     kwpw_annot *keepText(); // what says now what was typed; null: nothing does
     kwpw_annot *addText(const AnnotSketch &sketch, const stAnnotParam &typed);
+    bool changeText(kwpw_annot *edited, const stAnnotParam &before, const stAnnotParam &typed, bool retyped);
     void dropText();
     void dropMovedText();
     void forgetLost(); // what others have deleted

@@ -353,6 +353,28 @@ void KWTextObjectEditor::findAgain()
     }
 }
 
+// What was typed, into the page. False when that did not take it.
+bool KWTextObjectEditor::write()
+{
+    QList<stTextObjectInfo> runs = typedRuns();
+    for (stTextObjectInfo &run : runs)
+        run.objectId = m_newIds.value(run.objectId, run.objectId);
+    m_written = !m_runs.isEmpty() || !runs.isEmpty();
+    if (!m_written)
+        return true;
+    IKWDocObjectManager *objects = scene()->objects();
+    objects->beginStep(m_page);
+    if (!m_runs.isEmpty()) {
+        const int index = indexNow();
+        return index >= 0 && objects->replaceText(m_page, index, runs);
+    }
+    bool done = true;
+    for (const stTextObjectInfo &run : qAsConst(runs))
+        done = objects->addText(m_page, run) && done;
+    m_newText = runs.last();
+    return done;
+}
+
 void KWTextObjectEditor::end(bool keep)
 {
     if (!m_edit)
@@ -360,27 +382,10 @@ void KWTextObjectEditor::end(bool keep)
     if (keep)
         m_edit->takeComposed();
     IKWDocObjectManager *objects = scene()->objects();
-    QList<stTextObjectInfo> runs;
-    if (keep && m_edit->document()->isModified())
-        runs = typedRuns();
-    for (stTextObjectInfo &run : runs)
-        run.objectId = m_newIds.value(run.objectId, run.objectId);
-    const bool emptied = keep && m_edit->document()->isModified() && !m_runs.isEmpty();
-    bool done = true;
-    m_written = emptied || !runs.isEmpty();
-    if (m_written) {
-        objects->beginStep(m_page);
-        if (m_runs.isEmpty()) {
-            for (const stTextObjectInfo &run : runs)
-                done = objects->addText(m_page, run) && done;
-            m_newText = runs.last();
-        } else {
-            const int index = indexNow();
-            done = index >= 0 && objects->replaceText(m_page, index, runs);
-        }
-    } else if (objects && m_noted) {
+    m_written = false;
+    const bool done = !keep || !m_edit->document()->isModified() || write();
+    if (!m_written && objects && m_noted)
         scene()->docView()->document()->changeDocStatus(m_wasModified);
-    }
     if (!done)
         showStatusTip(QStringLiteral("文字没有写入文档"), scene()->docView());
     if (objects)
@@ -389,15 +394,21 @@ void KWTextObjectEditor::end(bool keep)
     scene()->docView()->setFocusProxy(nullptr);
     if (focused)
         scene()->docView()->setFocus();
-    // Seen until the page shows the text itself.
     m_edit->dry();
     m_edit->disconnect(this); // it colours its text later
     if (m_ended.m_edit)
         m_ended.m_edit->deleteLater();
     m_ended = *this;
     m_edit = nullptr;
-    if (!keep || !objects || !scene()->docView()->isVisible())
-        return m_ended.m_edit->hide();
+    if (keep && objects && scene()->docView()->isVisible())
+        hideOnceSeen();
+    else
+        m_ended.m_edit->hide();
+}
+
+// Until the page shows the text itself.
+void KWTextObjectEditor::hideOnceSeen()
+{
     auto *const drying = new QTimer(m_ended.m_edit);
     const auto hide = [this, drying, edit = m_ended.m_edit.data()] {
         if (edit != m_edit) // it goes on

@@ -78,6 +78,8 @@ private:
     void openAgain(const KWTypedText &text);
     void forgetPast();
     void undoSaved();
+    bool write();
+    void hideOnceSeen();
     void noteEdit();
     void evenSpacing();
     int indexNow() const;

@@ -181,9 +181,8 @@ bool KWSealingFeature::isSameOnPaper()
     if (page == 0)
         return true;
     KWMessageBox question(frame(), title,
-        QStringLiteral("第%"
-                       "1页的内容打印在纸上或由其他软件打开时，与屏幕上显示的不同，盖章后验证会提示“签章存疑”"
-                       "。\n仍要盖章吗？")
+        QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同，"
+                       "盖章后验证会提示“签章存疑”。\n仍要盖章吗？")
             .arg(page),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     question.setDefaultButton(KWMessageBox::No);

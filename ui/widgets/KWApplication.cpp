@@ -1,13 +1,7 @@
 #include "ui/widgets/KWApplication.h"
 
-#include <QAbstractSpinBox>
-#include <QComboBox>
-#include <QEvent>
-#include <QPointer>
-#include <QSlider>
 #include <QWidget>
 #include <QX11Info>
-#include <utility>
 
 static const char variable[] = "QT_QPA_PLATFORM";
 
@@ -23,51 +17,6 @@ void X11First::settle()
     if (m_chosen)
         qunsetenv(variable);
 }
-
-namespace {
-
-class SlipGuard : public QObject {
-public:
-    using QObject::QObject;
-
-protected:
-    bool eventFilter(QObject *watched, QEvent *event) override
-    {
-        if (!watched->isWidgetType())
-            return false;
-        auto *widget = static_cast<QWidget *>(watched);
-        if (event->type() == QEvent::Polish && isField(widget) && widget->focusPolicy() == Qt::WheelFocus)
-            widget->setFocusPolicy(Qt::StrongFocus);
-        if (!event->spontaneous()) // keys stand for clicks, too
-            return false;
-        if (event->type() == QEvent::Wheel && isField(widget) && !widget->hasFocus()) {
-            event->ignore(); // it goes on to what the field lies in
-            return true;
-        }
-        const QWidget *window = widget->window();
-        if (event->type() == QEvent::MouseButtonPress)
-            m_pressed = window;
-        else if (event->type() == QEvent::MouseButtonDblClick)
-            m_isHalf = m_pressed != window;
-        else if (event->type() == QEvent::MouseButtonRelease)
-            return std::exchange(m_isHalf, false);
-        return event->type() == QEvent::MouseButtonDblClick && m_isHalf;
-    }
-
-private:
-    static bool isField(QWidget *widget)
-    {
-        return qobject_cast<QComboBox *>(widget) || qobject_cast<QAbstractSpinBox *>(widget)
-            || qobject_cast<QSlider *>(widget);
-    }
-
-    QPointer<const QWidget> m_pressed;
-    bool m_isHalf = false;
-};
-
-} // namespace
-
-void guardAgainstSlips() { qApp->installEventFilter(new SlipGuard(qApp)); }
 
 void bringToFront(QWidget *window)
 {

@@ -17,18 +17,12 @@ private:
     const bool m_chosen;
 };
 
-// From now on. A double click whose first half has closed a dialog, or opened one, does nothing to what lies
-// there now: on a page it would set down a seal where the OK button was. And the wheel scrolls the dialog
-// past its fields: it would choose other pages or another printer in those that the pointer meets.
-KW_EXPORT void guardAgainstSlips();
-
 class KWApplication : private X11First, public QApplication {
 public:
     KWApplication(int &argc, char **argv)
         : QApplication(argc, argv)
     {
         settle();
-        guardAgainstSlips();
     }
 };
 

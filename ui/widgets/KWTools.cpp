@@ -21,6 +21,7 @@
 #include "base/IKWGlobalManager.h"
 #include "base/IKWThemeManager.h"
 #include "ui/widgets/AccessibleNames.h"
+#include "ui/widgets/SlipGuard.h"
 #include "ui/widgets/TextColours.h"
 
 namespace {
@@ -241,7 +242,7 @@ void showStatusTip(const QString &text, QWidget *widget)
     QTimer::singleShot(qMax(2000, 100 * text.size()), tip, &QObject::deleteLater); // as long as reading takes
 }
 
-void installFontSubstitutes()
+void prepareWindows()
 {
     textPercent = qBound(100, qRound(QApplication::font().pointSizeF() * 100 / usualPoints), 200);
     const QStringList sans = { "Noto Sans CJK SC", "Source Han Sans SC", "WenQuanYi Micro Hei",
@@ -267,6 +268,7 @@ void installFontSubstitutes()
     }
     useLightColours();
     installAccessibleNames();
+    guardAgainstSlips();
     qApp->installEventFilter(new OneLook(qApp));
     qApp->installEventFilter(new RedoKey(qApp));
     QApplication::setFont(themeFont(12));

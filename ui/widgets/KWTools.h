@@ -58,11 +58,11 @@ KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
-// To be called once at program start, after the application object was made. Screen readers get names.
-// Chinese font names that documents and windows ask for fall back to installed families. Windows get the
-// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows. Tips
-// are plain text.
-KW_EXPORT void installFontSubstitutes();
+// To be called once at program start, after the application object was made: how all windows look and behave,
+// whatever the desktop is. Fonts that documents and windows ask for fall back to installed families; colours
+// are light, icons sharp, tips plain text. Screen readers get names, Ctrl+Y does again what was taken back,
+// and slips of the mouse do nothing (SlipGuard.h).
+KW_EXPORT void prepareWindows();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".
 KW_EXPORT bool registerFileAssociation(

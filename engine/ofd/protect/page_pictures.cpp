@@ -80,9 +80,7 @@ private:
             return;
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         ofd_xml *root = entry ? entry->xml : nullptr;
-        const char *location = fz_xml_att(root, "BaseLoc");
-        const std::string folder = ofd_path_folder(path),
-                          base = location && *location ? ofd_resolve_path(folder, location) : folder;
+        const std::string base = ofd_resource_base(path, root);
         for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
             for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element)) {
                 const char *id = fz_xml_att(element, "ID");

@@ -138,6 +138,13 @@ std::string ofd_part_path(fz_context *ctx, ofd_document *doc, const std::string 
     return ofd_has_part(ctx, doc, rooted) ? rooted : path;
 }
 
+std::string ofd_resource_base(const std::string &file, ofd_xml *root)
+{
+    const char *location = fz_xml_att(root, "BaseLoc");
+    const std::string folder = ofd_path_folder(file);
+    return location && *location ? ofd_resolve_path(folder, location) : folder;
+}
+
 std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::string &base, const char *name)
 {
     const std::string path = ofd_part_path(ctx, doc, base, name);

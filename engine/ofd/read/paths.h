@@ -28,6 +28,8 @@ bool ofd_is_folder_taken(fz_context *ctx, ofd_document *doc, const std::string &
 std::string ofd_part_path(
     fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location);
 
+// Where the files lie that the resources of that file, with this root, name: their base.
+std::string ofd_resource_base(const std::string &file, ofd_xml *root);
 // The part that a resource names, where base is its file's. Some programs write its folder twice or not at
 // all. Drawing and the check of signatures must meet the same part, so both ask here.
 std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::string &base, const char *name);

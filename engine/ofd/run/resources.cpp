@@ -123,11 +123,8 @@ static ofd_xml *findInFile(ofd_entry *file, const char *list, const char *id)
 
 static const char *setBase(ofd_document *doc, const std::string &file, ofd_xml *root)
 {
-    const char *location = fz_xml_att(root, "BaseLoc");
     std::string &base = resourcesOf(doc)->base;
-    base = ofd_path_folder(file);
-    if (location && *location)
-        base = ofd_resolve_path(base, location);
+    base = ofd_resource_base(file, root);
     return base.c_str();
 }
 

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/other_readings.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -146,19 +147,6 @@ static bool isSealedElsewhere(
         || (!covered.count(ofd_part_name(doc, doc->active->doc_root)) && coversOtherRoot(ctx, doc, covered));
 }
 
-// Whoever signs later may have changed what tells of signatures, and left the old bytes in the file.
-static bool hasOtherReading(fz_context *ctx, ofd_document *doc, const ofd_shown_parts &shown)
-{
-    const ofd_other_readings &readings = ofd_known_other_readings(ctx, doc);
-    return ofd_archive_is_rebuilt(doc->archive) || !readings.names.empty() || readings.is_pdf
-        || ofd_reads_otherwise(ctx, doc)
-        || std::any_of(readings.older.begin(), readings.older.end(),
-            [&](const std::string &name) { return shown.count("/" + name); })
-        || ofd_is_odd_part(ctx, doc, "/OFD.xml")
-        || std::any_of(shown.begin(), shown.end(),
-            [&](const auto &part) { return ofd_is_odd_part(ctx, doc, part.first); });
-}
-
 int ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
 {
@@ -188,7 +176,7 @@ int ofd_judge_coverage(
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
     if (!whole || (!coversChoice(ctx, doc, covered) && coversOtherRoot(ctx, doc, covered)))
         return PARTLY_COVERED;
-    return hasOtherReading(ctx, doc, shown) ? int(OTHER_READING) : 0;
+    return ofd_has_other_reading(ctx, doc) ? int(OTHER_READING) : 0;
 }
 
 static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const std::string &path)

@@ -109,9 +109,7 @@ private:
         trees.push_back(path);
         ofd_entry *entry = resources.insert(path).second ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
         ofd_xml *root = entry ? entry->xml : nullptr;
-        const char *location = fz_xml_att(root, "BaseLoc");
-        const std::string folder = ofd_path_folder(path);
-        const std::string base = location && *location ? ofd_resolve_path(folder, location) : folder;
+        const std::string base = ofd_resource_base(path, root);
         for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
             if (!fz_xml_is_tag(list, "CompositeGraphicUnits")) // drawings, which name no files
                 addNamedFiles(base, fz_xml_down(list));
@@ -193,28 +191,4 @@ const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
     }
     list->root = unchanged ? root : "";
     return list->parts;
-}
-
-static bool hasUnreadParts(fz_context *ctx, ofd_document *doc)
-{
-    ofd_list_shown_parts(ctx, doc);
-    const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
-    return std::any_of(trees.begin(), trees.end(), [&](const std::string &path) {
-        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-        const bool unread = !(entry && entry->xml) && ofd_has_archive_entry(ctx, doc, path.c_str());
-        ofd_drop_entry(ctx, entry);
-        return unread;
-    });
-}
-
-bool ofd_reads_otherwise(fz_context *ctx, ofd_document *doc)
-{
-    const std::string question = "otherwise " + doc->active->doc_root;
-    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
-    if (kept && kept->count(question))
-        return kept->at(question);
-    const bool answer = hasUnreadParts(ctx, doc) || ofd_has_twin_ids(ctx, doc);
-    if (kept)
-        kept->emplace(question, answer);
-    return answer;
 }

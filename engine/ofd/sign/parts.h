@@ -37,9 +37,5 @@ enum ofd_part_role {
 using ofd_shown_parts = std::unordered_map<std::string, ofd_part_role>;
 // Holds until the next call.
 const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc);
-// Whether a template, a list of resources or annotations are there but cannot be read, so that only other
-// programs show something of them, or an ID stands for two things, or a letter of a font for two shapes.
-bool ofd_reads_otherwise(fz_context *ctx, ofd_document *doc);
-bool ofd_has_twin_ids(fz_context *ctx, ofd_document *doc); // one of the latter
 
 #endif

@@ -45,7 +45,7 @@ void ofd_unlist_annot_file(fz_context *ctx, ofd_document *doc, const fixpage *fi
     }
     bool shared = false;
     for (ofd_xml *page = list ? fz_xml_down(list->xml) : nullptr; page && !shared; page = fz_xml_next(page))
-        shared = ofd_part_path(ctx, doc, ofd_path_folder(place), kw_xml_get_text(ofd_named_or_first(page, "FileLoc"))) == path;
+        shared = ofd_listed_page_file(ctx, doc, place, page) == path;
     ofd_drop_entry(ctx, list);
     if (!path.empty() && !shared)
         ofd_delete_entry(ctx, doc, path.c_str());

@@ -45,13 +45,6 @@ void addFiles(fz_context *ctx, ofd_document *doc, const std::string &base, ofd_x
         files->insert(ofd_resource_part(ctx, doc, base, profile));
 }
 
-std::string baseOf(const std::string &path, ofd_xml *root)
-{
-    const char *location = fz_xml_att(root, "BaseLoc");
-    const std::string folder = ofd_path_folder(path);
-    return location && *location ? ofd_resolve_path(folder, location) : folder;
-}
-
 void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &path, Names *files)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
@@ -59,7 +52,7 @@ void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &
     files->insert(path);
     for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
         for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element))
-            addFiles(ctx, doc, baseOf(path, root), element, files);
+            addFiles(ctx, doc, ofd_resource_base(path, root), element, files);
     ofd_drop_entry(ctx, entry);
 }
 
@@ -84,7 +77,7 @@ void removeMedia(
             const char *id = fz_xml_att(element, "ID");
             if (!id || !unused.count(id))
                 continue;
-            addFiles(ctx, doc, baseOf(path, root), element, files);
+            addFiles(ctx, doc, ofd_resource_base(path, root), element, files);
             ofd_remove_entry(ctx, element);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
         }
@@ -113,7 +106,7 @@ std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const N
                 if (!id || !unused.count(id))
                     continue;
                 files.insert(path);
-                addFiles(ctx, doc, baseOf(path, root), element, &files);
+                addFiles(ctx, doc, ofd_resource_base(path, root), element, &files);
             }
         ofd_drop_entry(ctx, entry);
     }

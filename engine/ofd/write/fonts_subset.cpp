@@ -31,10 +31,8 @@ static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyp
 static std::string newPath(fz_context *ctx, ofd_document *doc, const std::string &file, ofd_xml *root,
     const char *id, const char *suffix)
 {
-    const char *base = fz_xml_att(root, "BaseLoc");
-    const std::string folder = ofd_resolve_path(ofd_path_folder(file), base && *base ? base : ".");
     const std::string name = "font_" + std::to_string(atoi(id)) + suffix;
-    return ofd_free_part(ctx, doc, ofd_resolve_path(folder, name.c_str()));
+    return ofd_free_part(ctx, doc, ofd_resolve_path(ofd_resource_base(file, root), name.c_str()));
 }
 
 // Never raises. Takes the bytes over.

@@ -112,14 +112,12 @@ void addNamings(fz_context *ctx, ofd_document *doc, const std::string &folder, b
 Namings namingsIn(fz_context *ctx, ofd_document *doc, const std::string &path, ofd_xml *root)
 {
     Namings found;
-    std::string folder = ofd_path_folder(path);
     const bool resources = fz_xml_is_tag(root, "Res");
+    const std::string folder = resources ? ofd_resource_base(path, root) : ofd_path_folder(path);
     if (fz_xml_is_tag(root, "Page"))
         for (ofd_xml *node = fz_xml_find_down(root, "PageRes"); node;
              node = fz_xml_find_next(node, "PageRes"))
             addNaming(ctx, doc, folder, false, node, nullptr, &found);
-    if (resources && fz_xml_att(root, "BaseLoc"))
-        folder = ofd_resolve_path(folder, fz_xml_att(root, "BaseLoc"));
     for (const char *list : { "Document", "Res", "Annotations", "Attachments", "CustomTags", "PageForm" })
         if (fz_xml_is_tag(root, list))
             addNamings(ctx, doc, folder, resources, fz_xml_down(root), &found);

@@ -1,0 +1,156 @@
+#include "engine/ofd/sign/other_readings.h"
+
+#include "engine/fitz/two_shapes.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/known_parts.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+// ---- two things under one name: we take the one, other programs perhaps the other ----
+
+using known_ids = std::map<std::string, std::string>; // what each names
+
+void appendTree(ofd_xml *element, std::string *text)
+{
+    if (!fz_xml_tag(element)) {
+        const char *own = kw_xml_get_text(element);
+        *text += own ? own : "";
+        return;
+    }
+    *text += std::string("<") + fz_xml_tag(element);
+    for (ofd_xml_attr *each = kw_xml_first_attribute(element); each; each = kw_xml_next_attribute(each))
+        *text += std::string(" ") + kw_xml_attribute_name(each) + "=" + kw_xml_attribute_value(each);
+    *text += ">";
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        appendTree(child, text);
+}
+
+bool isTwin(known_ids *known, const std::string &id, const std::string &content)
+{
+    const auto [found, isNew] = known->emplace(id, content);
+    return !isNew && found->second != content;
+}
+
+bool hasTwinResources(fz_context *ctx, ofd_document *doc, const std::string &file, known_ids *known)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    const std::string folder = ofd_resource_base(file, root);
+    bool any = false;
+    for (ofd_xml *list = fz_xml_down(root); list && !any; list = fz_xml_next(list))
+        for (ofd_xml *item = fz_xml_down(list); item && !any; item = fz_xml_next(item)) {
+            const char *id = fz_xml_att(item, "ID");
+            std::string content = folder;
+            appendTree(item, &content);
+            any = id && isTwin(known, fz_xml_tag(list) + std::string(" ") + id, content);
+        }
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+bool hasTwinTemplates(const ofd_document *doc)
+{
+    known_ids known;
+    for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
+        for (const ofd_template_page &page : *templates)
+            if (isTwin(&known, std::to_string(page.id), page.base_loc))
+                return true;
+    return false;
+}
+
+bool hasTwinAnnotations(fz_context *ctx, ofd_document *doc)
+{
+    known_ids known;
+    const std::string path = ofd_get_annotations_path(ctx, doc);
+    ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+    bool any = false;
+    for (ofd_xml *page = fz_xml_find_down(entry ? entry->xml : nullptr, "Page"); page && !any;
+         page = fz_xml_find_next(page, "Page")) {
+        const char *id = fz_xml_att(page, "PageID");
+        any = id && isTwin(&known, id, ofd_listed_page_file(ctx, doc, path, page));
+    }
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+bool hasTwins(fz_context *ctx, ofd_document *doc)
+{
+    known_ids known;
+    for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
+        for (const std::string &file : *files)
+            if (hasTwinResources(ctx, doc, file, &known))
+                return true;
+    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc);
+}
+
+// ---- parts that others read in another way ----
+
+// The same text says something else to programs that look into another table of its font.
+bool hasTwoShapes(fz_context *ctx, ofd_document *doc, const std::string &file)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    const std::string folder = ofd_resource_base(file, root);
+    bool any = false;
+    for (ofd_xml *font = fz_xml_down(fz_xml_find_down(root, "Fonts")); font && !any;
+         font = fz_xml_next(font)) {
+        const char *name = kw_xml_get_text(fz_xml_find_down(font, "FontFile"));
+        fz_buffer *bytes = name
+            ? ofd_read_entry_buffer(ctx, doc, ofd_resource_part(ctx, doc, folder, name).c_str())
+            : nullptr;
+        any = bytes && kw_has_two_shapes(ctx, bytes);
+        fz_drop_buffer(ctx, bytes);
+    }
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+// A template, a list of resources or annotations that cannot be read: other programs forgive more, and show
+// something of them.
+bool isUnread(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    const bool unread = !(entry && entry->xml) && ofd_has_archive_entry(ctx, doc, path.c_str());
+    ofd_drop_entry(ctx, entry);
+    return unread;
+}
+
+bool hasOddTrees(fz_context *ctx, ofd_document *doc)
+{
+    ofd_list_shown_parts(ctx, doc);
+    const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
+    return std::any_of(trees.begin(), trees.end(),
+        [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoShapes(ctx, doc, path); });
+}
+
+bool isReadOtherwise(fz_context *ctx, ofd_document *doc)
+{
+    const std::string question = "otherwise " + doc->active->doc_root;
+    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
+    if (kept && kept->count(question))
+        return kept->at(question);
+    const bool answer = hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
+    if (kept)
+        kept->emplace(question, answer);
+    return answer;
+}
+
+} // namespace
+
+bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_other_readings &readings = ofd_known_other_readings(ctx, doc);
+    if (ofd_archive_is_rebuilt(doc->archive) || !readings.names.empty() || readings.is_pdf
+        || isReadOtherwise(ctx, doc) || ofd_is_odd_part(ctx, doc, "/OFD.xml"))
+        return true;
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    // Whoever signs later may have changed what tells of signatures, and left the old bytes in the file.
+    return std::any_of(readings.older.begin(), readings.older.end(),
+               [&](const std::string &name) { return shown.count("/" + name); })
+        || std::any_of(shown.begin(), shown.end(),
+            [&](const auto &part) { return ofd_is_odd_part(ctx, doc, part.first); });
+}
