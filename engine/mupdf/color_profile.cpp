@@ -34,16 +34,10 @@ void showInks(const fz_colorspace *, const unsigned char *from, unsigned char *r
     static const kw_light inks[8] = { { 255, 255, 255 }, { 255, 242, 0 }, { 236, 0, 140 }, { 237, 28, 36 },
         { 0, 174, 239 }, { 0, 166, 80 }, { 46, 49, 146 }, { 54, 54, 57 } };
     const int steps[] = { 4, 2, 1 };
-    for (size_t i = 0; i < count; ++i, from += 4, rgb += 3) {
-        if (i > 0 && !memcmp(from, from - 4, 4)) { // paper, letters and areas have many of a kind
-            memcpy(rgb, rgb - 3, 3);
-            continue;
-        }
-        const float parts[] = { float(from[0]) / 255, float(from[1]) / 255, float(from[2]) / 255 };
-        const kw_light shown = kw_between<3>(inks, steps, parts) * (1 - float(from[3]) / 255) + 0.5f;
-        for (int k = 0; k < 3; ++k)
-            rgb[k] = (unsigned char)shown[k];
-    }
+    kw_show_each<4>(from, rgb, count, [&](const unsigned char *ink) {
+        const float parts[] = { float(ink[0]) / 255, float(ink[1]) / 255, float(ink[2]) / 255 };
+        return kw_between<3>(inks, steps, parts) * (1 - float(ink[3]) / 255);
+    });
 }
 
 Look *newLook(const void *icc, size_t length, int components)

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
-#include <cstring>
 #include <list>
 #include <mutex>
 
@@ -244,15 +243,13 @@ template <int count> void ProfileLook::mix(const unsigned char *from, unsigned c
     int steps[count];
     for (int i = count - 1, step = 1; i >= 0; --i, step *= cells + 1)
         steps[i] = step;
-    for (; pixels > 0; --pixels, from += count, rgb += 3) {
+    kw_show_each<count>(from, rgb, pixels, [&](const unsigned char *pixel) {
         const kw_light *cell = mixtures.data();
         float rests[count];
         for (int i = 0; i < count; ++i) {
-            cell += place[from[i]].cell * steps[i];
-            rests[i] = place[from[i]].rest;
+            cell += place[pixel[i]].cell * steps[i];
+            rests[i] = place[pixel[i]].rest;
         }
-        const kw_light shown = kw_between<count>(cell, steps, rests) + 0.5f;
-        for (int i = 0; i < 3; ++i)
-            rgb[i] = (unsigned char)shown[i];
-    }
+        return kw_between<count>(cell, steps, rests);
+    });
 }

@@ -4,6 +4,7 @@
 #define ENGINE_MUPDF_PROFILE_LOOK_H
 
 #include <cstddef>
+#include <cstring>
 #include <lcms2.h>
 #include <memory>
 #include <string>
@@ -21,6 +22,21 @@ template <int sides> kw_light kw_between(const kw_light *corner, const int *step
         const kw_light begin = kw_between<sides - 1>(corner, steps + 1, parts + 1);
         const kw_light end = kw_between<sides - 1>(corner + *steps, steps + 1, parts + 1);
         return begin + (end - begin) * *parts;
+    }
+}
+
+// Paper, letters and areas have many pixels of a kind: these are looked at once.
+template <int components, class Show>
+void kw_show_each(const unsigned char *from, unsigned char *rgb, size_t count, const Show &show)
+{
+    for (size_t i = 0; i < count; ++i, from += components, rgb += 3) {
+        if (i > 0 && !memcmp(from, from - components, components)) {
+            memcpy(rgb, rgb - 3, 3);
+            continue;
+        }
+        const kw_light shown = show(from) + 0.5f;
+        for (int k = 0; k < 3; ++k)
+            rgb[k] = (unsigned char)shown[k];
     }
 }
 
