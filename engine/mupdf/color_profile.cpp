@@ -2,6 +2,8 @@
 
 #include "engine/mupdf/profile_look.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -192,6 +194,23 @@ kw_show_pixels kw_pixels_shown_by(const fz_colorspace *space)
     return space->type == FZ_COLORSPACE_LAB ? showLab
         : space->type == FZ_COLORSPACE_CMYK ? showInks
                                             : nullptr;
+}
+
+bool kw_hides_colors(const fz_colorspace *space)
+{
+    if (!kw_profile_of(space))
+        return false;
+    const auto lightOf = [](const unsigned char *rgb) { return (3 * rgb[0] + 6 * rgb[1] + rgb[2]) / 10; };
+    return !(*lookOf(space))->showsAll([&](const unsigned char *pixel, const unsigned char *shown) {
+        const int paper = 235, pale = 48; // of 255; the oddest profiles of honest programs come to 32
+        unsigned char plain[3] = { pixel[0], pixel[0], pixel[0] };
+        if (space->n == 4)
+            showInks(space, pixel, plain, 1);
+        else if (space->n == 3)
+            memcpy(plain, pixel, 3);
+        const int with = lightOf(shown), without = lightOf(plain);
+        return std::max(with, without) < paper || std::abs(with - without) <= pale;
+    });
 }
 
 bool kw_is_no_ink(fz_context *ctx, fz_colorspace *space)

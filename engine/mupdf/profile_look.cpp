@@ -185,29 +185,45 @@ bool ProfileLook::readMixtures(cmsHPROFILE from)
     return mixtures.size() == count;
 }
 
-// Looks at all values: one that alone is shown otherwise could hide words.
+bool ProfileLook::showsAll(const Check &check) const
+{
+    const auto holds = [&](const unsigned char *pixel) {
+        unsigned char shown[3];
+        show(pixel, shown, 1);
+        return check(pixel, shown);
+    };
+    const int paper = components == 4 ? 0 : 255;
+    for (int mixed = 1; mixed < 1 << components;
+         ++mixed) // one value that alone looks otherwise could hide words
+        for (int value = 0; value < 256; ++value) {
+            unsigned char pixel[4];
+            for (int i = 0; i < 4; ++i)
+                pixel[i] = (unsigned char)(mixed >> i & 1 ? value : paper);
+            if (!holds(pixel))
+                return false;
+        }
+    const int cells = cellsFor(components);
+    int count = components == 1 ? 0 : 1;
+    for (int i = 0; i < components; ++i)
+        count *= cells + 1;
+    for (int number = 0; number < count; ++number) {
+        unsigned char pixel[4] = {};
+        for (int i = 0, rest = number; i < components; ++i, rest /= cells + 1)
+            pixel[i] = (unsigned char)(rest % (cells + 1) * 255 / cells);
+        if (!holds(pixel))
+            return false;
+    }
+    return true;
+}
+
 bool ProfileLook::looksPlain() const
 {
-    const auto isPlain = [&](int red, int green, int blue) {
-        const unsigned char from[4] = { (unsigned char)red, (unsigned char)green, (unsigned char)blue };
-        unsigned char shown[3];
-        show(from, shown, 1);
+    return showsAll([this](const unsigned char *pixel, const unsigned char *shown) {
         for (int i = 0; i < 3; ++i)
-            if (std::abs(shown[i] - from[components == 1 ? 0 : i]) > unseen)
+            if (std::abs(shown[i] - pixel[components == 1 ? 0 : i]) > unseen)
                 return false;
         return true;
-    };
-    for (int value = 0; value < 256; ++value)
-        if (!isPlain(value, value, value)
-            || (components == 3 && !(isPlain(value, 0, 0) && isPlain(0, value, 0) && isPlain(0, 0, value))))
-            return false;
-    const int step = 255 / cellsFor(3); // where components don't add up, their mixtures say more
-    for (int red = 0; !mixtures.empty() && components == 3 && red < 256; red += step)
-        for (int green = 0; green < 256; green += step)
-            for (int blue = 0; blue < 256; blue += step)
-                if (!isPlain(red, green, blue))
-                    return false;
-    return true;
+    });
 }
 
 void ProfileLook::show(const unsigned char *from, unsigned char *rgb, size_t count) const

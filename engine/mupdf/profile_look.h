@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstring>
+#include <functional>
 #include <lcms2.h>
 #include <memory>
 #include <string>
@@ -52,6 +53,10 @@ public:
     // Any number of threads may ask at once.
     void show(const unsigned char *from, unsigned char *rgb, size_t count) const;
     bool changesNothing() const { return plain; } // that could be seen; then there is nothing to show
+
+    // Whether the check holds for all colours that the tables tell apart, and what is shown of each.
+    using Check = std::function<bool(const unsigned char *pixel, const unsigned char *shown)>;
+    bool showsAll(const Check &check) const;
 
     const std::string profile, name; // no other profile has that name
     const int components;
