@@ -114,3 +114,21 @@ bool kw_brings_profile(fz_context *ctx, const fz_buffer *file, const fz_colorspa
     fz_drop_buffer(ctx, own);
     return same;
 }
+
+bool kw_may_bring_profile(fz_context *ctx, const fz_buffer *head)
+{
+    unsigned char *const data = head->data;
+    const size_t length = head->len;
+    const int format = length > 8 ? fz_recognize_image_format(ctx, data) : int(FZ_IMAGE_UNKNOWN);
+    // The pixels end what may have one; where they come later the whole file tells.
+    if (format == FZ_IMAGE_JPEG)
+        for (size_t at = 2; at + 4 <= length && data[at + 1] != 0xe2; at += 2 + numberAt(data + at + 2, 2))
+            if (data[at] != 0xff || data[at + 1] == 0xda)
+                return false;
+    if (format == FZ_IMAGE_PNG)
+        for (size_t at = 8; at + 8 <= length && memcmp(data + at + 4, "iCCP", 4) != 0;
+             at += 12 + numberAt(data + at, 4))
+            if (!memcmp(data + at + 4, "IDAT", 4))
+                return false;
+    return format == FZ_IMAGE_JPEG || format == FZ_IMAGE_PNG || format == FZ_IMAGE_TIFF;
+}

@@ -12,4 +12,11 @@ fz_buffer *kw_new_profile_of_tiff(fz_context *ctx, TIFF *picture);
 // Whether who reads the file finds the profile of that space in it, which is no device's.
 bool kw_brings_profile(fz_context *ctx, const fz_buffer *file, const fz_colorspace *space);
 
+// Whether a file that begins so may have one.
+bool kw_may_bring_profile(fz_context *ctx, const fz_buffer *head);
+
+// Whether the file's profile hides words, or alone shows them (engine/mupdf/picture_profile.cpp). Never
+// raises.
+bool kw_profile_hides_words(fz_context *ctx, fz_buffer *file);
+
 #endif

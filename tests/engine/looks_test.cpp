@@ -1,29 +1,18 @@
 // PDF documents look as in other readers: colours, and the borders that MuPDF leaves out.
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
+#include "tests/engine/profiles.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
-#include <lcms2.h>
 #include <tiffio.h>
-#include <zlib.h>
 
 namespace {
 
 // A profile that takes red for blue and blue for red.
 std::string turnedProfile()
 {
-    const cmsCIExyY white = { 0.3127, 0.3290, 1 };
-    const cmsCIExyYTRIPLE colors = { { 0.15, 0.06, 1 }, { 0.30, 0.60, 1 }, { 0.64, 0.33, 1 } };
-    cmsToneCurve *const curve = cmsBuildGamma(nullptr, 2.2), *const curves[3] = { curve, curve, curve };
-    cmsHPROFILE profile = cmsCreateRGBProfile(&white, &colors, curves);
-    cmsUInt32Number length = 0;
-    cmsSaveProfileToMem(profile, nullptr, &length);
-    std::string bytes(length, 0);
-    cmsSaveProfileToMem(profile, &bytes[0], &length);
-    cmsCloseProfile(profile);
-    cmsFreeToneCurve(curve);
-    return bytes;
+    return screenProfile({ { 0.15, 0.06, 1 }, { 0.30, 0.60, 1 }, { 0.64, 0.33, 1 } }, 2.2);
 }
 
 // The middle of a blue page on which this is drawn with a colour space C and a picture I of one pixel in it.
@@ -144,18 +133,8 @@ TEST_F(Photos, BringTheirProfileIntoDocuments)
 TEST_F(Photos, KeepTheirColorsInDocumentsAndOnPaper)
 {
     const std::string profile = turnedProfile(), tiff = testFolder() + "/screen.tif";
-    std::string packed(compressBound(profile.size()), 0), png = rgbPicture(64, 64, { 255, 0, 0 });
-    uLongf length = packed.size();
-    compress(reinterpret_cast<Bytef *>(&packed[0]), &length, reinterpret_cast<const Bytef *>(profile.data()),
-        profile.size());
-    const auto part = [](const std::string &content) {
-        const auto number = [](uLong value) {
-            return std::string{ char(value >> 24), char(value >> 16), char(value >> 8), char(value) };
-        };
-        return number(content.size() - 4) + content
-            + number(crc32(0, reinterpret_cast<const Bytef *>(content.data()), uInt(content.size())));
-    };
-    png.insert(33, part(std::string("iCCPa\0\0", 7) + packed.substr(0, length)) + part("tRNS\1\1\1\1\1\1"));
+    std::string png = pngWithProfile(rgbPicture(64, 64, { 255, 0, 0 }), profile);
+    png.insert(33, pngPart("tRNS\1\1\1\1\1\1"));
 
     TIFF *file = TIFFOpen(tiff.c_str(), "w");
     for (const auto &[tag, value] : { std::pair<uint32_t, int>{ TIFFTAG_IMAGEWIDTH, 64 },

@@ -1,4 +1,6 @@
 // The tables that show a profile's colours quickly say the same as the profile.
+#include "tests/engine/profiles.h"
+
 #include "engine/mupdf/profile_look.h"
 
 #include <gtest/gtest.h>
@@ -7,24 +9,9 @@
 
 namespace {
 
-std::string bytesOf(cmsHPROFILE profile)
-{
-    cmsUInt32Number length = 0;
-    cmsSaveProfileToMem(profile, nullptr, &length);
-    std::string bytes(length, 0);
-    cmsSaveProfileToMem(profile, &bytes[0], &length);
-    cmsCloseProfile(profile);
-    return bytes;
-}
-
 std::string wideScreen()
 {
-    const cmsCIExyY white = { 0.3127, 0.3290, 1 };
-    const cmsCIExyYTRIPLE colors = { { 0.68, 0.32, 1 }, { 0.21, 0.71, 1 }, { 0.15, 0.06, 1 } };
-    cmsToneCurve *const curve = cmsBuildGamma(nullptr, 1.8), *const curves[] = { curve, curve, curve };
-    cmsHPROFILE profile = cmsCreateRGBProfile(&white, &colors, curves);
-    cmsFreeToneCurve(curve);
-    return bytesOf(profile);
+    return screenProfile({ { 0.68, 0.32, 1 }, { 0.21, 0.71, 1 }, { 0.15, 0.06, 1 } }, 1.8);
 }
 
 std::string darkGray()
