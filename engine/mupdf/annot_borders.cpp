@@ -149,7 +149,7 @@ kw_pdf_border kw_pdf_read_border(fz_context *ctx, pdf_obj *annot)
         return border;
     }
     pdf_obj *const numbers = pdf_dict_get(ctx, annot, PDF_NAME(Border));
-    if (pdf_array_len(ctx, numbers) >= 3)
+    if (pdf_is_array(ctx, numbers)) // [0] means none, too
         border.width = pdf_array_get_real(ctx, numbers, 2);
     readDashes(ctx, pdf_array_get(ctx, numbers, 3), &border);
     return border;

@@ -8,13 +8,28 @@
 
 namespace {
 
-thread_local bool hasPath; // that waits for being painted
+thread_local bool hasPath;                                           // that waits for being painted
+thread_local void (*earlyClip)(fz_context *ctx, pdf_processor *own); // stood before its path
+
+void beginPath(fz_context *ctx, pdf_processor *own)
+{
+    hasPath = true;
+    if (earlyClip)
+        earlyClip(ctx, own);
+    earlyClip = nullptr;
+}
+
+void endPath()
+{
+    hasPath = false;
+    earlyClip = nullptr;
+}
 
 template <auto Operator> void drop(pdf_processor *processor)
 {
     static const auto real = processor->*Operator;
     processor->*Operator = [](fz_context *ctx, pdf_processor *own) {
-        hasPath = false;
+        endPath();
         real(ctx, own);
     };
 }
@@ -25,6 +40,8 @@ template <auto Operator> void demandPath(pdf_processor *processor)
     processor->*Operator = [](fz_context *ctx, pdf_processor *own) {
         if (hasPath)
             real(ctx, own);
+        else
+            earlyClip = real;
     };
 }
 
@@ -68,15 +85,16 @@ template <auto... Operators> void countAll(pdf_processor *processor)
 
 void kw_pass_over_odd_operators(pdf_processor *processor)
 {
+    endPath();
     static const auto moveTo = processor->op_m;
     static const auto rectangle = processor->op_re;
     static const auto textMode = processor->op_Tr;
     processor->op_m = [](fz_context *ctx, pdf_processor *own, float x, float y) {
-        hasPath = true;
+        beginPath(ctx, own);
         moveTo(ctx, own, x, y);
     };
     processor->op_re = [](fz_context *ctx, pdf_processor *own, float x, float y, float width, float height) {
-        hasPath = true;
+        beginPath(ctx, own);
         rectangle(ctx, own, x, y, width, height);
     };
     processor->op_Tr = [](fz_context *ctx, pdf_processor *own, int mode) {

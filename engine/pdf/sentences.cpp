@@ -85,6 +85,7 @@ public:
     {
         while (skipBlanks())
             readNext();
+        leaveOutEarlyClip();
     }
 
     std::string mended() const
@@ -111,6 +112,7 @@ private:
     int unknownWords = 0;    // in how many sections they are allowed
     int faults = 0;
     bool inText = false, hasPath = false;
+    Operand earlyClip = {}; // stood before its path
 
     char byteAt(size_t place) const { return place < text.size() ? text[place] : ' '; }
 
@@ -154,6 +156,14 @@ private:
             at = text.size();
         mend(operands.empty() ? sentence : operands.front().begin, at, "");
         endSentence();
+    }
+
+    // No path followed before the next one is painted: some programs clip that.
+    void leaveOutEarlyClip()
+    {
+        if (earlyClip.end)
+            mend(earlyClip.begin, earlyClip.end, "");
+        earlyClip = {};
     }
 
     void add(char kind, size_t begin)
@@ -415,9 +425,14 @@ private:
         }
         const bool paints = strchr("nSsFfBb", word[0]) && (word.size() == 1 || word.substr(1) == "*"),
                    clips = word[0] == 'W';
-        if (clips && !hasPath) // some clip the next one
-            return leaveOut(false);
-        hasPath = word == "m" || word == "re" || (hasPath && !paints);
+        const bool beginsPath = word == "m" || word == "re";
+        if (clips && !hasPath)
+            earlyClip = { 'W', operands.empty() ? at - word.size() : operands.front().begin, at };
+        else if (beginsPath)
+            earlyClip = {};
+        else if (paints)
+            leaveOutEarlyClip();
+        hasPath = beginsPath || (hasPath && !paints);
         if (!isAsExpected(expected)) {
             const size_t begin = operands.empty() ? at - word.size() : operands.front().begin;
             mend(begin, at, sayAgain(word, expected));

@@ -53,7 +53,8 @@ TEST(ClearDrawings, WhatNoProgramUnderstandsIsSaidAsItWasRead)
         { "BT [(a) 1 (b) TJ (c) Tj [(d)] TJ ET", "BT (c) Tj [(d)] TJ ET" },
         { "1 g <</A 1/B>> 0 g << 0 0 0 g (open", "1 g 0 g 0 g" },
         { "Q 1 g Q 0 g", "1 g 0 g" },
-        { "W 0 0 9 9 re W n W* 0 0 9 9 re f", "0 0 9 9 re W n 0 0 9 9 re f" },
+        { "W n 0 0 9 9 re W n 9 w W* f", "n 0 0 9 9 re W n 9 w f" },
+        { "W 0 0 9 9 re n", nullptr },
     };
     for (const auto &each : cases)
         EXPECT_EQ(mended(each.drawing), each.mended ? each.mended : each.drawing) << each.drawing;

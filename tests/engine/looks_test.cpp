@@ -232,6 +232,7 @@ TEST(Borders, LookAsInOtherReaders)
         { "/Subtype/Link" + box + "/BS<</W 4>>", 2.1, "009" },
         { "/Subtype/Link" + box + "/Border[0 0 4]", 2.1, "009" },
         { "/Subtype/Link" + box + "/Border[0 0 0]", 2.1, "999" },
+        { "/Subtype/Link" + box + "/Border[0]", 2.1, "999" },
         { "/Subtype/Link" + box + "/BS<</W 4/S/U>>", 2.1, "999" },
         { "/Subtype/Link" + box + "/Border[0 0 4]/F 2", 2.1, "999" },
     };

@@ -236,7 +236,9 @@ TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
     for (const char *content : { "W n 1 0 0 rg", "0 0 9 9 re f W* n 1 0 0 rg", "0 0 m 9 0 l S W n 1 0 0 rg",
              "0 0 1 0 0 rg", "1 0 0 rg 9 9 9 0 0 1 0 0 1 0 0 cm" })
         EXPECT_EQ(colorAt(Signed(PdfFile({ content }, 210, 297).name), 1, 99, 99), "900") << content;
-    EXPECT_EQ(colorAt(Signed(PdfFile({ "0 0 9 9 re W n 1 0 0 rg" }, 210, 297).name), 1, 99, 99), "999");
+    for (const char *content :
+        { "0 0 9 9 re W n 1 0 0 rg", "W 0 0 9 9 re n 1 0 0 rg", "W* 0 0 m n 1 0 0 rg" })
+        EXPECT_EQ(colorAt(Signed(PdfFile({ content }, 210, 297).name), 1, 99, 99), "999") << content;
 }
 
 TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
