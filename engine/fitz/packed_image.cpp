@@ -154,11 +154,28 @@ fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t le
     return result;
 }
 
-fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap)
+fz_image *kw_new_packed_image(fz_context *ctx, fz_pixmap *pixmap)
 {
-    fz_image *mask = kw_is_opaque(pixmap) ? nullptr : pack(ctx, pixmap, true, nullptr), *image = nullptr;
-    fz_try(ctx) image = pack(ctx, pixmap, false, mask);
-    fz_always(ctx) fz_drop_image(ctx, mask);
+    fz_colorspace *const colors = pixmap->colorspace;
+    fz_pixmap *shown = nullptr;
+    fz_image *mask = nullptr, *image = nullptr;
+    fz_var(shown);
+    fz_var(mask);
+    fz_try(ctx)
+    {
+        const bool usual = !colors || colors == fz_device_gray(ctx) || colors == fz_device_rgb(ctx)
+            || colors == fz_device_bgr(ctx);
+        shown = usual ? fz_keep_pixmap(ctx, pixmap)
+                      : fz_convert_pixmap(
+                          ctx, pixmap, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 1);
+        mask = kw_is_opaque(shown) ? nullptr : pack(ctx, shown, true, nullptr);
+        image = pack(ctx, shown, false, mask);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_image(ctx, mask);
+        fz_drop_pixmap(ctx, shown);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return image;
 }

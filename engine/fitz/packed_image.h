@@ -7,7 +7,7 @@
 // Of a gray, RGB or BGR pixmap with opacity. Where that is not full it becomes the image's mask, which
 // devices that write PDF use and those that draw ignore.
 fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length);
-fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap);
+fz_image *kw_new_packed_image(fz_context *ctx, fz_pixmap *pixmap);
 
 // A row of pixels with `step` bytes each as PNG files have it: a byte that names a filter, then what this one
 // leaves of the row. `out` and `trial` have room for that.

@@ -69,7 +69,32 @@ fz_buffer *newFromPng(fz_context *ctx, const unsigned char *file, size_t length)
     return nullptr;
 }
 
+fz_buffer *newFromTiff(fz_context *ctx, const unsigned char *file, size_t length)
+{
+    TIFF *const tiff = kw_open_tiff(file, length, 0);
+    fz_buffer *profile = nullptr;
+    fz_try(ctx) profile = tiff ? kw_new_profile_of_tiff(ctx, tiff) : nullptr;
+    fz_always(ctx)
+    {
+        if (tiff)
+            TIFFClose(tiff);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return profile;
+}
+
 } // namespace
+
+fz_buffer *kw_new_profile_of_tiff(fz_context *ctx, TIFF *picture)
+{
+    uint32_t length = 0;
+    const void *profile = nullptr;
+    uint16_t colours = PHOTOMETRIC_MINISWHITE;
+    TIFFGetField(picture, TIFFTAG_PHOTOMETRIC, &colours);
+    return colours != PHOTOMETRIC_CIELAB && TIFFGetField(picture, TIFFTAG_ICCPROFILE, &length, &profile)
+        ? fz_new_buffer_from_copied_data(ctx, static_cast<const unsigned char *>(profile), length)
+        : nullptr;
+}
 
 fz_buffer *kw_new_profile_of_picture(fz_context *ctx, const unsigned char *file, size_t length)
 {
@@ -77,6 +102,7 @@ fz_buffer *kw_new_profile_of_picture(fz_context *ctx, const unsigned char *file,
                                   : int(FZ_IMAGE_UNKNOWN);
     return format == FZ_IMAGE_JPEG ? newFromJpeg(ctx, file, length)
         : format == FZ_IMAGE_PNG   ? newFromPng(ctx, file, length)
+        : format == FZ_IMAGE_TIFF  ? newFromTiff(ctx, file, length)
                                    : nullptr;
 }
 
@@ -87,4 +113,22 @@ bool kw_brings_profile(fz_context *ctx, const fz_buffer *file, const fz_colorspa
     const bool same = used && own && used->len == own->len && !memcmp(used->data, own->data, own->len);
     fz_drop_buffer(ctx, own);
     return same;
+}
+
+bool kw_may_bring_profile(fz_context *ctx, const fz_buffer *head)
+{
+    unsigned char *const data = head->data;
+    const size_t length = head->len;
+    const int format = length > 8 ? fz_recognize_image_format(ctx, data) : int(FZ_IMAGE_UNKNOWN);
+    // The pixels end what may have one; where they come later the whole file tells.
+    if (format == FZ_IMAGE_JPEG)
+        for (size_t at = 2; at + 4 <= length && data[at + 1] != 0xe2; at += 2 + numberAt(data + at + 2, 2))
+            if (data[at] != 0xff || data[at + 1] == 0xda)
+                return false;
+    if (format == FZ_IMAGE_PNG)
+        for (size_t at = 8; at + 8 <= length && memcmp(data + at + 4, "iCCP", 4) != 0;
+             at += 12 + numberAt(data + at, 4))
+            if (!memcmp(data + at + 4, "IDAT", 4))
+                return false;
+    return format == FZ_IMAGE_JPEG || format == FZ_IMAGE_PNG || format == FZ_IMAGE_TIFF;
 }

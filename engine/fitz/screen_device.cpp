@@ -50,11 +50,12 @@ Neighbour neighbourOf(const Bar &bar, const Bar &other)
 }
 
 // The lines that were drawn last, as many as a row of a code may have.
-thread_local struct {
+struct DrawnLines {
     std::array<Bar, 128> bars;
     size_t count;
     float thickness; // of those that touched; others of a code have it, too
-} drawnLines;
+};
+thread_local DrawnLines drawnLines;
 
 // Looks at a path, then builds it anew in pixels, on whole ones.
 struct Lines {
@@ -66,7 +67,8 @@ struct Lines {
     bool touching;   // one line lies right beside another, as in codes
     int contours, corners;
     fz_point start, now;
-    fz_path *aligned; // null while it only looks
+    fz_path *aligned;  // null while it only looks
+    DrawnLines *drawn; // of the thread, which take longer to find than to look at
 };
 
 // The place for the middle of a line, so that the line begins with a pixel and stays within what is visible.
@@ -94,14 +96,16 @@ void remember(Lines *lines, fz_point to)
     const Range y = { std::min(lines->now.y, to.y) - half, std::max(lines->now.y, to.y) + half };
     const bool flat = y.length() <= x.length();
     const Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
-    const bool asInCode = std::fabs(lines->thickness - drawnLines.thickness) < unseen;
-    for (size_t i = 0; i < std::min(drawnLines.count, drawnLines.bars.size()) && !lines->touching; ++i) {
-        const Neighbour neighbour = neighbourOf(bar, drawnLines.bars[i]);
+    DrawnLines &drawn = *lines->drawn;
+    const bool asInCode = std::fabs(lines->thickness - drawn.thickness) < unseen;
+    const size_t count = std::min(drawn.count, drawn.bars.size());
+    for (size_t i = 0; i < count && !lines->touching; ++i) {
+        const Neighbour neighbour = neighbourOf(bar, drawn.bars[i]);
         lines->touching = neighbour == TOUCHING || (neighbour == NEAR && asInCode);
     }
     if (lines->touching)
-        drawnLines.thickness = lines->thickness;
-    drawnLines.bars[drawnLines.count++ % drawnLines.bars.size()] = bar;
+        drawn.thickness = lines->thickness;
+    drawn.bars[drawn.count++ % drawn.bars.size()] = bar;
 }
 
 void go(Lines *lines, float x, float y)
@@ -158,7 +162,7 @@ Lines look(fz_context *ctx, fz_device *device, const fz_path *path, fz_matrix ma
     float thickness = 0)
 {
     Lines lines = { matrix, fz_device_current_scissor(ctx, device), width, true, thickness, false, 0, 0, {},
-        {}, nullptr };
+        {}, nullptr, &drawnLines };
     fz_walk_path(ctx, path, &walker, &lines);
     return lines;
 }

@@ -82,3 +82,38 @@ void ofd_stream_zip_entry(
     take(user, data, length);
     fz_drop_buffer(ctx, bytes);
 }
+
+fz_buffer *ofd_read_zip_entry_head(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
+{
+    const size_t most = 1 << 16, packed = 2 * most; // these hold so many for certain
+    if (!archive->file || entry->size <= 2 * packed)
+        return nullptr;
+    int method = 0;
+    size_t length = 0;
+    const int64_t start = ofd_find_zip_data(ctx, archive, entry, &method, &length);
+    fz_buffer *raw = fz_new_buffer(ctx, packed), *head = nullptr;
+    fz_stream *stream = nullptr, *plain = nullptr;
+    fz_var(head);
+    fz_var(stream);
+    fz_var(plain);
+    fz_try(ctx)
+    {
+        raw->len = kw_read_at(ctx, archive->file, start, raw->data, std::min(length, packed));
+        stream = fz_open_buffer(ctx, raw);
+        plain = method == 0 ? fz_keep_stream(ctx, stream) : fz_open_flated(ctx, stream, -15);
+        head = fz_new_buffer(ctx, most);
+        head->len = fz_read(ctx, plain, head->data, most);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_stream(ctx, plain);
+        fz_drop_stream(ctx, stream);
+        fz_drop_buffer(ctx, raw);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, head);
+        fz_rethrow(ctx);
+    }
+    return head;
+}

@@ -70,6 +70,8 @@ void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method
 typedef void ofd_take_bytes(void *user, const unsigned char *data, size_t length);
 void ofd_stream_zip_entry(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user);
+// How the unpacked bytes begin; null where that costs as much as to read them all.
+fz_buffer *ofd_read_zip_entry_head(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
 // The whole of them, of a zip file.
 fz_buffer *ofd_read_zip_entry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
 // The same file for another thread, to read entries of this archive from while it is open and nobody looks

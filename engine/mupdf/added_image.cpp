@@ -262,7 +262,7 @@ fz_image *newInDeviceColors(fz_context *ctx, fz_image *image)
     fz_try(ctx)
     {
         shown = fz_convert_pixmap(
-            ctx, pixels, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 0);
+            ctx, pixels, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 1);
         result = fz_new_image_from_pixmap(ctx, shown, image->mask);
     }
     fz_always(ctx)

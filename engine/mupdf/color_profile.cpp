@@ -2,6 +2,8 @@
 
 #include "engine/mupdf/profile_look.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -34,16 +36,10 @@ void showInks(const fz_colorspace *, const unsigned char *from, unsigned char *r
     static const kw_light inks[8] = { { 255, 255, 255 }, { 255, 242, 0 }, { 236, 0, 140 }, { 237, 28, 36 },
         { 0, 174, 239 }, { 0, 166, 80 }, { 46, 49, 146 }, { 54, 54, 57 } };
     const int steps[] = { 4, 2, 1 };
-    for (size_t i = 0; i < count; ++i, from += 4, rgb += 3) {
-        if (i > 0 && !memcmp(from, from - 4, 4)) { // paper, letters and areas have many of a kind
-            memcpy(rgb, rgb - 3, 3);
-            continue;
-        }
-        const float parts[] = { float(from[0]) / 255, float(from[1]) / 255, float(from[2]) / 255 };
-        const kw_light shown = kw_between<3>(inks, steps, parts) * (1 - float(from[3]) / 255) + 0.5f;
-        for (int k = 0; k < 3; ++k)
-            rgb[k] = (unsigned char)shown[k];
-    }
+    kw_show_each<4>(from, rgb, count, [&](const unsigned char *ink) {
+        const float parts[] = { float(ink[0]) / 255, float(ink[1]) / 255, float(ink[2]) / 255 };
+        return kw_between<3>(inks, steps, parts) * (1 - float(ink[3]) / 255);
+    });
 }
 
 Look *newLook(const void *icc, size_t length, int components)
@@ -198,6 +194,23 @@ kw_show_pixels kw_pixels_shown_by(const fz_colorspace *space)
     return space->type == FZ_COLORSPACE_LAB ? showLab
         : space->type == FZ_COLORSPACE_CMYK ? showInks
                                             : nullptr;
+}
+
+bool kw_hides_colors(const fz_colorspace *space)
+{
+    if (!kw_profile_of(space))
+        return false;
+    const auto lightOf = [](const unsigned char *rgb) { return (3 * rgb[0] + 6 * rgb[1] + rgb[2]) / 10; };
+    return !(*lookOf(space))->showsAll([&](const unsigned char *pixel, const unsigned char *shown) {
+        const int paper = 235, pale = 48; // of 255; the oddest profiles of honest programs come to 32
+        unsigned char plain[3] = { pixel[0], pixel[0], pixel[0] };
+        if (space->n == 4)
+            showInks(space, pixel, plain, 1);
+        else if (space->n == 3)
+            memcpy(plain, pixel, 3);
+        const int with = lightOf(shown), without = lightOf(plain);
+        return std::max(with, without) < paper || std::abs(with - without) <= pale;
+    });
 }
 
 bool kw_is_no_ink(fz_context *ctx, fz_colorspace *space)

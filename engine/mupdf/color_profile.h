@@ -30,6 +30,10 @@ using kw_show_pixels = void (*)(
     const fz_colorspace *space, const unsigned char *from, unsigned char *rgb, size_t count);
 kw_show_pixels kw_pixels_shown_by(const fz_colorspace *space);
 
+// Whether some colours are nearly the paper's only by this profile, or only without it: many programs pass
+// profiles over, and read other words there.
+bool kw_hides_colors(const fz_colorspace *space);
+
 // Ink that never leaves anything, on no paper and no screen.
 bool kw_is_no_ink(fz_context *ctx, fz_colorspace *space);
 

@@ -147,7 +147,7 @@ const unsigned char *skipBack(const unsigned char *begin, const unsigned char *e
 // Where its number begins, before the word at `at`; null when there is none. Some programs take "4.0" for 4.
 const unsigned char *findNumber(const unsigned char *begin, const unsigned char *at)
 {
-    const auto isDigit = [](unsigned char byte) { return isdigit(byte) || strchr("+-.", byte); };
+    const auto isDigit = [](unsigned char byte) { return isdigit(byte) || (byte && strchr("+-.", byte)); };
     const auto isSpace = [](unsigned char byte) { return byte <= ' '; };
     for (int i = 0; i < 2; ++i) {
         const unsigned char *end = skipBack(begin, at, isSpace);

@@ -6,13 +6,12 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
-#include <cstring>
 #include <list>
 #include <mutex>
 
 namespace {
 
-const int unseen = 6; // of 255; scanners name a gamma of 2.2, which is nearly that of screens
+const int unseen = 9; // of 255; scanners name a gamma of 2.2, which is nearly that of screens
 
 cmsHTRANSFORM newTransform(cmsHPROFILE from, cmsUInt32Number format, cmsHPROFILE screen,
     cmsUInt32Number shown, cmsUInt32Number flags)
@@ -84,50 +83,6 @@ cmsHTRANSFORM kw_new_screen_transform(cmsHPROFILE profile, cmsUInt32Number forma
     return newTransform(profile, format, cmsCreate_sRGBProfile(), TYPE_RGB_8, 0);
 }
 
-// What the profile itself says of single colours, until that has taken too long: it comes from outside.
-class ProfileLook::Colors {
-public:
-    Colors(cmsHPROFILE profile, int components)
-        : components(components)
-    {
-        const cmsUInt32Number formats[] = { 0, TYPE_GRAY_16, 0, TYPE_RGB_16, TYPE_CMYK_16 };
-        transform = newTransform(
-            profile, formats[components], cmsCreate_sRGBProfile(), TYPE_RGB_16, cmsFLAGS_NOOPTIMIZE);
-    }
-    ~Colors()
-    {
-        if (transform)
-            cmsDeleteTransform(transform);
-    }
-    Colors(const Colors &) = delete;
-    Colors &operator=(const Colors &) = delete;
-
-    // Shows all mixtures of so many values of each component; false when one is refused. All are of 255.
-    template <class Take> bool eachMixture(int values, const Take &take) const
-    {
-        int count = transform ? 1 : 0;
-        for (int i = 0; i < components; ++i)
-            count *= values;
-        for (int number = 0; number < count; ++number) {
-            cmsUInt16Number from[4] = {}, shown[3];
-            for (int i = components - 1, rest = number; i >= 0; --i, rest /= values)
-                from[i] = cmsUInt16Number(rest % values * 65535 / (values - 1));
-            cmsDoTransform(transform, from, shown, 1);
-            const kw_light light = { float(shown[0]), float(shown[1]), float(shown[2]), 0 };
-            const float mixed[] = { from[0] / 257.f, from[1] / 257.f, from[2] / 257.f };
-            if (!take(mixed, light / 257) || std::chrono::steady_clock::now() > end)
-                return false;
-        }
-        return count > 0;
-    }
-
-private:
-    const int components;
-    const std::chrono::steady_clock::time_point end = std::chrono::steady_clock::now()
-        + std::chrono::seconds(1);
-    cmsHTRANSFORM transform;
-};
-
 std::shared_ptr<const ProfileLook> ProfileLook::of(const void *icc, size_t length, int components)
 {
     static std::mutex mutex;
@@ -175,24 +130,16 @@ bool ProfileLook::read(cmsHPROFILE from)
     // These may name so many steps that to prepare them takes minutes. What they say, other entries say, too.
     for (const cmsTagSignature steps : { cmsSigDToB0Tag, cmsSigDToB1Tag, cmsSigDToB2Tag, cmsSigDToB3Tag })
         cmsWriteTag(from, steps, nullptr);
-    const Colors colors(from, components);
-    plain = components < 4 && colors.eachMixture(6, [&](const float *mixed, const kw_light &shown) {
-        for (int i = 0; i < 3; ++i)
-            if (std::abs(shown[i] - mixed[components == 1 ? 0 : i]) > unseen)
-                return false;
-        return true;
-    });
-    if (plain || (components == 3 && addsUp(from, colors)))
-        return true;
-    light.clear();
-    return colors.eachMixture(cellsFor(components) + 1, [&](const float *, const kw_light &shown) {
-        mixtures.push_back(shown);
-        return true;
-    });
+    // Profiles of screens and cameras say how much light each component gives.
+    const bool addsUp = components == 3 && cmsIsMatrixShaper(from) && !cmsIsTag(from, cmsSigAToB0Tag)
+        && !cmsIsTag(from, cmsSigAToB1Tag);
+    if (addsUp ? !readLight(from) : !readMixtures(from))
+        return false;
+    plain = components < 4 && looksPlain();
+    return true;
 }
 
-// Profiles of screens and cameras say how much light each component gives.
-bool ProfileLook::addsUp(cmsHPROFILE from, const Colors &colors)
+bool ProfileLook::readLight(cmsHPROFILE from)
 {
     const cmsHTRANSFORM linear = newTransform(from, TYPE_RGB_FLT, newLinearScreen(), TYPE_RGB_FLT, 0);
     if (!linear)
@@ -211,14 +158,69 @@ bool ProfileLook::addsUp(cmsHPROFILE from, const Colors &colors)
         for (int value = 0; value < 256; ++value)
             light.push_back(lightOf(component, value) - (component ? none : kw_light{} - 0.5f));
     cmsDeleteTransform(linear);
+    return true;
+}
 
-    return colors.eachMixture(6, [&](const float *mixed, const kw_light &shown) {
-        const unsigned char pixel[] = { (unsigned char)mixed[0], (unsigned char)mixed[1],
-            (unsigned char)mixed[2] };
-        unsigned char sum[3];
-        addLight(pixel, sum, 1);
+// Until that has taken too long: the profile comes from outside.
+bool ProfileLook::readMixtures(cmsHPROFILE from)
+{
+    const cmsUInt32Number formats[] = { 0, TYPE_GRAY_16, 0, TYPE_RGB_16, TYPE_CMYK_16 };
+    const cmsHTRANSFORM exact = newTransform(
+        from, formats[components], cmsCreate_sRGBProfile(), TYPE_RGB_16, cmsFLAGS_NOOPTIMIZE);
+    if (!exact)
+        return false;
+    const int cells = cellsFor(components);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    size_t count = 1;
+    for (int i = 0; i < components; ++i)
+        count *= size_t(cells + 1);
+    while (mixtures.size() < count && std::chrono::steady_clock::now() < end) {
+        cmsUInt16Number mixed[4], shown[3];
+        for (int i = components - 1, rest = int(mixtures.size()); i >= 0; --i, rest /= cells + 1)
+            mixed[i] = cmsUInt16Number(rest % (cells + 1) * 65535 / cells);
+        cmsDoTransform(exact, mixed, shown, 1);
+        mixtures.push_back(kw_light{ float(shown[0]), float(shown[1]), float(shown[2]), 0 } / 257);
+    }
+    cmsDeleteTransform(exact);
+    return mixtures.size() == count;
+}
+
+bool ProfileLook::showsAll(const Check &check) const
+{
+    const auto holds = [&](const unsigned char *pixel) {
+        unsigned char shown[3];
+        show(pixel, shown, 1);
+        return check(pixel, shown);
+    };
+    const int paper = components == 4 ? 0 : 255;
+    for (int mixed = 1; mixed < 1 << components;
+         ++mixed) // one value that alone looks otherwise could hide words
+        for (int value = 0; value < 256; ++value) {
+            unsigned char pixel[4];
+            for (int i = 0; i < 4; ++i)
+                pixel[i] = (unsigned char)(mixed >> i & 1 ? value : paper);
+            if (!holds(pixel))
+                return false;
+        }
+    const int cells = cellsFor(components);
+    int count = components == 1 ? 0 : 1;
+    for (int i = 0; i < components; ++i)
+        count *= cells + 1;
+    for (int number = 0; number < count; ++number) {
+        unsigned char pixel[4] = {};
+        for (int i = 0, rest = number; i < components; ++i, rest /= cells + 1)
+            pixel[i] = (unsigned char)(rest % (cells + 1) * 255 / cells);
+        if (!holds(pixel))
+            return false;
+    }
+    return true;
+}
+
+bool ProfileLook::looksPlain() const
+{
+    return showsAll([this](const unsigned char *pixel, const unsigned char *shown) {
         for (int i = 0; i < 3; ++i)
-            if (std::abs(shown[i] - sum[i]) > 1.5f)
+            if (std::abs(shown[i] - pixel[components == 1 ? 0 : i]) > unseen)
                 return false;
         return true;
     });
@@ -257,15 +259,13 @@ template <int count> void ProfileLook::mix(const unsigned char *from, unsigned c
     int steps[count];
     for (int i = count - 1, step = 1; i >= 0; --i, step *= cells + 1)
         steps[i] = step;
-    for (; pixels > 0; --pixels, from += count, rgb += 3) {
+    kw_show_each<count>(from, rgb, pixels, [&](const unsigned char *pixel) {
         const kw_light *cell = mixtures.data();
         float rests[count];
         for (int i = 0; i < count; ++i) {
-            cell += place[from[i]].cell * steps[i];
-            rests[i] = place[from[i]].rest;
+            cell += place[pixel[i]].cell * steps[i];
+            rests[i] = place[pixel[i]].rest;
         }
-        const kw_light shown = kw_between<count>(cell, steps, rests) + 0.5f;
-        for (int i = 0; i < 3; ++i)
-            rgb[i] = (unsigned char)shown[i];
-    }
+        return kw_between<count>(cell, steps, rests);
+    });
 }

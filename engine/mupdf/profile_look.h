@@ -4,6 +4,8 @@
 #define ENGINE_MUPDF_PROFILE_LOOK_H
 
 #include <cstddef>
+#include <cstring>
+#include <functional>
 #include <lcms2.h>
 #include <memory>
 #include <string>
@@ -24,6 +26,21 @@ template <int sides> kw_light kw_between(const kw_light *corner, const int *step
     }
 }
 
+// Paper, letters and areas have many pixels of a kind: these are looked at once.
+template <int components, class Show>
+void kw_show_each(const unsigned char *from, unsigned char *rgb, size_t count, const Show &show)
+{
+    for (size_t i = 0; i < count; ++i, from += components, rgb += 3) {
+        if (i > 0 && !memcmp(from, from - components, components)) {
+            memcpy(rgb, rgb - 3, 3);
+            continue;
+        }
+        const kw_light shown = show(from) + 0.5f;
+        for (int k = 0; k < 3; ++k)
+            rgb[k] = (unsigned char)shown[k];
+    }
+}
+
 // Null when there is no such profile.
 cmsHTRANSFORM kw_new_screen_transform(cmsHPROFILE profile, cmsUInt32Number format);
 
@@ -37,15 +54,19 @@ public:
     void show(const unsigned char *from, unsigned char *rgb, size_t count) const;
     bool changesNothing() const { return plain; } // that could be seen; then there is nothing to show
 
+    // Whether the check holds for all colours that the tables tell apart, and what is shown of each.
+    using Check = std::function<bool(const unsigned char *pixel, const unsigned char *shown)>;
+    bool showsAll(const Check &check) const;
+
     const std::string profile, name; // no other profile has that name
     const int components;
 
 private:
-    class Colors;
-
     ProfileLook(std::string profile, int components);
     bool read(cmsHPROFILE from);
-    bool addsUp(cmsHPROFILE from, const Colors &colors);
+    bool readLight(cmsHPROFILE from);
+    bool readMixtures(cmsHPROFILE from);
+    bool looksPlain() const;
     void addLight(const unsigned char *from, unsigned char *rgb, size_t pixels) const;
     template <int count> void mix(const unsigned char *from, unsigned char *rgb, size_t pixels) const;
 

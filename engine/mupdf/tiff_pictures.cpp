@@ -2,6 +2,7 @@
 // between values of 16 bits or within tiles, tiles of single bits; and it refuses colours that are stored
 // apart. libtiff reads these. Can go once MuPDF reads all pictures that libtiff's tools write, and looks at a
 // file's size before it makes room for what a list is said to hold.
+#include "engine/fitz/picture_profile.h"
 #include "engine/fitz/tiff_file.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
@@ -102,15 +103,13 @@ fz_pixmap *readPicture(fz_context *ctx, TIFF *file)
 
 void takeProfile(fz_context *ctx, TIFF *file, fz_pixmap *pixels)
 {
-    uint32_t length = 0;
-    const void *profile = nullptr;
-    uint16_t colours = PHOTOMETRIC_MINISWHITE;
-    TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &colours);
-    fz_colorspace *const space = colours != PHOTOMETRIC_CIELAB
-            && TIFFGetField(file, TIFFTAG_ICCPROFILE, &length, &profile)
-        ? kw_new_profile_space(
-            ctx, static_cast<const unsigned char *>(profile), length, pixels->n - pixels->alpha)
+    fz_buffer *profile = kw_new_profile_of_tiff(ctx, file);
+    fz_colorspace *space = nullptr;
+    fz_try(ctx) space = profile
+        ? kw_new_profile_space(ctx, profile->data, profile->len, pixels->n - pixels->alpha)
         : nullptr;
+    fz_always(ctx) fz_drop_buffer(ctx, profile);
+    fz_catch(ctx) fz_rethrow(ctx);
     if (space) {
         fz_drop_colorspace(ctx, pixels->colorspace);
         pixels->colorspace = space;

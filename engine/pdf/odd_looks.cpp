@@ -1,6 +1,7 @@
 #include "engine/pdf/odd_looks.h"
 
 #include "engine/fitz/two_shapes.h"
+#include "engine/mupdf/color_profile.h"
 
 #include <algorithm>
 #include <cstring>
@@ -19,6 +20,19 @@ bool isBox(fz_context *ctx, pdf_obj *box)
     for (int i = 0; i < 4 && is; ++i)
         is = pdf_is_number(ctx, pdf_array_get(ctx, box, i));
     return is;
+}
+
+bool hasOddColours(fz_context *ctx, looks *all, pdf_obj *colours)
+{
+    if (!pdf_is_array(ctx, colours)
+        || (pdf_to_num(ctx, colours) && !all->seen->insert(pdf_to_num(ctx, colours)).second))
+        return false;
+    fz_colorspace *space = nullptr;
+    fz_try(ctx) space = pdf_load_colorspace(ctx, colours);
+    fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody uses them
+    const bool odd = kw_hides_colors(fz_colorspace_is_indexed(ctx, space) ? space->u.indexed.base : space);
+    fz_drop_colorspace(ctx, space);
+    return odd;
 }
 
 // Some programs show a picture without its colours or number of bits, or packed in a way that nobody knows,
@@ -52,6 +66,7 @@ bool isOddDrawing(fz_context *ctx, looks *all, pdf_obj *drawing)
     pdf_obj *kind = pdf_dict_get(ctx, drawing, PDF_NAME(Subtype));
     if (pdf_name_eq(ctx, kind, PDF_NAME(Image)))
         return isOddPicture(ctx, drawing)
+            || hasOddColours(ctx, all, pdf_dict_get(ctx, drawing, PDF_NAME(ColorSpace)))
             || isOddDrawing(ctx, all, pdf_dict_get(ctx, drawing, PDF_NAME(SMask)));
     all->resources.push_back(pdf_dict_get(ctx, drawing, PDF_NAME(Resources)));
     return pdf_dict_gets(ctx, drawing, "Subtype2") || !isBox(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(BBox)));
@@ -109,7 +124,11 @@ bool hasOddResources(fz_context *ctx, looks *all)
             continue;
         pdf_obj *drawings = pdf_dict_get(ctx, resources, PDF_NAME(XObject)),
                 *states = pdf_dict_get(ctx, resources, PDF_NAME(ExtGState)),
-                *fonts = pdf_dict_get(ctx, resources, PDF_NAME(Font));
+                *fonts = pdf_dict_get(ctx, resources, PDF_NAME(Font)),
+                *colours = pdf_dict_get(ctx, resources, PDF_NAME(ColorSpace));
+        for (int i = 0; i < pdf_dict_len(ctx, colours); ++i)
+            if (hasOddColours(ctx, all, pdf_dict_get_val(ctx, colours, i)))
+                return true;
         for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i)
             if (isOddFont(ctx, all, pdf_dict_get_val(ctx, fonts, i)))
                 return true;

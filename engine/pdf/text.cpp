@@ -10,7 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
+#include <utility>
 
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
@@ -58,7 +58,7 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
 fz_stext_page *kw_new_structured_text(
     fz_context *ctx, fz_page *page, fz_cookie *cookie, pdf_annot *annot, bool annots)
 {
-    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES | FZ_STEXT_MEDIABOX_CLIP, 0 };
+    const fz_stext_options options = { FZ_STEXT_INHIBIT_SPACES, 0 };
     fz_stext_page *text = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
     fz_device *device = nullptr;
     fz_var(device);
@@ -92,6 +92,12 @@ namespace {
 bool isCovered(const std::vector<fz_rect> &masks, fz_rect letter, bool out)
 {
     return out ? !kw_is_beside_masks(masks, letter) : ofd_is_covered(masks, middleOf(letter));
+}
+
+// Nobody sees such a letter. MuPDF would look at the shape of each to find out.
+bool isBeside(fz_rect page, fz_rect letter)
+{
+    return letter.x1 < page.x0 || letter.x0 > page.x1 || letter.y1 < page.y0 || letter.y0 > page.y1;
 }
 
 // ---- blanks that are only room ----
@@ -164,13 +170,16 @@ public:
         float nearest = reach;
         for (int x = cell(at.x - reach); x <= cell(at.x + reach); ++x)
             for (int y = cell(at.y - reach); y <= cell(at.y + reach); ++y) {
-                const auto same = struck.equal_range(key(letter->c, x, y));
-                for (auto other = same.first; other != same.second; ++other)
-                    nearest = std::min(nearest,
-                        std::max(std::fabs(other->second.x - at.x), std::fabs(other->second.y - at.y)));
+                const uint64_t wanted = key(letter->c, x, y);
+                for (int i = latest[placeOf(wanted)]; i >= 0; i = struck[size_t(i)].before) {
+                    const Struck &other = struck[size_t(i)];
+                    if (other.key == wanted)
+                        nearest = std::min(
+                            nearest, std::max(std::fabs(other.at.x - at.x), std::fabs(other.at.y - at.y)));
+                }
             }
         if (nearest > reach / 2) // a shadow may have many steps
-            struck.emplace(key(letter->c, cell(at.x), cell(at.y)), at);
+            add({ key(letter->c, cell(at.x), cell(at.y)), at, -1 });
         return nearest < reach;
     }
 
@@ -181,7 +190,25 @@ private:
     {
         return uint64_t(code) << 42 ^ uint64_t(x & 0x1fffff) << 21 ^ uint64_t(y & 0x1fffff);
     }
-    std::unordered_multimap<uint64_t, fz_point> struck;
+    struct Struck {
+        uint64_t key;
+        fz_point at;
+        int before; // in the same place of the table; -1: none
+    };
+    size_t placeOf(uint64_t key) const { return key * 0x9e3779b97f4a7c15 >> 32 & (latest.size() - 1); }
+    void add(Struck letter)
+    {
+        if (struck.size() >= latest.size()) {
+            latest.assign(latest.size() * 4, -1);
+            for (size_t i = 0; i < struck.size(); ++i)
+                struck[i].before = std::exchange(latest[placeOf(struck[i].key)], int(i));
+        }
+        letter.before = std::exchange(latest[placeOf(letter.key)], int(struck.size()));
+        struck.push_back(letter);
+    }
+    // A table of its own: the library's asks for memory at each letter.
+    std::vector<Struck> struck;
+    std::vector<int> latest = std::vector<int>(1 << 12, -1);
 };
 
 struct PageText {
@@ -189,6 +216,7 @@ struct PageText {
     const std::vector<fz_rect> &masks;
     Strikes *strikes;
     bool out;
+    fz_rect bounds;   // of the page
     fz_matrix matrix; // of the record
     kwpw_text *text;
     int id;
@@ -212,7 +240,7 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
     bool repeated = false, inWord = false;
     for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
         const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode));
-        if (isCovered(masks, box, out) || (words && isDivision(letter, line->dir))
+        if (isBeside(bounds, box) || isCovered(masks, box, out) || (words && isDivision(letter, line->dir))
             || !(fz_is_empty_rect(place) || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
         if (letter == line->first_char || !belongsToSign(letter))
@@ -290,7 +318,7 @@ kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     Strikes *strikes = new Strikes;
-    PageText result = { ctx, *masks, strikes, out, matrix, new kwpw_text, -1 };
+    PageText result = { ctx, *masks, strikes, out, bounds, matrix, new kwpw_text, -1 };
     fz_cookie cookie = {};
     fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { result.addPage(page, &cookie); });
     fz_always(ctx)

@@ -1,27 +1,18 @@
 // PDF documents look as in other readers: colours, and the borders that MuPDF leaves out.
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
+#include "tests/engine/profiles.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
-#include <lcms2.h>
+#include <tiffio.h>
 
 namespace {
 
 // A profile that takes red for blue and blue for red.
 std::string turnedProfile()
 {
-    const cmsCIExyY white = { 0.3127, 0.3290, 1 };
-    const cmsCIExyYTRIPLE colors = { { 0.15, 0.06, 1 }, { 0.30, 0.60, 1 }, { 0.64, 0.33, 1 } };
-    cmsToneCurve *const curve = cmsBuildGamma(nullptr, 2.2), *const curves[3] = { curve, curve, curve };
-    cmsHPROFILE profile = cmsCreateRGBProfile(&white, &colors, curves);
-    cmsUInt32Number length = 0;
-    cmsSaveProfileToMem(profile, nullptr, &length);
-    std::string bytes(length, 0);
-    cmsSaveProfileToMem(profile, &bytes[0], &length);
-    cmsCloseProfile(profile);
-    cmsFreeToneCurve(curve);
-    return bytes;
+    return screenProfile({ { 0.15, 0.06, 1 }, { 0.30, 0.60, 1 }, { 0.64, 0.33, 1 } }, 2.2);
 }
 
 // The middle of a blue page on which this is drawn with a colour space C and a picture I of one pixel in it.
@@ -135,6 +126,47 @@ TEST_F(Photos, BringTheirProfileIntoDocuments)
             for (const auto &[name, content] : partsOf(made))
                 kept |= content == bytes;
         EXPECT_TRUE(kept) << kind;
+    }
+}
+
+// Also one that is see-through in places, as pictures of screens are, and one whose head says nothing of it.
+TEST_F(Photos, KeepTheirColorsInDocumentsAndOnPaper)
+{
+    const std::string profile = turnedProfile(), tiff = testFolder() + "/screen.tif";
+    std::string png = pngWithProfile(rgbPicture(64, 64, { 255, 0, 0 }), profile);
+    png.insert(33, pngPart("tRNS\1\1\1\1\1\1"));
+
+    TIFF *file = TIFFOpen(tiff.c_str(), "w");
+    for (const auto &[tag, value] : { std::pair<uint32_t, int>{ TIFFTAG_IMAGEWIDTH, 64 },
+             { TIFFTAG_IMAGELENGTH, 64 }, { TIFFTAG_BITSPERSAMPLE, 8 }, { TIFFTAG_SAMPLESPERPIXEL, 3 },
+             { TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB } })
+        TIFFSetField(file, tag, value);
+    TIFFSetField(file, TIFFTAG_ICCPROFILE, uint32_t(profile.size()), profile.data());
+    std::string row;
+    for (int i = 0; i < 64; ++i)
+        row += std::string("\xff\0\0", 3);
+    for (uint32_t y = 0; y < 64; ++y)
+        TIFFWriteScanline(file, &row[0], y, 0);
+    TIFFClose(file);
+
+    for (const std::string &picture : { writeFile("screen.png", png), tiff }) {
+        for (const char *kind : { "pdf", "ofd" }) {
+            const std::string made = testFolder() + "/screen." + kind;
+            ASSERT_EQ(
+                ops->document_convert_file(picture.c_str(), made.c_str(), "", kind, 1, nullptr, 0), KWPW_OK)
+                << picture;
+            open(made);
+            kwpw_page *page = ops->load_page(doc, 1);
+            EXPECT_EQ(colour(page, 20, 20), "0000ff") << picture << kind;
+            ops->drop_page(page);
+        }
+        const std::string paper = testFolder() + "/paper.pdf", bytes = readFile(picture);
+        const float place[4] = { 0, 0, 72, 72 };
+        kwpw_sheets *sheets = ops->new_sheets(nullptr, paper.c_str());
+        ops->sheets_begin(sheets, 72, 72);
+        EXPECT_EQ(ops->sheets_add_picture(sheets, bytes.data(), int(bytes.size()), place), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, 1), KWPW_OK);
+        EXPECT_EQ(Picture(paper).at(20, 20), "009") << picture;
     }
 }
 

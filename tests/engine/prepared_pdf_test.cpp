@@ -177,6 +177,12 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "colours that others change",
             { { 5, page("/Resources<</ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]>>>>>>>>") } },
             "partly", {}, "partly" },
+        { "grays that only a profile turns into paper",
+            { { 5, page("/Resources<</ColorSpace<</C[/CalGray<</WhitePoint[1 1 1]/Gamma .1>>]>>>>") } },
+            "partly", {}, "partly" },
+        { "grays of a scanner",
+            { { 5, page("/Resources<</ColorSpace<</C[/CalGray<</WhitePoint[1 1 1]/Gamma 1>>]>>>>") } }, "0",
+            {}, "0" },
         { "a layer for those who look closely",
             { { 1,
                   "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 "

@@ -1,29 +1,17 @@
 // The tables that show a profile's colours quickly say the same as the profile.
+#include "tests/engine/profiles.h"
+
 #include "engine/mupdf/profile_look.h"
 
 #include <gtest/gtest.h>
+#include <cmath>
 #include <cstdlib>
 
 namespace {
 
-std::string bytesOf(cmsHPROFILE profile)
-{
-    cmsUInt32Number length = 0;
-    cmsSaveProfileToMem(profile, nullptr, &length);
-    std::string bytes(length, 0);
-    cmsSaveProfileToMem(profile, &bytes[0], &length);
-    cmsCloseProfile(profile);
-    return bytes;
-}
-
 std::string wideScreen()
 {
-    const cmsCIExyY white = { 0.3127, 0.3290, 1 };
-    const cmsCIExyYTRIPLE colors = { { 0.68, 0.32, 1 }, { 0.21, 0.71, 1 }, { 0.15, 0.06, 1 } };
-    cmsToneCurve *const curve = cmsBuildGamma(nullptr, 1.8), *const curves[] = { curve, curve, curve };
-    cmsHPROFILE profile = cmsCreateRGBProfile(&white, &colors, curves);
-    cmsFreeToneCurve(curve);
-    return bytesOf(profile);
+    return screenProfile({ { 0.68, 0.32, 1 }, { 0.21, 0.71, 1 }, { 0.15, 0.06, 1 } }, 1.8);
 }
 
 std::string darkGray()
@@ -95,6 +83,28 @@ TEST(ProfileLook, SaysWhatTheProfileSays)
         cmsDeleteTransform(exact);
         cmsCloseProfile(profile);
         cmsCloseProfile(screen);
+    }
+}
+
+std::string grayWithout(cmsUInt16Number value)
+{
+    cmsUInt16Number light[256];
+    for (int i = 0; i < 256; ++i)
+        light[i] = i == value ? 0 : cmsUInt16Number(std::pow(i / 255., 2.2) * 65535);
+    cmsToneCurve *const curve = cmsBuildTabulatedToneCurve16(nullptr, 256, light);
+    cmsHPROFILE profile = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+    cmsFreeToneCurve(curve);
+    return bytesOf(profile);
+}
+
+// What is written with that shade on white would be read elsewhere, and not here.
+TEST(ProfileLook, MissesNoShadeThatAloneLooksOtherwise)
+{
+    for (const bool odd : { false, true }) {
+        const std::string profile = grayWithout(odd ? 254 : 0);
+        const auto look = ProfileLook::of(profile.data(), profile.size(), 1);
+        ASSERT_TRUE(look);
+        EXPECT_EQ(look->changesNothing(), !odd);
     }
 }
 

@@ -1,6 +1,7 @@
 // Signed documents in the hands of somebody who wants them to show something else.
 #include "crypto/digest.h"
 #include "tests/engine/pdf_file.h"
+#include "tests/engine/profiles.h"
 #include "tests/engine/signed_document.h"
 
 #include <functional>
@@ -207,12 +208,22 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
     TestProvider provider;
     const std::string page = "Doc_0/Pages/Page_0/Content.xml", root = "Doc_0/Document.xml";
     const PackageParts original = threePages().annotations("").parts();
+    const auto picture = [](double gamma) -> std::vector<Change> {
+        const std::string profile = screenProfile(
+            { { 0.64, 0.33, 1 }, { 0.30, 0.60, 1 }, { 0.15, 0.06, 1 } }, gamma);
+        return { { "Doc_0/PublicRes.xml", "</ofd:MultiMedias>",
+                     "<ofd:MultiMedia ID=\"44\"><ofd:MediaFile>/Doc_0/new.png</ofd:MediaFile>"
+                     "</ofd:MultiMedia></ofd:MultiMedias>" },
+            { "Doc_0/new.png", "", pngWithProfile(squarePicture(99, 99, 99), profile) } };
+    };
     const struct {
         const char *what;
         std::vector<Change> changes;
         std::string codes;
     } cases[] = {
         { "nothing", {}, "0" },
+        { "a picture of a scanner", picture(1), "0" },
+        { "a picture that its profile turns into paper", picture(0.05), "partly" },
         { "a document type with attributes",
             { { page, "<ofd:Page", "<!DOCTYPE a [<!ATTLIST ofd:Layer Visible CDATA 'false'>]><ofd:Page" } },
             "partly" },

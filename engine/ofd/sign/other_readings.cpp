@@ -1,9 +1,11 @@
 #include "engine/ofd/sign/other_readings.h"
 
+#include "engine/fitz/picture_profile.h"
 #include "engine/fitz/two_shapes.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
 #include <map>
@@ -89,24 +91,54 @@ bool hasTwins(fz_context *ctx, ofd_document *doc)
 
 // ---- parts that others read in another way ----
 
-// The same text says something else to programs that look into another table of its font.
-bool hasTwoShapes(fz_context *ctx, ofd_document *doc, const std::string &file)
+// Whether one of the files that the resources name under that element is odd.
+template <class Odd>
+bool hasOddFile(fz_context *ctx, ofd_document *doc, const std::string &resources, const char *list,
+    const char *file, const Odd &isOdd)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
+    ofd_entry *entry = ofd_read_entry(ctx, doc, resources.c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    const std::string folder = ofd_resource_base(file, root);
+    const std::string folder = ofd_resource_base(resources, root);
     bool any = false;
-    for (ofd_xml *font = fz_xml_down(fz_xml_find_down(root, "Fonts")); font && !any;
-         font = fz_xml_next(font)) {
-        const char *name = kw_xml_get_text(fz_xml_find_down(font, "FontFile"));
-        fz_buffer *bytes = name
-            ? ofd_read_entry_buffer(ctx, doc, ofd_resource_part(ctx, doc, folder, name).c_str())
-            : nullptr;
-        any = bytes && kw_has_two_shapes(ctx, bytes);
-        fz_drop_buffer(ctx, bytes);
-    }
+    for (ofd_xml *each = fz_xml_find_down(root, list); each && !any; each = fz_xml_find_next(each, list))
+        for (ofd_xml *item = fz_xml_down(each); item && !any; item = fz_xml_next(item)) {
+            const char *name = kw_xml_get_text(fz_xml_find_down(item, file));
+            any = name && isOdd(ofd_resource_part(ctx, doc, folder, name));
+        }
     ofd_drop_entry(ctx, entry);
     return any;
+}
+
+// The same text says something else to programs that look into another table of its font.
+bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path.c_str());
+    const bool odd = bytes && kw_has_two_shapes(ctx, bytes);
+    fz_drop_buffer(ctx, bytes);
+    return odd;
+}
+
+// A picture does so to those that pass over its colour profile. Few have one, and their head tells.
+bool isOddPicture(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const ofd_zip_entry *stored = ofd_find_saved_part(doc, path).unchanged;
+    fz_buffer *head = nullptr;
+    fz_try(ctx) head = stored ? ofd_read_zip_entry_head(ctx, doc->archive, stored) : nullptr;
+    fz_catch(ctx) fz_warn(ctx, "a picture cannot be looked at: %s", fz_caught_message(ctx));
+    const bool may = !head || kw_may_bring_profile(ctx, head);
+    fz_drop_buffer(ctx, head);
+    fz_buffer *bytes = may ? ofd_read_entry_buffer(ctx, doc, path.c_str()) : nullptr;
+    const bool odd = bytes && kw_profile_hides_words(ctx, bytes);
+    fz_drop_buffer(ctx, bytes);
+    return odd;
+}
+
+bool hasTwoFaces(fz_context *ctx, ofd_document *doc, const std::string &resources)
+{
+    return hasOddFile(ctx, doc, resources, "Fonts", "FontFile",
+               [&](const std::string &path) { return isOddFont(ctx, doc, path); })
+        || hasOddFile(ctx, doc, resources, "MultiMedias", "MediaFile",
+            [&](const std::string &path) { return isOddPicture(ctx, doc, path); });
 }
 
 // A template, a list of resources or annotations that cannot be read: other programs forgive more, and show
@@ -124,7 +156,7 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
     ofd_list_shown_parts(ctx, doc);
     const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
     return std::any_of(trees.begin(), trees.end(),
-        [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoShapes(ctx, doc, path); });
+        [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoFaces(ctx, doc, path); });
 }
 
 bool isReadOtherwise(fz_context *ctx, ofd_document *doc)

@@ -37,3 +37,13 @@ fz_image *__wrap_fz_new_image_from_buffer(fz_context *ctx, fz_buffer *file)
     }
     return image;
 }
+
+bool kw_profile_hides_words(fz_context *ctx, fz_buffer *file)
+{
+    fz_image *image = nullptr;
+    fz_try(ctx) image = fz_new_image_from_buffer(ctx, file);
+    fz_catch(ctx) fz_warn(ctx, "a picture cannot be read: %s", fz_caught_message(ctx));
+    const bool hides = image && kw_hides_colors(image->colorspace);
+    fz_drop_image(ctx, image);
+    return hides;
+}
