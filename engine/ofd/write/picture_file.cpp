@@ -91,7 +91,7 @@ bool isFax(fz_context *ctx, fz_image *image)
 int enlargementOf(int width, int height)
 {
     const int side = std::max(width, height);
-    return side <= 32 ? 256 / side : 1;
+    return side <= 32 ? std::min(256 / side, 16) : 1; // patterns repeat the smallest thousands of times
 }
 
 fz_pixmap *newEnlarged(fz_context *ctx, const fz_pixmap *pixels, int times)
