@@ -1,11 +1,14 @@
 // What MuPDF leaves to do when it puts a picture into a PDF document. Can go once pdf_add_image does it
 // itself.
+#include "engine/mupdf/added_image.h"
+
 #include "engine/fitz/packed_image.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 KW_REDIRECT(pdf_add_image);
 
@@ -284,9 +287,9 @@ pdf_obj *addInDeviceColors(fz_context *ctx, pdf_document *pdf, fz_image *image)
     return added;
 }
 
-} // namespace
+thread_local kw_added_images *added_images = nullptr;
 
-pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image)
+pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
 {
     const bool photo = isPhotoWithProfile(ctx, image);
     const bool converted = !photo && hasOtherColors(ctx, image->colorspace);
@@ -305,5 +308,33 @@ pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *imag
         pdf_drop_obj(ctx, added);
         fz_rethrow(ctx);
     }
+    return added;
+}
+
+} // namespace
+
+void kw_use_added_images(kw_added_images *images) { added_images = images; }
+
+void kw_drop_added_images(fz_context *ctx, kw_added_images *images)
+{
+    for (auto &one : images->last) {
+        fz_drop_image(ctx, one.image);
+        pdf_drop_obj(ctx, one.object);
+        one = {};
+    }
+}
+
+pdf_obj *__wrap_pdf_add_image(fz_context *ctx, pdf_document *pdf, fz_image *image)
+{
+    if (!added_images)
+        return addPacked(ctx, pdf, image);
+    for (const auto &one : added_images->last)
+        if (one.image == image && pdf_is_stream(ctx, one.object)) // else it gave way to the same one
+            return pdf_keep_obj(ctx, one.object);
+    pdf_obj *const added = addPacked(ctx, pdf, image);
+    auto &oldest = added_images->last[added_images->next++ % std::size(added_images->last)];
+    fz_drop_image(ctx, oldest.image);
+    pdf_drop_obj(ctx, oldest.object);
+    oldest = { fz_keep_image(ctx, image), pdf_keep_obj(ctx, added) };
     return added;
 }

@@ -561,6 +561,7 @@ pdf_obj *kw_pdf_add_drawn_page(
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
+        kw_use_added_images(&maker->images);
         kw_run_in_time(ctx, &cookie, kw_longest_writing,
             [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
         fz_close_device(ctx, device);
@@ -573,6 +574,7 @@ pdf_obj *kw_pdf_add_drawn_page(
     }
     fz_always(ctx)
     {
+        kw_use_added_images(nullptr);
         embedAllFonts(maker, false);
         fz_drop_device(ctx, device);
         pdf_drop_obj(ctx, resources);
@@ -727,6 +729,7 @@ void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)
     ofd_drop_outline(ctx, maker->outline);
     maker->outline = nullptr;
     kw_drop_shown_glyphs(ctx, &maker->glyphs);
+    kw_drop_added_images(ctx, &maker->images);
     pdf_drop_document(ctx, maker->pdf);
     maker->pdf = nullptr;
     kw_drop_shelf(maker->shelf);

@@ -3,6 +3,7 @@
 #define ENGINE_PDF_MAKE_PDF_H
 
 #include "engine/fitz/font_subset.h"
+#include "engine/mupdf/added_image.h"
 
 #include <array>
 #include <map>
@@ -30,7 +31,8 @@ struct kw_pdf_maker {
     kwpw_outline *outline = nullptr;
     kw_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
-    kw_page_form *form = nullptr;                         // of the page that is being made
+    kw_added_images images;
+    kw_page_form *form = nullptr;    // of the page that is being made
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
     std::vector<kw_pdf_pin> pins;    // of the last source, whose attachments come after its pages
     std::string covered;             // on all pages (covered_text.h)
