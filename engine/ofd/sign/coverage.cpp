@@ -254,6 +254,16 @@ static void readStatedDigests(
     ofd_drop_entry(ctx, entry);
 }
 
+// What is asked of all signatures when a window opens and before the first change: one reading finds it all.
+static std::vector<std::string> partsAskedFirst(const ofd_document *doc)
+{
+    const auto *body = doc->active;
+    std::vector<std::string> paths = { "/OFD.xml", body->doc_root, body->signatures, body->annotations };
+    for (const auto *resources : { &body->document_res, &body->public_res })
+        paths.insert(paths.end(), resources->begin(), resources->end());
+    return paths;
+}
+
 static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
     const std::vector<std::string> &paths, FoundDigests *digests)
 {
@@ -270,6 +280,9 @@ static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature 
     if (!known) {
         for (auto &[name, digest] : stated)
             digest = {};
+        for (const std::string &path : kept ? partsAskedFirst(doc) : std::vector<std::string>())
+            if (!path.empty())
+                stated[ofd_part_name(doc, path)] = {};
         readStatedDigests(ctx, doc, signature, &stated);
     }
     if (kept)
