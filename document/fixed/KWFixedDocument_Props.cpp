@@ -4,6 +4,7 @@
 #include <QDateTime>
 
 #include "base/KWLog.h"
+#include "document/BesideWindow.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocEncryptManager.h"
 
@@ -108,9 +109,11 @@ void KWFixedDocument::learn()
             &kwpw_ops::get_hide_toolbar, &kwpw_ops::get_hide_window_ui, &kwpw_ops::get_hide_menubar })
         known(wish);
     signatureCount();
-    for (kwpw_sign *sign = kwEngine()->get_sign_list(d->handle()); sign;
-         sign = kwEngine()->sign_get_next(d->handle(), sign))
-        kwEngine()->sign_is_closing(d->handle(), sign); // the engine has the answer at hand from then on
+    workBesideWindow([engine = kwEngine(), handle = d->handle()] { // it reads each signature once
+        for (kwpw_sign *sign = engine->get_sign_list(handle); sign;
+             sign = engine->sign_get_next(handle, sign))
+            engine->sign_is_closing(handle, sign);
+    });
     coverImage(nullptr);
 }
 

@@ -196,13 +196,10 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
     kwpw_document *handle = nullptr;
     workBesideWindow([&] {
         engine->open_document(name.toUtf8().constData(), &handle, 0);
-        // The first things that a window asks; the engine reads the head of a page and a signature once.
+        // The first thing that a window asks; the engine reads the head of a page once.
         int box[4];
         for (int page = 1; page <= firstPages && page <= engine->count_pages(handle); ++page)
             engine->get_page_box(handle, page, 0, box);
-        for (kwpw_sign *sign = engine->get_sign_list(handle); sign;
-             sign = engine->sign_get_next(handle, sign))
-            engine->sign_is_closing(handle, sign);
     });
     const int type = engine->document_get_type(handle);
     if (type >= KWPW_TYPE_OFD && type <= KWPW_TYPE_OFD_A) {
