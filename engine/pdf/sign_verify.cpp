@@ -208,7 +208,8 @@ bool isOpenForm(
         fz_catch(ctx) fz_warn(ctx, "cannot read a signature's rights: %s", fz_caught_message(ctx));
         if (opens && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() < end
             && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0 && !info.weak_digest
-            && provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)))
+            && provider->trusts(
+                info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr))))
             return true;
     }
     return false;
@@ -246,7 +247,8 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
+            || !provider->trusts(
+                info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr)));
         later->push_back(other);
         return value.end();
     };
@@ -297,7 +299,7 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
 void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
 {
     if (info.time)
-        signature->time = der_time_text(info.time);
+        signature->time = der_time_as_known(info.time, info.zoned);
     signature->signer = info.signer;
     signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
     signature->timestamp_state = info.timestamp_state;
@@ -325,9 +327,27 @@ int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_pro
     return PARTLY_COVERED;
 }
 
+// When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
+// trusted one.
+int64_t stampedSince(fz_context *ctx, pdf_document *pdf, ofd_provider *provider,
+    kw_pdf_checked_values *checked, int64_t end)
+{
+    int64_t first = 0;
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        kw_pdf_signature_value value;
+        kw_pdf_value_info info;
+        if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() > end
+            && value.sub_filter == "ETSI.RFC3161"
+            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0
+            && ofd_judge_timestamp(provider, info.timestamp_state, info.timestamp) == 0)
+            first = first ? std::min(first, info.time) : info.time;
+    }
+    return first;
+}
+
 // All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
 // of a seal whose maker or signer it does not know.
-int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t when, int doubt,
+int checkSigner(ofd_provider *provider, const certificate_list &carried, signing_time when, int doubt,
     const std::string &stranger, ofd_signature *signature)
 {
     std::string words;
@@ -537,9 +557,6 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     } else {
         signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
-    int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
-    if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
-        code = SES_OUTSIDE_PERIOD;
     const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
     const std::string against = provider->message;
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
@@ -554,7 +571,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (code == 0)
         code = judgePages(ctx, pdf, password.c_str(), provider, *checked, signature, value.end());
     const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
-    if (maker && !isStranger
+    if (maker && !isStranger && maker != SIGN_IN_DOUBT // about the signer, who is asked about below
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
         code = maker;
         signature->verdict = against;
@@ -563,12 +580,19 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = WEAK_DIGEST;
         signature->verdict = ofd_verify_text(code);
     }
-    int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
-    if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
-        when = time(nullptr);
+    int64_t stated = info.time;
+    if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
+        stated = time(nullptr);
     if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(
-            provider, info.carried, when, code, isStranger ? against : std::string(), signature);
+        code = checkSigner(provider, info.carried,
+            signature->timestamp_state == 0
+                ? signing_time(signature->timestamp_time, signature->timestamp_time)
+                : signing_time(stated, stampedSince(ctx, pdf, provider, *checked, value.end())),
+            code, isStranger ? against : std::string(), signature);
+    if (const int open = provider->look_again(code, info.signer, stated); open != code) {
+        signature->verdict = provider->message;
+        code = open;
+    }
     if (code == 0 && info.is_timestamp)
         signature->verdict = "文档时间戳有效，此后文档未被修改。";
     if (code && signature->verdict.empty())

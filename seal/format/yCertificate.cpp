@@ -18,7 +18,8 @@ yCertificate::Name yCertificate::readName(const std::vector<certificate_attribut
     Name name;
     for (const certificate_attribute &attribute : attributes) // whatever its tag says, it may be GBK
         name.push_back({ attribute.oid,
-            textFromUtf8OrGbk(QByteArray::fromStdString(derText(attribute.value))).toStdString() });
+            text_as_seen(
+                textFromUtf8OrGbk(QByteArray::fromStdString(derText(attribute.value))).toStdString()) });
     return name;
 }
 

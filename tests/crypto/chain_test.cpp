@@ -1,5 +1,5 @@
 // Signers whose authority is certified by a trusted one.
-#include "crypto/certificate.h"
+#include "crypto/trust.h"
 
 #include <cstring>
 #include <ctime>
@@ -84,9 +84,13 @@ const Wish person = { "CA:FALSE", "digitalSignature" };
 
 bool isTrusted(const Entity &signer, const certificate_list &carried, const Entity &root)
 {
-    return x509_is_vouched_for(der_from(signer.certificate), carried, time(nullptr), [&](der_bytes one) {
-        return !(one == der_from(root.certificate)) && x509_is_issued_by(one, der_from(root.certificate));
-    });
+    const signing_time now(time(nullptr));
+    return trust_judge(der_from(signer.certificate), carried, now, [&](const trust_question &question) {
+        const der_bytes known = der_from(root.certificate);
+        return !(question.certificate == known) && x509_is_issued_by(question.certificate, known)
+            ? TRUST_GOOD
+            : TRUST_NO_AUTHORITY;
+    }) == TRUST_GOOD;
 }
 
 } // namespace

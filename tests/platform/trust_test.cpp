@@ -216,9 +216,13 @@ TEST_F(Trust, isForEveryCertificateOfEveryFile)
         QFile file(folder + each.name);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(each.content) > 0);
         file.close();
-        const QList<QByteArray> authorities = SoftStore().authorities();
-        EXPECT_EQ(authorities.count(first.certificate) + authorities.count(second.certificate), each.trusted)
-            << each.name;
+        int trusted = 0;
+        for (const Person *person : { &first, &second }) {
+            revocation why;
+            const trust_question question = { derOf(person->certificate), {}, time(nullptr) };
+            trusted += SoftStore().trust()->judge(question, &why) == TRUST_GOOD;
+        }
+        EXPECT_EQ(trusted, each.trusted) << each.name;
         file.remove();
     }
 }
