@@ -284,16 +284,22 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf)
     return page > 0;
 }
 
-// Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
-int checkMaker(ofd_provider *provider, const std::string &contents)
+// Anybody can make a seal that fits its own value. Who may make seals is for the provider to say. It does not
+// know of `since`, which proves that the seal was there before its maker or signer was revoked.
+int checkMaker(ofd_provider *provider, const std::string &contents, int64_t since)
 {
     der_element value;
-    ses_signature seal;
+    ses_signature signature;
+    ses_seal seal;
     if (!provider->table || !der_reader(der_from(contents)).next(&value)
-        || !ses_read_signature(value.whole, &seal))
+        || !ses_read_signature(value.whole, &signature) || !ses_read_seal(signature.seal, &seal))
         return 0; // no provider, or no seal: then the certificate alone is judged
-    return provider->verify(seal.seal.text(), seal.property.text(), seal.hash.text(), seal.method.text(),
-        der_time_text(seal.time), value.whole.text(), 0);
+    const int code = provider->verify(signature.seal.text(), signature.property.text(), signature.hash.text(),
+        signature.method.text(), der_time_text(signature.time), value.whole.text(), 0);
+    return code == SIGN_IN_DOUBT && since
+            && provider->trusts(seal.maker.text(), {}, signing_time(seal.made, since))
+        ? 0
+        : code;
 }
 
 void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
@@ -345,21 +351,21 @@ int64_t stampedSince(fz_context *ctx, pdf_document *pdf, ofd_provider *provider,
     return first;
 }
 
-// All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
-// of a seal whose maker or signer it does not know.
+// All else is as it was signed, or in doubt: that must not hide a fault. `maker`: what the provider
+// leaves open of the seal, and its words for that.
 int checkSigner(ofd_provider *provider, const certificate_list &carried, signing_time when, int doubt,
-    const std::string &stranger, ofd_signature *signature)
+    const std::pair<int, std::string> &maker, ofd_signature *signature)
 {
     std::string words;
     int code = provider->check_certificate(signature->signer, carried, when, &words);
-    if (!stranger.empty() && !ofd_is_wrong(code)) {
-        code = SIGN_UNKNOWN_SIGNER;
-        words = stranger;
+    if (maker.first && !ofd_is_wrong(code)) {
+        code = maker.first;
+        words = maker.second;
     }
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
     else if (code)
-        signature->verdict += ofd_unknown_signer_too;
+        signature->verdict += ofd_signer_doubt_too(code, words);
     const bool filled = signature->open_parts & KWPW_OPEN_FORM;
     if (!code && !doubt && filled)
         signature->verdict = "签章有效，签章之后填写了表单，其余内容未被修改。";
@@ -557,7 +563,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     } else {
         signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
-    const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
+    const int64_t since = code == 0 ? stampedSince(ctx, pdf, provider, *checked, value.end()) : 0;
+    const int maker = code == 0 ? checkMaker(provider, value.contents, since) : 0;
     const std::string against = provider->message;
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
     if (code == SES_UNSUPPORTED
@@ -570,8 +577,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (code == 0)
         code = judgePages(ctx, pdf, password.c_str(), provider, *checked, signature, value.end());
-    const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
-    if (maker && !isStranger && maker != SIGN_IN_DOUBT // about the signer, who is asked about below
+    const bool isOpen = maker == SIGN_UNKNOWN_SIGNER || maker == SIGN_IN_DOUBT;
+    if (maker && !isOpen
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
         code = maker;
         signature->verdict = against;
@@ -587,8 +594,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = checkSigner(provider, info.carried,
             signature->timestamp_state == 0
                 ? signing_time(signature->timestamp_time, signature->timestamp_time)
-                : signing_time(stated, stampedSince(ctx, pdf, provider, *checked, value.end())),
-            code, isStranger ? against : std::string(), signature);
+                : signing_time(stated, since),
+            code, { isOpen ? maker : 0, against }, signature);
     if (const int open = provider->look_again(code, info.signer, stated); open != code) {
         signature->verdict = provider->message;
         code = open;
@@ -599,9 +606,10 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
+        const std::string words = signature->verdict;
         signature->verdict = ofd_verify_text(OTHER_PICTURE);
-        if (code == SIGN_UNKNOWN_SIGNER)
-            signature->verdict += ofd_unknown_signer_too;
+        if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
+            signature->verdict += ofd_signer_doubt_too(code, words);
         code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);

@@ -28,7 +28,6 @@ enum SoftError {
     SoftCertificateRevoked = 412,
     SoftFutureTime = 413,
     SoftRevokedLater = 414, // than the signer says that he signed, which nothing proves
-    SoftNotListed = 415,    // the signer is none of the seal's
     SoftNotOwner = 2502,
 };
 

@@ -124,7 +124,7 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
     if (!ses_is_genuine(value))
         return SoftBadSeal;
     if (!ses_is_listed(seal, value.signer))
-        return SoftNotListed;
+        return softExplain(SoftBadSeal, "签章者不在这枚印章的使用者名单中");
     const int64_t proven = provenTime(value.timestamp, value.signature, value.time);
     if (value.time < seal.from || value.time > seal.to)
         return SoftOutsidePeriod;

@@ -414,7 +414,8 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
         { "-md md5", "adbe.pkcs7.detached", 0, doubt },
         { "-md sha256 -nodetach", "adbe.pkcs7.sha1", 0, doubt },
         { "-md sha256 -noattr", "adbe.pkcs7.detached", 0, good },
-        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1, "310 签章时间过期" },
+        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1,
+            "partly 签章时间晚于本机时间，请检查系统日期" },
     };
     for (const auto &each : cases) {
         openssl("version >/dev/null", "log");
@@ -608,7 +609,7 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
     const struct {
         const char *words;
         std::string answer;
-    } cases[] = { { "12051_no such maker", unknown }, { "12053_nobody was asked", unknown },
+    } cases[] = { { "12051_no such maker", unknown }, { "12053_nobody was asked", "partly" },
         { "12052_revoked", "revoked" }, { "revoked", "revoked" } };
     const auto verify = provider.table.OES_Verify;
     for (const std::string kind : { "ofd", "pdf" }) {

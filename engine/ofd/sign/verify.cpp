@@ -18,7 +18,10 @@
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
-const char ofd_unknown_signer_too[] = "另外，无法在本机确认签章者的身份。";
+std::string ofd_signer_doubt_too(int code, const std::string &words)
+{
+    return "另外，" + (code == SIGN_IN_DOUBT ? words : "无法在本机确认签章者的身份。");
+}
 
 const char *ofd_verify_text(int code)
 {
@@ -274,9 +277,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
     if (code) // the provider spoke of the value
-        provider->message = !isOpen || !value ? ""
-            : ofd_verify_text(code)
-                + (value == SIGN_IN_DOUBT ? "另外，" + provider->message : ofd_unknown_signer_too);
+        provider->message = isOpen && value
+            ? ofd_verify_text(code) + ofd_signer_doubt_too(value, provider->message)
+            : "";
     return code ? code : value;
 }
 
