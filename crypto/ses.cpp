@@ -166,8 +166,9 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
         return false;
     der_reader fields(toSign.content);
     if (!readVersion(&fields, &signature->version) || !fields.next(DER_SEQUENCE, &seal)
-        || !readSigningTime(&fields, &signature->time, &signature->zoned) || !fields.next(DER_BIT_STRING, &hash)
-        || !der_get_bits(hash.content, &signature->hash) || !fields.next(&property))
+        || !readSigningTime(&fields, &signature->time, &signature->zoned)
+        || !fields.next(DER_BIT_STRING, &hash) || !der_get_bits(hash.content, &signature->hash)
+        || !fields.next(&property))
         return false;
     const bool within = parts.peek() == DER_BIT_STRING;
     if (!within && !fields.at_end() && !fields.next(&extensions))

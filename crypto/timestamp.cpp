@@ -78,6 +78,7 @@ int timestamp_verify(der_bytes token, const byte_source &stamped, timestamp_info
         return known || signed_message_denies(message, der_from(content)) ? SES_BAD_TIMESTAMP
                                                                           : SES_UNSUPPORTED;
     }
-    return x509_is_for_timestamps(authority.get()) && x509_valid_at(authority.get(), stamp.time) ? SES_VALID
-                                                                                          : SES_UNTRUSTED;
+    return x509_is_for_timestamps(authority.get()) && x509_valid_at(authority.get(), stamp.time)
+        ? SES_VALID
+        : SES_UNTRUSTED;
 }

@@ -6,14 +6,20 @@
 #include <ctime>
 #include <openssl/x509v3.h>
 
-const char trust_unproven_time[]
-    = "签章者声明的时间早于吊销，但没有可信的时间戳能证明。";
+const char trust_unproven_time[] = "签章者声明的时间早于吊销，但没有可信的时间戳能证明。";
 const char trust_stamped_later[] = "时间戳证明签章时间晚于签章者声明的时间。";
 
 signing_time::signing_time(int64_t stated_time, int64_t proven_by)
     : stated(stated_time)
     , certain(std::max(stated_time, proven_by ? proven_by : int64_t(time(nullptr))))
 {
+}
+
+bool trust_ended_between(der_bytes certificate, int64_t stated, int64_t stamped)
+{
+    const x509_ptr read = x509_read(certificate);
+    return read && stated < stamped && x509_valid_at(read.get(), stated)
+        && !x509_valid_at(read.get(), stamped);
 }
 
 namespace {
@@ -111,7 +117,7 @@ trust_store::trust_store(const std::vector<std::string> &known, revocation_lists
 trust_answer trust_store::judge(const trust_question &question, revocation *why) const
 {
     const x509_ptr read = x509_read(question.certificate);
-    return !read                                      ? TRUST_NO_AUTHORITY
+    return !read                                       ? TRUST_NO_AUTHORITY
         : !x509_valid_at(read.get(), question.seconds) ? TRUST_EXPIRED
                                                        : judge(question, why, 0);
 }
@@ -123,7 +129,8 @@ trust_answer trust_store::judge(const trust_question &question, revocation *why,
     const x509_ptr read = x509_read(question.certificate);
     std::vector<der_bytes> namesakes;
     for (const authority &one : authorities)
-        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get())) == 0)
+        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
+            == 0)
             namesakes.push_back(der_from(one.bytes));
     std::vector<der_bytes> all = namesakes;
     if (question.issuer.size)

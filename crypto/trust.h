@@ -57,7 +57,8 @@ private:
 };
 
 // Words for users, which stand behind others: a revocation came later than the signer says that he signed; a
-// certificate or seal had expired when a timestamp was made.
+// certificate or seal had expired when a timestamp was made, and not yet when the signer says.
 extern const char trust_unproven_time[], trust_stamped_later[];
+bool trust_ended_between(der_bytes certificate, int64_t stated, int64_t stamped);
 
 #endif

@@ -335,8 +335,8 @@ int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_pro
 
 // When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
 // trusted one.
-int64_t stampedSince(fz_context *ctx, pdf_document *pdf, ofd_provider *provider,
-    kw_pdf_checked_values *checked, int64_t end)
+int64_t stampedSince(
+    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
 {
     int64_t first = 0;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
@@ -590,12 +590,14 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     int64_t stated = info.time;
     if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
         stated = time(nullptr);
-    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST) {
+        const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
         code = checkSigner(provider, info.carried,
-            signature->timestamp_state == 0
-                ? signing_time(signature->timestamp_time, signature->timestamp_time)
-                : signing_time(stated, since),
-            code, { isOpen ? maker : 0, against }, signature);
+            stamped ? signing_time(stamped, stamped) : signing_time(stated, since), code,
+            { isOpen ? maker : 0, against }, signature);
+        if (ofd_is_wrong(code) && trust_ended_between(der_from(info.signer), stated, stamped))
+            signature->verdict += std::string("。") + trust_stamped_later;
+    }
     if (const int open = provider->look_again(code, info.signer, stated); open != code) {
         signature->verdict = provider->message;
         code = open;

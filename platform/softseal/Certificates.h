@@ -28,6 +28,6 @@ struct AuthorityFile {
     revocation_lists lists;
 };
 void readAuthorities(const QByteArray &file, AuthorityFile *all); // adds them
-KeyPtr certificateKey(const QByteArray &der); // null when unreadable
+KeyPtr certificateKey(const QByteArray &der);                     // null when unreadable
 
 #endif

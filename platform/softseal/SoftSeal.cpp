@@ -290,8 +290,8 @@ int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByt
     });
     if (maker == makers.end()) // the key has come from another store without its maker's certificate
         return eSeal::MakerRefused;
-    if (!buildSeal(store.certificate(entry.subjectId, "sign"), QByteArray::fromStdString(*maker),
-            keys.maker, &entry))
+    if (!buildSeal(store.certificate(entry.subjectId, "sign"), QByteArray::fromStdString(*maker), keys.maker,
+            &entry))
         return SoftBadArgument;
     const QMutexLocker lock(&m_mutex);
     m_made.append(entry);

@@ -17,10 +17,12 @@ static QByteArray reasonText(int reason)
     static const struct {
         int reason;
         const char *text;
-    } texts[] = { { CRL_REASON_KEY_COMPROMISE, "密钥泄露" }, { CRL_REASON_CA_COMPROMISE, "颁发机构的密钥泄露" },
+    } texts[] = { { CRL_REASON_KEY_COMPROMISE, "密钥泄露" },
+        { CRL_REASON_CA_COMPROMISE, "颁发机构的密钥泄露" },
         { CRL_REASON_AFFILIATION_CHANGED, "持有者的隶属关系变更" }, { CRL_REASON_SUPERSEDED, "已换发新证书" },
         { CRL_REASON_CESSATION_OF_OPERATION, "停止使用" }, { CRL_REASON_CERTIFICATE_HOLD, "暂停使用" },
-        { CRL_REASON_PRIVILEGE_WITHDRAWN, "权限被撤销" }, { CRL_REASON_AA_COMPROMISE, "颁发机构的密钥泄露" } };
+        { CRL_REASON_PRIVILEGE_WITHDRAWN, "权限被撤销" },
+        { CRL_REASON_AA_COMPROMISE, "颁发机构的密钥泄露" } };
     for (const auto &row : texts)
         if (row.reason == reason)
             return "（" + QByteArray(row.text) + "）";
@@ -77,18 +79,18 @@ static int64_t provenTime(der_bytes timestamp, der_bytes signature, int64_t stat
 }
 
 // Signers may state any time, and those with an expired key would.
-static int signerStatus(const X509 *certificate, const certificate_list &carried, int64_t stated, int64_t proven)
+static int signerStatus(
+    const X509 *certificate, const certificate_list &carried, int64_t stated, int64_t proven)
 {
     if (!x509_is_for_signing(certificate))
         return SoftMayNotSign;
     const std::string bytes = x509_write(certificate);
-    const auto statusAt = [&](signing_time time) { return statusOf(der_from(bytes), carried, time); };
-    const int status = statusAt(proven ? signing_time(proven, proven) : signing_time(stated));
-    const bool byTimestamp = status == SoftCertificateExpired && proven
-        && statusAt(signing_time(stated, proven)) != SoftCertificateExpired;
-    return byTimestamp ? softExplain(status, softErrorText(status) + "。" + trust_stamped_later)
-        : status == SoftUnknownAuthority ? int(SoftUntrusted)
-                                         : status;
+    const int status = statusOf(
+        der_from(bytes), carried, proven ? signing_time(proven, proven) : signing_time(stated));
+    return status == SoftUnknownAuthority ? int(SoftUntrusted)
+        : status == SoftCertificateExpired && trust_ended_between(der_from(bytes), stated, proven)
+        ? softExplain(status, softErrorText(status) + "。" + trust_stamped_later)
+        : status;
 }
 
 // An authority certifies many people; few of them may make seals, and those are listed.
@@ -109,12 +111,13 @@ static int makerStatus(const ses_seal &seal, int64_t proven)
     if (!maker || !x509_valid_at(maker.get(), seal.made))
         return eSeal::MakerUnreadable;
     const int status = statusOf(seal.maker, {}, signing_time(seal.made, proven));
-    return status == SoftCertificateRevoked ? softExplain(eSeal::MakerUnreadable,
-               "制章者证书无效：" + softErrorText(status).mid(int(strlen("12052_"))))
-        : !ses_is_genuine(seal)      ? int(eSeal::Forged)
-        : !mayMakeSeals(seal)        ? int(eSeal::MakerRefused)
-        : status == SoftRevokedLater ? softExplain(status, softErrorText(status).replace("12053_", "12053_制章者的"))
-                                     : int(SoftOk);
+    return status == SoftCertificateRevoked ? softExplain(
+               eSeal::MakerUnreadable, "制章者证书无效：" + softErrorText(status).mid(int(strlen("12052_"))))
+        : !ses_is_genuine(seal) ? int(eSeal::Forged)
+        : !mayMakeSeals(seal)   ? int(eSeal::MakerRefused)
+        : status == SoftRevokedLater
+        ? softExplain(status, softErrorText(status).replace("12053_", "12053_制章者的"))
+        : int(SoftOk);
 }
 
 static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_bytes digest)
@@ -137,7 +140,7 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
     const int signer = signerStatus(x509_read(value.signer).get(), {}, value.time, proven);
     if (signer && !isDoubt(signer))
         return signer;
-    return ses_is_future(value.time)                    ? int(SoftFutureTime)
+    return ses_is_future(value.time)              ? int(SoftFutureTime)
         : maker == eSeal::MakerRefused || !signer ? maker
                                                   : signer;
 }
@@ -184,7 +187,8 @@ int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)
     if (!time.isValid())
         return SoftCertificateExpired;
     revocation why;
-    const trust_answer answer = SoftStore().trust()->judge({ certificate.whole, issuer.whole, time.toSecsSinceEpoch() }, &why);
+    const trust_answer answer = SoftStore().trust()->judge(
+        { certificate.whole, issuer.whole, time.toSecsSinceEpoch() }, &why);
     return codeOf(answer, why, certificate.whole);
 }
 

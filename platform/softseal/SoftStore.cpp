@@ -200,8 +200,7 @@ std::shared_ptr<const trust_store> SoftStore::trust() const
 
 std::vector<std::string> SoftStore::makers() const
 {
-    return readFolder(
-        m_path + QStringLiteral("/maker.pem"), QDir(m_path + QStringLiteral("/trust/makers")))
+    return readFolder(m_path + QStringLiteral("/maker.pem"), QDir(m_path + QStringLiteral("/trust/makers")))
         .certificates;
 }
 

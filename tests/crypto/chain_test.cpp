@@ -149,3 +149,24 @@ TEST(Chain, HasAnEnd)
                  more = certify("SM2", "more", &last), signer = certify("SM2", "signer", &more, person);
     EXPECT_FALSE(isTrusted(signer, { last.certificate, more.certificate }, root));
 }
+
+// Only a timestamp proves that somebody signed before he was revoked.
+TEST(Chain, HoldsWhatWasSignedBeforeARevocation)
+{
+    const Entity root = certify("SM2", "root", nullptr), signer = certify("SM2", "signer", &root, person);
+    const int64_t now = time(nullptr), day = 86400, revoked = now - 5 * day;
+    const struct {
+        int stated, proven; // days ago; 0: no timestamp
+        trust_answer answer;
+    } cases[] = { { 9, 0, TRUST_REVOKED_LATER }, { 9, 8, TRUST_GOOD }, { 9, 2, TRUST_REVOKED_LATER },
+        { 2, 0, TRUST_REVOKED }, { 2, 1, TRUST_REVOKED } };
+    for (const auto &each : cases) {
+        const signing_time time(now - each.stated * day, each.proven ? now - each.proven * day : 0);
+        EXPECT_EQ(trust_judge(der_from(signer.certificate), {}, time,
+                      [&](const trust_question &question) {
+                          return question.seconds < revoked ? TRUST_GOOD : TRUST_REVOKED;
+                      }),
+            each.answer)
+            << each.stated << " " << each.proven;
+    }
+}

@@ -414,8 +414,7 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
         { "-md md5", "adbe.pkcs7.detached", 0, doubt },
         { "-md sha256 -nodetach", "adbe.pkcs7.sha1", 0, doubt },
         { "-md sha256 -noattr", "adbe.pkcs7.detached", 0, good },
-        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1,
-            "partly 签章时间晚于本机时间，请检查系统日期" },
+        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1, "partly 签章时间晚于本机时间，请检查系统日期" },
     };
     for (const auto &each : cases) {
         openssl("version >/dev/null", "log");

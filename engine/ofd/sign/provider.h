@@ -52,8 +52,8 @@ struct ofd_provider {
     int cancel(const std::string &signed_value);
     // Of a signer; also SIGN_UNKNOWN_SIGNER and SIGN_IN_DOUBT. Authorities between him and those that the
     // provider knows may have come along. The words are for the user, also when all is well.
-    int check_certificate(
-        const std::string &certificate, const certificate_list &carried, signing_time time, std::string *words);
+    int check_certificate(const std::string &certificate, const certificate_list &carried, signing_time time,
+        std::string *words);
     bool trusts(const std::string &certificate, const certificate_list &carried, signing_time time)
     {
         std::string words;

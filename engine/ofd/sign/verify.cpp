@@ -210,8 +210,8 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         if (ofd_is_wrong(code) || !signed_message_read(der_from(files.signed_value), &message))
             return code;
         const message_signer &signer = message.signers.front();
-        return provider->look_again(code,
-            x509_write(signed_message_certificate(message, signer).get()), message_signing_time(signer));
+        return provider->look_again(code, x509_write(signed_message_certificate(message, signer).get()),
+            message_signing_time(signer));
     }
 
     ses_signature value; // it has the method and the time, too, which need not be told beside it
@@ -228,8 +228,9 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     // picture.
     const int other = ofd_match_signed_value(files, digest),
               fault = code == SIGN_UNKNOWN_SIGNER ? ses_verify(value, der_from(digest)) : int(SES_VALID);
-    return other                                              ? other
-        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD ? fault
+    return other ? other
+        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD
+        ? fault
         : provider->look_again(code, value.signer.text(), value.time);
 }
 
@@ -280,6 +281,8 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
         provider->message = isOpen && value
             ? ofd_verify_text(code) + ofd_signer_doubt_too(value, provider->message)
             : "";
+    if (code == OTHER_DOCUMENT && ofd_covers_other_version(ctx, doc, covered))
+        provider->message = "该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。";
     return code ? code : value;
 }
 
@@ -288,10 +291,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
 {
     std::string words;
-    const int authority = state == SES_VALID
-        ? provider->check_certificate(
-            stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time), &words)
-        : 0;
+    const int authority = state == SES_VALID ? provider->check_certificate(
+                              stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time), &words)
+                                             : 0;
     if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
         return KWPW_TIMESTAMP_UNCONFIRMED;
     return authority ? int(SES_UNTRUSTED) : state;
