@@ -1,7 +1,6 @@
 #include "crypto/certificate_fields.h"
 
 #include <algorithm>
-#include <memory>
 #include <openssl/asn1.h>
 
 static std::vector<certificate_attribute> readName(const der_element &name)
@@ -118,24 +117,4 @@ std::string text_as_seen(const std::string &utf8)
         at += size;
     }
     return result;
-}
-
-bool certificate_hides_name(der_bytes certificate)
-{
-    certificate_fields fields;
-    certificate_read_fields(certificate, &fields);
-    return std::any_of(fields.subject.begin(), fields.subject.end(), [](const certificate_attribute &one) {
-        std::string text = one.value.content.text();
-        if (one.value.tag == DER_BMP_STRING) {
-            unsigned char *utf8 = nullptr;
-            const std::unique_ptr<ASN1_STRING, decltype(&ASN1_STRING_free)> wide(
-                ASN1_STRING_type_new(V_ASN1_BMPSTRING), ASN1_STRING_free);
-            const int length = ASN1_STRING_set(wide.get(), text.data(), int(text.size()))
-                ? ASN1_STRING_to_UTF8(&utf8, wide.get())
-                : 0;
-            text.assign(reinterpret_cast<char *>(utf8), size_t(std::max(length, 0)));
-            OPENSSL_free(utf8);
-        }
-        return text_as_seen(text) != text;
-    });
 }

@@ -2,7 +2,6 @@
 
 #include "crypto/algorithm.h"
 #include "crypto/base64.h"
-#include "crypto/certificate_fields.h"
 #include "crypto/ses.h"
 #include "engine/fitz/util.h"
 
@@ -310,13 +309,31 @@ int ofd_provider::check_certificate(
     return SIGN_PROVIDER_FAILED;
 }
 
+std::string ofd_name_text(const certificate_attribute &entry)
+{
+    std::string text = entry.value.content.text();
+    if (entry.value.tag == DER_BMP_STRING)
+        kw_to_utf8("UTF-16BE", text.data(), text.size(), &text);
+    return kw_utf8_or_gbk(text);
+}
+
+static bool hidesName(const std::string &certificate)
+{
+    certificate_fields fields;
+    certificate_read_fields(der_from(certificate), &fields);
+    return std::any_of(fields.subject.begin(), fields.subject.end(), [](const certificate_attribute &entry) {
+        const std::string text = ofd_name_text(entry);
+        return text_as_seen(text) != text;
+    });
+}
+
 int ofd_provider::look_again(int code, const std::string &certificate, int64_t stated)
 {
     if (code && code != SIGN_UNKNOWN_SIGNER)
         return code;
     if (ses_is_future(stated))
         message = "签章时间晚于本机时间，请检查系统日期";
-    else if (!code && certificate_hides_name(der_from(certificate)))
+    else if (!code && hidesName(certificate))
         message = "签章有效，但签章者证书的名称含有不可见的字符，签章者可能不是看上去的那个人。";
     else
         return code;

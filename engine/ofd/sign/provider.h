@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_PROVIDER_H
 #define ENGINE_OFD_SIGN_PROVIDER_H
 
+#include "crypto/certificate_fields.h"
 #include "crypto/trust.h"
 #include "engine/table/oes_entries.h"
 
@@ -24,6 +25,8 @@ struct ofd_provider_info {
 struct ofd_seal_info {
     std::string id, version, vendor, type, name, certificate, from, to, made, maker, method;
 };
+
+std::string ofd_name_text(const certificate_attribute &entry); // of a certificate's name, in UTF-8
 
 struct ofd_provider {
     explicit ofd_provider(const ofd_sign_interface *entries)
