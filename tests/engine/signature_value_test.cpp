@@ -427,6 +427,41 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
     }
 }
 
+// Without a timestamp anybody could have signed with a revoked certificate, and have written an earlier date.
+TEST(SignatureValue, PdfIsDoubtfulBeforeARevocationAndWrongAfterIt)
+{
+    static std::string revoked; // as providers read times
+    const auto daysAgo = [](int days) { return time(nullptr) - days * 86400; };
+    char text[32] = "";
+    const time_t when = daysAgo(5);
+    strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime(&when));
+    revoked = text;
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *date) {
+        return date < revoked ? 0 : 412;
+    };
+    provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *out, int *length) {
+        const std::string words = "12052_证书已被吊销";
+        *length = int(words.size());
+        if (out)
+            memcpy(out, words.data(), words.size());
+        return 0;
+    };
+    openssl("req -x509 -key key.pem -out cert.pem -days 90 -subj /CN=Signer", "log");
+    const std::pair<int, const char *> cases[] = {
+        { 9, "partly 证书已被吊销。签章者声明的时间早于吊销，但没有可信的时间戳能证明。" },
+        { 2, "证书已被吊销 证书已被吊销" }
+    };
+    for (const auto &[days, verdict] : cases) {
+        Signed document(writeFile("revoked.pdf",
+            signedPdf(
+                testFolder() + "/openssl", "-md sha256 -noattr", "adbe.pkcs7.detached", daysAgo(days))));
+        const std::string code = document.verify(provider);
+        EXPECT_EQ(code + " " + kwpw_sign_get_verdict(document, kwpw_get_sign_list(document)), verdict)
+            << days;
+    }
+}
+
 TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
 {
     TestProvider provider;
