@@ -5,6 +5,8 @@
 
 #include "crypto/revocation.h"
 
+#define TRUST_FUTURE_TEXT "签章时间晚于本机时间，请检查系统日期"
+
 enum trust_answer {
     TRUST_GOOD,
     TRUST_NO_AUTHORITY,   // nobody known here has issued the certificate

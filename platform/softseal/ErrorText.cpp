@@ -29,7 +29,7 @@ static const struct {
     { SoftCertificateExpired, "12052_证书不在有效期内" },
     { SoftMayNotSign, "12052_证书不能用于签署文档" },
     { SoftCertificateRevoked, "12052_证书已被其颁发机构吊销" },
-    { SoftFutureTime, "12053_签章时间晚于本机时间，请检查系统日期" },
+    { SoftFutureTime, "12053_" TRUST_FUTURE_TEXT },
     { SoftRevokedLater, "12053_证书后来被其颁发机构吊销，无法证明签章早于吊销。" },
     { eSeal::MakerUnreadable, "制章者证书无效" },
     { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。", "/trust/makers" },

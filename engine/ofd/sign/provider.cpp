@@ -332,7 +332,7 @@ int ofd_provider::look_again(int code, const std::string &certificate, int64_t s
     if (code && code != SIGN_UNKNOWN_SIGNER)
         return code;
     if (ses_is_future(stated))
-        message = "签章时间晚于本机时间，请检查系统日期";
+        message = TRUST_FUTURE_TEXT;
     else if (!code && hidesName(certificate))
         message = "签章有效，但签章者证书的名称含有不可见的字符，签章者可能不是看上去的那个人。";
     else
