@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Installs the build into an empty folder, as packages are made, and uses what came out: check_installation.py BUILD
 
-A program of somebody else's is built against it and shows the installed manual in its window.
+A program of somebody else's is built against it and shows the installed manual in its window. A newer version
+keeps what the administrator has set, and nothing of the older one; in the end all can be taken away.
 """
 import os
 import pathlib
@@ -16,6 +17,27 @@ def run(*command, **settings):
     if done.returncode != 0:
         sys.exit(f'{command[0]} failed:\n{done.stdout}')
     return done.stdout
+
+
+def check_successor(build, folder, usr):
+    tree = usr / 'lib/quorel/reader'
+    main = tree / 'cfgs/yMarkMainCfg.dll'
+    version = main.read_text().split('<Version>')[1].split('<')[0]
+    main.write_text(main.read_text().replace('<Server></Server>', '<Server>https://update.test</Server>')
+                    .replace('<Version>' + version, '<Version>1.0.0.0'))
+    (tree / 'cfgs/signers.pem').write_text('mine')
+    (tree / 'plugins/seal/dropped.so').write_text('')
+    with open(tree / 'files', 'a') as files:
+        files.write('lib/quorel/reader/plugins/seal/dropped.so\n')
+    run('cmake', '--install', build, '--prefix', '/usr', DESTDIR=folder)
+    if '<Server>https://update.test<' not in main.read_text() or f'<Version>{version}<' not in main.read_text():
+        sys.exit('a newer version takes the settings for its own:\n' + main.read_text())
+    if not (tree / 'cfgs/signers.pem').exists() or (tree / 'plugins/seal/dropped.so').exists():
+        sys.exit('a newer version keeps the old plug-ins, or not what the administrator has put there')
+    run('sh', tree / 'uninstall')
+    left = [str(path) for path in usr.rglob('*') if path.is_file()]
+    if left or tree.exists():
+        sys.exit('left behind: ' + ', '.join(left))
 
 
 def check(build, folder):
@@ -44,6 +66,7 @@ def check(build, folder):
     finally:
         display.terminate()
         display.wait()
+    check_successor(build, folder, usr)
 
 
 with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as temporary:
