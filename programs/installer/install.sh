@@ -9,6 +9,7 @@ fail() {
     exit 1
 }
 if [ "$(id -u)" != 0 ] && ! { mkdir -p "$home" && [ -w "$home" ]; } 2>/dev/null; then
+    command -v pkexec >/dev/null || fail "无法写入 $prefix，请由管理员安装。"
     exec pkexec sh "$(readlink -f "$0")"
 fi
 umask 022

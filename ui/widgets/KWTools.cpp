@@ -261,7 +261,6 @@ void prepareWindows()
             if (installed.contains(family))
                 found << family;
         }
-        found << QStringLiteral("Droid Sans Fallback"); // lent by the engine where there is no other
         for (const QString &name : row.first) {
             if (!installed.contains(name))
                 QFont::insertSubstitutions(name, found);
