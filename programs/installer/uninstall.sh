@@ -4,8 +4,9 @@
 root=lib/quorel/reader
 tree=$(dirname "$(readlink -f "$0")")
 prefix=${tree%/"$root"}
-[ "$prefix/$root" = "$tree" ] && [ -f "$tree/files" ] || { echo "$tree is no installation" >&2 && exit 1; }
+[ "$prefix/$root" = "$tree" ] && [ -f "$tree/files" ] || { echo "$tree 不是安装目录。" >&2 && exit 1; }
 if [ "$(id -u)" != 0 ] && ! [ -w "$tree" ]; then
+    command -v pkexec >/dev/null || { echo "无法改动 $prefix，请由管理员执行。" >&2 && exit 1; }
     exec pkexec sh "$tree/uninstall"
 fi
 exec 9<"$prefix/lib/quorel" && flock 9 || exit 1
