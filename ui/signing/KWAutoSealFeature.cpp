@@ -319,7 +319,7 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     picture.picture = QPixmap::fromImage(pictureOf(bytes));
     if (picture.picture.isNull()) {
         QBuffer buffer(&bytes);
-        frame()->tell(QStringLiteral("错误"), pictureProblem(&buffer));
+        tellHost(frame(), pictureProblem(&buffer));
         return -1;
     }
     const Login login(document(), whileThere(), keySN, pin);

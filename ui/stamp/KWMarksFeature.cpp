@@ -61,7 +61,7 @@ void KWMarksFeature::addBarCode(
     mark.image = QPixmap::fromImage(
         barCode ? KWBarCode::picture(text, KWBarCode::Pdf417) : pictureInFile(text));
     if (mark.image.isNull() && !barCode)
-        return frame()->tell(QStringLiteral("错误"), pictureFileProblem(text));
+        return tellHost(frame(), pictureFileProblem(text));
     if (!mark.image.isNull() && document()->watermarkManager()->addWatermark(mark, 0))
         view()->reloadPages(page);
 }
@@ -127,7 +127,7 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
     KW_INFO(KWLogAnnot, QStringLiteral("InsertImageExt image(%1)").arg(path));
     const QPixmap picture = QPixmap::fromImage(pictureInFile(path));
     if (picture.isNull()) {
-        frame()->tell(QStringLiteral("错误"), pictureFileProblem(path));
+        tellHost(frame(), pictureFileProblem(path));
         return false;
     }
     const int bottomLeft = 6;
