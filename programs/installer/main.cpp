@@ -33,12 +33,11 @@ static bool settleFile(
     const QString known = QStringLiteral("/defaults/") + name, set = old + QLatin1Char('/') + name;
     const QByteArray now = contentOf(defaults + QLatin1Char('/') + name), own = contentOf(set),
                      before = contentOf(old + known);
-    // Older versions didn't say what they brought. Users who have copied their settings are compared with
-    // these.
-    if (!own.isEmpty() && before.isEmpty() && !write(target + QStringLiteral("/former/") + name, own, forAll))
+    const QFile::Permissions rights = own.isEmpty() ? QFile::Permissions(forAll) : QFile::permissions(set);
+    // Older versions didn't say what they brought. What users have copied from these files is told by them.
+    if (!own.isEmpty() && before.isEmpty() && !write(target + QStringLiteral("/former/") + name, own, rights))
         return false;
-    return write(target + QLatin1Char('/') + name, followedSettings(own, before, now),
-               own.isEmpty() ? QFile::Permissions(forAll) : QFile::permissions(set))
+    return write(target + QLatin1Char('/') + name, followedSettings(own, before, now), rights)
         && write(target + known, now, forAll);
 }
 

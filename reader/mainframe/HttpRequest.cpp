@@ -32,7 +32,7 @@ static bool isLoginPage(const QByteArray &asked, const QByteArray &answering, co
         return url.path() + QLatin1Char('#') + url.fragment();
     };
     return field.match(QString::fromUtf8(page)).hasMatch()
-        || (place(answering) != place(asked) && name.match(place(answering)).hasMatch());
+        || (name.match(place(answering)).hasMatch() && !name.match(place(asked)).hasMatch());
 }
 
 static std::string nameInDisposition(const QByteArray &header)

@@ -119,8 +119,7 @@ private:
     // Requests by name and dialogs: KWMainFrame_Invoke.cpp.
     bool showSettings(QStringList providers); // none: all
     bool openAddress();
-    bool uploadToCloud(
-        const QString &name, const QString &fileId, const QByteArray &content, bool notClosing);
+    bool uploadToCloud(const QString &name, const QString &fileId, const QByteArray &content);
 
     QStringList keys(); // serial numbers of the provider "ymarkcloud"
 
