@@ -39,12 +39,12 @@ fi
 if [ -d "$old" ]; then
     # What no version has brought is the administrator's: certificates, providers of seals. The first versions
     # left no list of their files.
-    (cd "$prefix" && find "$root" ! -type d) | if [ -f "$old/files" ]; then
-        grep -vxFf "$old/files"
+    (cd "$prefix" && if [ -f "$old/files" ]; then
+        find "$root" ! -type d | grep -vxFf "$old/files"
     else
-        grep -v -e "^$root/.*\.so" -e "^$root/bin/" || true
-        (cd "$prefix" && find "$root/plugins" -name '*.so')
-    fi | while IFS= read -r file; do
+        find "$root" \( -type l -o -type f ! -perm /111 ! -name '*.so' \)
+        find "$root/plugins" -name '*.so'
+    fi) | while IFS= read -r file; do
         [ -e "$new/$file" ] || { mkdir -p "$new/${file%/*}" && cp -pP "$prefix/$file" "$new/$file"; } || exit 1
     done && "$new/$root/bin/installer" settle "$new/$root/defaults" "$old" "$new/$root" ||
         fail "无法保留原有设置，没有改动任何文件。"
