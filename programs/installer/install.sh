@@ -65,6 +65,7 @@ gtk-update-icon-cache --quiet --ignore-theme-index "$prefix/share/icons/hicolor"
 
 mkdir -p "$old" && "$new/$root/bin/installer" exchange "$old" "$new/$root" || fail "无法替换 $old"
 if grep -qsF "$new/" /proc/[0-9]*/maps; then
-    trap - EXIT # the next installer removes it
+    trap - EXIT # the updater ends soon; what a reader uses for longer goes with the next installation
+    (sleep 20; grep -qsF "$new/" /proc/[0-9]*/maps || rm -rf "$new") </dev/null >/dev/null 2>&1 9>&- &
 fi
 exit 0
