@@ -198,13 +198,13 @@ static bool isSameHost(const QUrl &from, const QUrl &to)
         && (becomesSafe || (from.scheme() == to.scheme() && port(from) == port(to)));
 }
 
-// Whether a file that was sent has to be sent there, too: the address has only moved. Else the server has
-// taken it, and there stands what it says of that.
-static bool wantsFileAgain(int status, const QUrl &from, const QUrl &to)
+// Whether what was sent has to be sent there, too: the address has only moved. Else the server has taken it,
+// and there stands what it says of that. With status 302 servers mean the one or the other.
+static bool wantsItAgain(bool isFile, int status, const QUrl &from, const QUrl &to)
 {
-    const int moved = 301, movedForNow = 307, movedForGood = 308, seeThere = 303;
-    return status == moved || status == movedForNow || status == movedForGood
-        || (status != seeThere && from.path() == to.path() && from.query() == to.query());
+    const int seeThere = 303, found = 302;
+    const bool isSamePlace = from.path() == to.path() && from.query() == to.query();
+    return status != seeThere && (status != found || !isFile || isSamePlace);
 }
 
 // Makes of the question the one that the answer leads to. What is sent, and the login that headers carry, are
@@ -221,7 +221,7 @@ static bool follow(const QByteArray &location, HttpExchange *exchange, HttpAnswe
     }
     if (!sameHost)
         exchange->headers.clear();
-    if (exchange->form && !wantsFileAgain(answer->status, from, to)) {
+    if (sends && !wantsItAgain(exchange->form, answer->status, from, to)) {
         exchange->form = HttpExchange::NoForm;
         exchange->body.clear();
         exchange->method = "GET";
