@@ -19,7 +19,19 @@ def run(*command, **settings):
     return done.stdout
 
 
-def check_successor(build, folder, usr):
+def installer_for(usr, prefix):
+    """What tools/release makes, of the files in `usr` and for another folder."""
+    head = (pathlib.Path(__file__).parents[2] / 'programs/installer/install.sh').read_text()
+    head = head.replace('@prefix@', str(prefix)).replace('@lines@', str(head.count('\n') + 1))
+    (usr / 'lib/quorel/reader/libraries').touch()
+    files = subprocess.run(['tar', '-cJ', '-C', usr, '.'], env={**os.environ, 'XZ_OPT': '-0 -T2'}, check=True,
+                           stdout=subprocess.PIPE).stdout
+    setup = prefix.with_suffix('.run')
+    setup.write_bytes(head.encode() + files)
+    return setup
+
+
+def check_successor(usr, install):
     tree = usr / 'lib/quorel/reader'
     main = tree / 'cfgs/yMarkMainCfg.dll'
     version = main.read_text().split('<Version>')[1].split('<')[0]
@@ -29,7 +41,7 @@ def check_successor(build, folder, usr):
     (tree / 'plugins/seal/dropped.so').write_text('')
     with open(tree / 'files', 'a') as files:
         files.write('lib/quorel/reader/plugins/seal/dropped.so\n')
-    run('cmake', '--install', build, '--prefix', '/usr', DESTDIR=folder)
+    install()
     if '<Server>https://update.test<' not in main.read_text() or f'<Version>{version}<' not in main.read_text():
         sys.exit('a newer version takes the settings for its own:\n' + main.read_text())
     if not (tree / 'cfgs/signers.pem').exists() or (tree / 'plugins/seal/dropped.so').exists():
@@ -66,7 +78,11 @@ def check(build, folder):
     finally:
         display.terminate()
         display.wait()
-    check_successor(build, folder, usr)
+    machine = folder / 'machine'
+    setup = installer_for(usr, machine)
+    run('sh', setup)
+    check_successor(machine, lambda: run('sh', setup))
+    check_successor(usr, lambda: run('cmake', '--install', build, '--prefix', '/usr', DESTDIR=folder))
 
 
 with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as temporary:
