@@ -299,7 +299,10 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     transfer->setParent(loaded);
     connect(transfer, &KWHttpFile::dataArrived, loaded, &IKWDocument::urlAppendData);
     connect(transfer, &KWHttpFile::downloadFinished, loaded, &IKWDocument::urlDownloadFinished);
-    connect(transfer, &KWHttpFile::openURLError, loaded, &IKWDocument::openURLError);
+    connect(transfer, &KWHttpFile::openURLError, loaded, [this, transfer, loaded] {
+        m_lastReason = transfer->reason();
+        emit loaded->openURLError();
+    });
     connect(transfer, &KWHttpFile::downloadFinished, transfer, &QObject::deleteLater);
     connect(transfer, &KWHttpFile::openURLError, transfer, &QObject::deleteLater);
     return Opened;

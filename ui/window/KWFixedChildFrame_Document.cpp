@@ -248,7 +248,12 @@ void KWFixedChildFrame::onOpenError()
 
 void KWFixedChildFrame::onOpenURLError()
 {
-    tell(errorTitle, QStringLiteral("文件下载失败\n%1").arg(withoutLogin(GetFilePath())).trimmed(), m_window);
+    const QString reason = m_window->globalManager()->docManager()->lastReason();
+    tell(errorTitle,
+        QStringLiteral("文件下载失败%1\n%2")
+            .arg(reason.isEmpty() ? reason : QStringLiteral("：") + reason, withoutLogin(GetFilePath()))
+            .trimmed(),
+        m_window);
     emit OnFileDownloadFinished(false);
     if (m_document)
         closeTab();
