@@ -1,5 +1,6 @@
 #include "base/KWText.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -66,6 +67,30 @@ static const QString timeFormat = QStringLiteral("yyyy-MM-dd hh:mm:ss");
 QString timeToText(const QDateTime &time) { return time.toString(timeFormat); }
 
 QDateTime timeFromText(const QString &text) { return QDateTime::fromString(text, timeFormat); }
+
+QStringList namesApart(const QList<QPair<QString, QString>> &files)
+{
+    const auto partsOf = [](const QString &path) { // the file's own name first
+        QStringList parts = withoutLogin(path).section('?', 0, 0).split('/', Qt::SkipEmptyParts);
+        std::reverse(parts.begin(), parts.end());
+        return parts;
+    };
+    QStringList names;
+    for (const auto &[name, path] : files) {
+        const QStringList parts = partsOf(path);
+        QList<QStringList> others;
+        for (const auto &[otherName, otherPath] : files)
+            if (otherName == name && otherPath != path)
+                others.append(partsOf(otherPath));
+        QString apart = others.isEmpty() ? QString() : withoutLogin(path);
+        for (int i = parts.size() - 1; i >= 0 && !others.isEmpty(); --i)
+            if (std::none_of(others.begin(), others.end(),
+                    [&](const QStringList &other) { return other.value(i) == parts[i]; }))
+                apart = parts[i];
+        names.append(apart.isEmpty() ? name : QStringLiteral("%1（%2）").arg(name, apart));
+    }
+    return names;
+}
 
 QString safeFileName(const QString &name)
 {

@@ -94,7 +94,7 @@ private:
     IKWChildFrame *frameAt(int index) const; // of a tab
     void onCurrentTab(int index);
     void onTabRemoved(int index, bool &remove);
-    QString captionOf(IKWChildFrame *frame) const;
+    void nameTabs();
     void refreshTab(IKWChildFrame *frame);
     void showTabMenu(int index, const QPoint &pos);
     void removePage(IKWChildFrame *frame);
