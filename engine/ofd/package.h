@@ -129,6 +129,7 @@ enum ofd_run_flags {
     RUN_OUTLINES = 2,     // there, texts as shapes: no font is needed to show them
     RUN_MILLIMETRES = 4,  // the device's unit, which is no pixel, for it writes a page anew
     RUN_HIDDEN = 8,       // also the templates and page bodies that the user hides
+    RUN_UNSEEN_TEXT = 16, // such as that of a scanned page: it is read, not looked at
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.
