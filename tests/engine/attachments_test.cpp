@@ -296,3 +296,43 @@ TEST_F(Attachments, OfATangledPdfAreFoundAtOnce)
     open(writeFile("tangled.pdf", file + "44 0 obj<</Names[(a) 3 0 R]>>endobj\ntrailer<</Root 1 0 R>>\n"));
     EXPECT_EQ(ops->document_count_attachments(doc), 1);
 }
+
+// Lists of names often stand in the document's root, which MuPDF reads before it has the key.
+TEST_F(Attachments, OfAProtectedPdfStay)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100,
+        "/Names<</EmbeddedFiles<</Names[(first.txt)<</Type/Filespec/F(first.txt)/EF<<>>>>]>>>>"
+        "/PageLabels<</Nums[0<</P(A-)/S/D>>]>>");
+    const std::string path = testFolder() + "/protected.pdf";
+    {
+        const TestContext ctx;
+        pdf_document *pdf = pdf_open_document(ctx, file.name.c_str());
+        pdf_write_options options = pdf_default_write_options;
+        options.do_encrypt = PDF_ENCRYPT_AES_256;
+        strcpy(options.upwd_utf8, "right");
+        strcpy(options.opwd_utf8, "owner");
+        pdf_save_document(ctx, pdf, path.c_str(), &options);
+        pdf_drop_document(ctx, pdf);
+    }
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(path.c_str(), &doc, 0), KWPW_OK);
+    EXPECT_EQ(ops->authenticate_password(doc, "wrong"), 0);
+    ops->count_pages(doc);
+    ASSERT_EQ(ops->authenticate_password(doc, "right"), 1);
+    ASSERT_EQ(ops->document_add_attachment_data(doc, "second.txt", 0, "2", 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+    const TestContext ctx;
+    pdf_document *pdf = pdf_open_document(ctx, path.c_str());
+    EXPECT_TRUE(pdf_authenticate_password(ctx, pdf, "right"));
+    pdf_clear_xref(ctx, pdf);
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    EXPECT_STREQ(pdf_dict_get_text_string(
+                     ctx, pdf_array_get(ctx, pdf_dict_getp(ctx, root, "PageLabels/Nums"), 1), PDF_NAME(P)),
+        "A-");
+    pdf_obj *names = pdf_load_name_tree(ctx, pdf, PDF_NAME(EmbeddedFiles));
+    EXPECT_EQ(pdf_dict_len(ctx, names), 2);
+    EXPECT_STREQ(pdf_to_name(ctx, pdf_dict_get_key(ctx, names, 0)), "first.txt");
+    pdf_drop_obj(ctx, names);
+    pdf_drop_document(ctx, pdf);
+}
