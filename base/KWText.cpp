@@ -96,7 +96,13 @@ QString safeFileName(const QString &name)
 {
     QString safe = name.section(QRegularExpression(QStringLiteral("[/\\\\]")), -1);
     safe.remove(QRegularExpression(QStringLiteral("^[.\\s]+|[\\x00-\\x1f\\x7f]")));
-    return safe.trimmed();
+    safe = safe.trimmed();
+    const int most = 220; // bytes; a disk takes 255, and a number or an ending may follow
+    const int point = safe.lastIndexOf(QLatin1Char('.'));
+    const QString ending = point > 0 && safe.size() - point < 16 ? safe.mid(point) : QString();
+    for (safe.chop(ending.size()); (safe + ending).toUtf8().size() > most;)
+        safe.chop(safe.size() > 1 && safe.at(safe.size() - 1).isLowSurrogate() ? 2 : 1);
+    return safe + ending;
 }
 
 QString textFromUtf8OrGbk(const QByteArray &bytes)

@@ -16,7 +16,7 @@ protected:
             int length = 0;
             ops->attachment_get_data(doc, one, &data, &length);
             text += ops->attachment_is_visible(doc, one) ? "" : "-";
-            text += std::string(name) + "." + (format ? format : "") + ":"
+            text += std::string(name ? name : "") + "." + (format ? format : "") + ":"
                 + std::string(static_cast<char *>(data), size_t(length)) + " ";
             for (void *block : { static_cast<void *>(name), static_cast<void *>(format), data })
                 ops->free(block);
@@ -114,7 +114,7 @@ TEST_F(Attachments, LeaveFilesThatOthersUse)
     EXPECT_EQ(filesAfterDeleting(), "++++") << "the older version may have it";
 }
 
-TEST_F(Attachments, GetTheirEndingOnceInAPdf)
+TEST_F(Attachments, GetTheirEndingOnceInAPdfAndANameWhereTheyHaveNone)
 {
     PackageBuilder package;
     package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
@@ -122,13 +122,28 @@ TEST_F(Attachments, GetTheirEndingOnceInAPdf)
     package.part("Doc_0/Attachments.xml",
         PackageBuilder::root("Attachments")
             + "<ofd:Attachment ID=\"9\" Name=\"合同.DOCX\" Format=\"docx\"><ofd:FileLoc>a</ofd:FileLoc>"
-              "</ofd:Attachment></ofd:Attachments>");
+              "</ofd:Attachment><ofd:Attachment ID=\"8\"><ofd:FileLoc>a</ofd:FileLoc></ofd:Attachment>"
+              "</ofd:Attachments>");
     open(package.file("attachments.ofd"));
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
     add("合同.DOCX", 1, "two"); // users see the same name
-    EXPECT_EQ(list(), "合同.DOCX:two ");
+    EXPECT_EQ(list(), ".:one 合同.DOCX:two ");
     open(copy);
-    EXPECT_EQ(list(), "合同.DOCX:one ");
+    EXPECT_EQ(list(), "合同.DOCX:one 附件.:one ");
+}
+
+TEST_F(Attachments, ThatNobodyCouldTakeOutAgainAreRefused)
+{
+    PackageBuilder package;
+    package.page("");
+    open(package.file("attachments.ofd"));
+    const std::string large = writeFile("large.bin", "");
+    ASSERT_EQ(truncate(large.c_str(), int64_t(3) << 30), 0);
+    const kwpw_result result = ops->document_add_attachment(doc, large.c_str(), 0);
+    char *reason = ops->error_message(doc, result);
+    EXPECT_STREQ(reason, "附件不能超过 2 GB");
+    ops->free(reason);
+    unlink(large.c_str());
 }
 
 // The standard's IDs of attachments are words; a link must not open another file.
