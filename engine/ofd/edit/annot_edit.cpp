@@ -17,6 +17,7 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/annot_list.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/page_ids.h"
 #include "engine/records/action.h"
 
@@ -323,6 +324,7 @@ int ofd_delete_annot(fz_context *ctx, ofd_annot *annot)
     const int code = ofd_annot_changed(ctx, annot);
     if (code)
         return code;
+    ofd_note_deleted_element(annot->page->doc, annot->element); // a stamp's picture goes with it
     kw_xml_remove(ctx, annot->element);
     annot->page->annots.erase(annot->page->annots.begin() + ofd_annot_index(annot));
     ofd_drop_annot(ctx, annot);
