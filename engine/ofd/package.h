@@ -6,6 +6,7 @@
 #define ENGINE_OFD_PACKAGE_H
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/text_advances.h"
 #include "engine/fitz/xml.h"
 #include "engine/records/box.h"
 #include "engine/table/kwpw_ops.h"
@@ -173,6 +174,7 @@ struct ofd_document {
     ofd_known_parts *known_parts;
     ofd_run_context *run; // of the drawing in progress
     bool gray_seals, hide_annots;
+    kw_text_face typed_face; // of the line that was written last
 
     std::string hidden_keyword;
     std::unordered_map<std::string, ofd_xml *> tag_index; // "%05d%010d" of page ID and object ID

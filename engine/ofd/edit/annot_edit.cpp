@@ -344,7 +344,7 @@ int ofd_annot_changed(fz_context *ctx, ofd_annot *annot)
 
 int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name, int *id)
 {
-    ofd_xml *appearance = ofd_annot_appearance(annot), *last = nullptr;
+    ofd_xml *appearance = ofd_annot_appearance(annot);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!strcmp(name, "PathObject"))
@@ -355,9 +355,7 @@ int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name,
         newObject(ctx, annot->page->doc, appearance, name);
     else
         return 0;
-    for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object))
-        last = object;
-    *id = ofd_int_attribute(last, "ID", 0);
+    *id = ofd_int_attribute(fz_xml_last(appearance), "ID", 0);
     return noteUnitIds(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
 }
 
@@ -578,7 +576,8 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
         ctx, annot->page->doc, annot->page, "Fonts", fz_xml_att(object, "Font"));
     const char *family = fz_xml_att(font.element, "FontName"), *written = kw_xml_get_text(code);
     std::string advances;
-    for (float width : kw_text_advances(ctx, family ? family : "", written ? written : ""))
+    for (float width :
+        kw_text_advances(ctx, family ? family : "", written ? written : "", &annot->page->doc->typed_face))
         advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ width * size });
     if (!advances.empty())
         kw_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
