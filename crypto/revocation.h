@@ -8,11 +8,12 @@ struct revocation {
     int64_t since = 0;       // 0: not revoked. With a stolen key, since the theft
     int reason = 0;          // as OpenSSL's CRL_REASON_...
     std::string certificate; // that was revoked: the signer's, or that of an authority above him
+    bool is_proven = true;   // false: nobody here knows who has signed the list
 };
 
 class revocation_list {
 public:
-    // Null when the bytes are none.
+    // Null when the bytes are none. One that was cut off may have named anybody.
     static std::shared_ptr<const revocation_list> read(std::string der);
 
     struct entry {
@@ -29,13 +30,15 @@ public:
 
 private:
     std::string bytes, digest;
+    bool is_whole = false;
     std::vector<std::pair<der_bytes, der_bytes>> entries; // serial number and all, sorted
 };
 using revocation_lists = std::vector<std::shared_ptr<const revocation_list>>; // the newest one first
 
-// By lists of the certificate's own authority: genuine ones, of any key that it has had. Whoever was revoked
-// stays so, also when a later list drops him because he has expired; only what is on hold can come back.
-revocation find_revocation(
-    der_bytes certificate, const std::vector<der_bytes> &authorities, const revocation_lists &lists);
+// By lists of the certificate's own authority, of any key that it has had. Whoever was revoked stays so, also
+// when a later list drops him because he has expired; only what is on hold can come back. With `for_clock` it
+// is about somebody who vouches for the time, or an authority above him.
+revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &authorities,
+    const revocation_lists &lists, bool for_clock);
 
 #endif
