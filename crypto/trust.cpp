@@ -147,7 +147,11 @@ trust_answer trust_store::judge(
         all.push_back(question.issuer);
     revocation found = lists.empty() ? revocation()
                                      : find_revocation(question.certificate, all, lists, for_clock);
-    if (found.since && found.since <= question.seconds) {
+    // A list of tomorrow shows that the clock here is slow.
+    const int hour = 3600;
+    const bool isNow = question.seconds > time(nullptr) - hour;
+    if (found.since
+        && found.since <= std::max(question.seconds, isNow ? lists.front()->made : question.seconds)) {
         *why = std::move(found);
         return why->is_proven ? TRUST_REVOKED : TRUST_UNSURE_REVOKED;
     }
