@@ -331,13 +331,39 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
         EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info, time(nullptr) + 3600),
             SES_BAD_TIMESTAMP)
             << "older than the signature";
-        const std::string purpose = "\x2b\x06\x01\x05\x05\x07\x03\x08"; // to stamp; with a 4 mail
-        changed = token;
-        changed[changed.find(purpose) + purpose.size() - 1] = 4;
-        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
-        changed = token;
-        changed.replace(changed.find("\x17\x0d") + 2, 2, "49"); // its certificate begins later
-        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
+    }
+    // A token that doesn't say which certificate is its authority's, with others of the same key.
+    openssl(reply + " -token_out", "reply");
+    openssl("cms -verify -noverify -inform DER -in reply -out content", "content");
+    const std::string token = openssl(
+        "cms -sign -nodetach -binary -md sha256 -econtent_type 1.2.840.113549.1.9.16.1.4 -in content -signer "
+        "tsa.pem -inkey key.pem -outform DER -out out",
+        "out");
+    const std::string purpose = "\x2b\x06\x01\x05\x05\x07\x03\x08"; // to stamp; with a 4 mail
+    std::string forMail = token, later = token;
+    forMail[token.find(purpose) + purpose.size() - 1] = 4;
+    later.replace(token.find("\x17\x0d") + 2, 2, "49");
+    timestamp_info info;
+    EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_VALID);
+    EXPECT_EQ(timestamp_verify(der_from(forMail), der_from("signed data"), &info), SES_UNTRUSTED);
+    EXPECT_EQ(timestamp_verify(der_from(later), der_from("signed data"), &info), SES_UNTRUSTED);
+}
+
+// Some have several certificates of one key, perhaps with other names.
+TEST(SignatureValue, NobodyExchangesACertificateThatTheSignerHasNamed)
+{
+    for (const bool named : { false, true }) {
+        std::string value = openssl(
+            std::string("cms -sign -md sha256 -in data -binary -signer cert.pem -inkey "
+                        "key.pem -outform DER -out out")
+                + (named ? " -cades" : ""),
+            "out");
+        kw_pdf_value_info info;
+        EXPECT_EQ(check("ETSI.CAdES.detached", value, "signed data", &info), SES_VALID);
+        const std::string name = "Signer";
+        value.replace(
+            value.rfind(name, value.find("\x30\x82", value.find("\x17\x0d"))), name.size(), "Sinner");
+        EXPECT_EQ(check("ETSI.CAdES.detached", value, "signed data", &info) == SES_VALID, !named);
     }
 }
 
