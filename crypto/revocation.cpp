@@ -131,7 +131,7 @@ revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &
         revocation_list::entry entry;
         const bool listed = list->find(fields.serial, &entry);
         if ((!listed && (list->is_delta || list->made > fields.to)) // it says nothing
-            || !x509_same_name(list->issuer, fields.issuer_name))
+            || (list->issuer && !x509_same_name(list->issuer, fields.issuer_name)))
             continue;
         const bool is_proven = std::any_of(authorities.begin(), authorities.end(),
             [&](der_bytes authority) { return list->is_signed_by(authority); });
@@ -146,7 +146,7 @@ revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &
             continue;
         const int64_t since = for_clock && letsOthersIn(entry.reason) ? 1 : entry.since;
         if (!result.since || since < result.since || is_proven != result.is_proven)
-            result = { since, std::max(entry.reason, 0), certificate.text(), is_proven };
+            result = { since, std::max(entry.reason, 0), certificate.text(), is_proven, list->made };
     }
     return result;
 }

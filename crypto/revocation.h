@@ -9,8 +9,10 @@ struct revocation {
     int reason = 0;          // as OpenSSL's CRL_REASON_...
     std::string certificate; // that was revoked: the signer's, or that of an authority above him
     bool is_proven = true;   // false: nobody here knows who has signed the list
+    int64_t told = 0;        // when the list was made
 };
 
+// One without content is a list that cannot be read. It may have named anybody.
 class revocation_list {
 public:
     // Null when the bytes are none. One that was cut off may have named anybody.
@@ -23,10 +25,10 @@ public:
     bool find(der_bytes serial, entry *found) const;
     bool is_signed_by(der_bytes authority) const;
 
-    int64_t made = 0;
-    bool is_delta = false; // tells only what is new
-    std::string scope;     // which certificates it speaks of, where an authority spreads them over several
-    der_bytes issuer;      // its name
+    int64_t made = INT64_MAX; // so that no other list is newer
+    bool is_delta = false;    // tells only what is new
+    std::string scope;        // which certificates it speaks of, where an authority spreads them over several
+    der_bytes issuer;         // its name
 
 private:
     std::string bytes, digest;

@@ -150,8 +150,7 @@ trust_answer trust_store::judge(
     // A list of tomorrow shows that the clock here is slow.
     const int hour = 3600;
     const bool isNow = question.seconds > time(nullptr) - hour;
-    if (found.since
-        && found.since <= std::max(question.seconds, isNow ? lists.front()->made : question.seconds)) {
+    if (found.since && found.since <= std::max(question.seconds, isNow ? found.told : 0)) {
         *why = std::move(found);
         return why->is_proven ? TRUST_REVOKED : TRUST_UNSURE_REVOKED;
     }

@@ -41,9 +41,9 @@ if [ -d "$old" ]; then
     # What no version has brought is the administrator's: certificates, providers of seals. The first versions
     # left no list of their files.
     (cd "$prefix" && if [ -f "$old/files" ]; then
-        find "$root" ! -type d | grep -vxFf "$old/files"
+        find -H "$root" ! -type d | grep -vxFf "$old/files"
     else
-        find "$root" \( -type l -o -type f ! -perm /111 ! -name '*.so' \)
+        find -H "$root" \( -type l -o -type f ! -perm /111 ! -name '*.so' \)
         find "$root/plugins" -name '*.so'
     fi) | while IFS= read -r file; do
         [ -e "$new/$file" ] || { mkdir -p "$new/${file%/*}" && cp -pP "$prefix/$file" "$new/$file"; } || exit 1

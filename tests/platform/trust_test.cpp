@@ -199,6 +199,7 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
         { "by the authority's new key", { revocationList(renewed, -2, { { &signer, -2, old } }) }, doubt,
             revoked },
         { "by a list of tomorrow", { revocationList(between, 2, { { &signer, 1, old } }) }, doubt, doubt },
+        { "in one that is none", { "?" }, unsure, unsure },
         { "from tomorrow on", { revocationList(between, -1, { { &signer, 1, old } }) }, good, good },
         { "cut off", { revocationList(between, -2, { { &signer, -2, old } }).chopped(9) }, unsure, unsure },
         { "by nobody known, though in its name", { revocationList(forger, -2, { { &signer, -2, old } }) },
