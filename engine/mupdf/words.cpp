@@ -42,9 +42,10 @@ void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
 {
     switch (token) {
     case PDF_TOK_INT:
-        return content->numbers.add(float(word->i));
     case PDF_TOK_REAL:
-        return content->numbers.add(word->f);
+        if (content->nested <= 0)
+            content->numbers.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+        return;
     case PDF_TOK_NAME:
     case PDF_TOK_STRING:
         return;
