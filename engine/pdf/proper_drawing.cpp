@@ -504,7 +504,7 @@ private:
             at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));
             if (!at)
                 break;
-            if ((at + 2 == end || kw_pdf_kind_of(at[2]) == KW_PDF_BLANK)
+            if ((at + 2 == end || at[2] == '/' || kw_pdf_kind_of(at[2]) == KW_PDF_BLANK)
                 && kw_pdf_kind_of(at[-1]) == KW_PDF_BLANK && looksLikeText(at + 2)) {
                 at += 2;
                 return nullptr;

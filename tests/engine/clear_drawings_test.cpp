@@ -6,36 +6,76 @@
 #include <filesystem>
 #include <sstream>
 
-// The drawing of a page before it is sealed; "changed" when the page looks otherwise with it.
-[[maybe_unused]] static std::string cleared(const std::string &drawing)
+static std::string withoutBlanks(const std::string &text)
+{
+    std::istringstream words(text);
+    std::string all;
+    for (std::string word; words >> word;)
+        all += (all.empty() ? "" : " ") + word;
+    return all;
+}
+
+// What a page with this drawing says when it is sealed; it must look as before. Its form leaves a path open.
+static std::string cleared(const std::string &drawing)
 {
     const TestContext ctx;
-    const std::string original = readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name),
-                      page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype"
-                             "/Type1/BaseFont/Helvetica>>>>/XObject<</X 5 0 R>>>>>>",
-                      form = pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "0 0 m 90 9 l W");
-    const std::string path = writeFile("drawing.pdf",
-        revisedPdf(original, { { 3, page }, { 4, pdfStream("", drawing) }, { 5, form } }));
+    const std::string page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font"
+                             "/Subtype/Type1/BaseFont/Helvetica>>>>/XObject<</X 5 0 R>>>>>>",
+                      form = pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "0 0 m 90 9 l W"),
+                      path = writeFile("drawing.pdf",
+                          revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name),
+                              { { 3, page }, { 4, pdfStream("", drawing) }, { 5, form } })),
+                      after = testFolder() + "/after.pdf";
     pdf_document *pdf = pdf_open_document(ctx, path.c_str());
     kw_pdf_page_looks looks;
     kw_pdf_clear_drawings(ctx, pdf, &looks);
     EXPECT_TRUE(kw_pdf_has_clear_drawings(ctx, pdf)) << drawing;
-    pdf_obj *contents = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents));
-    fz_buffer *bytes = pdf_load_stream(ctx, contents);
+    fz_buffer *bytes = pdf_load_stream(
+        ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents)));
     const std::string text(reinterpret_cast<char *>(bytes->data), bytes->len);
     fz_drop_buffer(ctx, bytes);
-    const std::string after = testFolder() + "/after.pdf";
     pdf_save_document(ctx, pdf, after.c_str(), nullptr);
     pdf_drop_document(ctx, pdf);
     pdf = pdf_open_document(ctx, after.c_str());
-    const int changed = kw_pdf_find_changed_look(ctx, pdf, looks);
+    EXPECT_EQ(looks.size(), 1U) << drawing; // for its form
+    EXPECT_EQ(kw_pdf_find_changed_look(ctx, pdf, looks), 0) << drawing << "\n" << text;
     pdf_drop_document(ctx, pdf);
-    return changed ? "changed: " + text : text;
+    return text == drawing ? text : withoutBlanks(text);
 }
 
-TEST(ClearDrawings, ProperOnesStayAsTheyAre)
+TEST(ClearDrawings, SayWhatWasSeen)
 {
-    EXPECT_TRUE(true);
+    const std::string box = " 0 0 99 99 re f", begin = "BT 1 0 0 1 0 0 Tm ",
+                      picture = "BI /W 1 /H 1 /BPC 8 /CS/RGB /D[0 1 0 1 0 1] /F/AHx ID 40ff00> EI";
+    const struct {
+        std::string drawing, written; // the same when it is proper
+    } cases[] = {
+        { "q 1 0 0 RG .5 -2. m 9 9 l S BT /F 9 Tf (endstream \\) (Q)) Tj [(a) -1 <6 2>] TJ ET % x\rQ", "" },
+        { "/P <</MCID 0/A[1 (b)]/B<</C/D>>/E 5 0 R>> BDC /P /N DP /C gs [1 2]0 d EMC n", "" },
+        { "BI /W 9/H 1/BPC 8/CS/G ID endstream EI BX 1 foo EX 9 9 m 1 g 99 9 l S", "" },
+        { "1 g endstream 0 g" + box, "1 g" },
+        { "1 g 9 endobj 0 g ] } 1 true .5 g" + box, "1 g 0 g .5 g" + box },
+        { "0 1 0 0 rg 1 RG" + box, "1 0 0 rg 1 0 0 RG" + box }, // what stands right before it
+        { "--1 0.0-3 m 9 9 l S 1.2.3 0 g", "-1 0 m 9 9 l S 0 g" },
+        { "/DeviceRGB cs 1 sc" + box + " .5 .5 .5 .5 sc", "/DeviceRGB cs 1 0 0 scn" + box + " .5 .5 .5 scn" },
+        { "/F 9 Tf BT (a) (b) Tj <6x1> Tj", "/F 9 Tf " + begin + "(b) Tj <6010> Tj ET" },
+        { "/F 9 Tf BT [(a) --1 Tc <62> /F 9 Tf [(c)] null (d)] TJ ET",
+            "/F 9 Tf " + begin + "[(a)-1(b)9(d)] TJ ET" },
+        { "/F 9 Tf BT 9 9 Td q (a) Tj Q 9 0 Td (b) Tj ET ET",
+            "/F 9 Tf q BT 1 0 0 1 9 9 Tm (a) Tj ET Q BT 1 0 0 1 18 9 Tm (b) Tj ET" },
+        { "Q W n 9 9 30 30 re Q W 1 g n" + box, "1 g 9 9 30 30 re W n" + box },
+        { "W 9 9 30 30 re n" + box, "9 9 30 30 re W n" + box },
+        { "9 9 m 1 0 0 1 5 5 cm 40 9 l S 5 5 m 0 g", "1 0 0 1 5 5 cm 9 9 m 40 9 l S 0 g 5 5 m n" },
+        { "/X Do 50 9 m 50 99 l S /X Do" + box, "" }, // its path goes on nowhere
+        { "BI /W 1/H 1/BPC 8/CS[/I/RGB 1<ff000040ff00>]ID \1 EI 9", picture },
+        { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", "" },
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(cleared(each.drawing), each.written.empty() ? each.drawing : each.written) << each.drawing;
+    std::string thousand = "1 g";
+    for (int i = 0; i < 1000; ++i)
+        thousand += " x";
+    EXPECT_EQ(cleared(thousand + " 0 g"), "1 g") << "MuPDF shows no more of it";
 }
 
 static bool isClear(const std::string &path)
@@ -119,7 +159,7 @@ TEST(ClearDrawings, LeaveADoubtWhereSomebodyHasSigned)
         + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
     ASSERT_EQ(system(command.c_str()), 0);
     const std::pair<const char *, const char *> cases[] = { { "1 g", "0" }, { "(endstream) Tj", "0" },
-        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "partly" }, { "1 g endobj 0 g", "partly" } };
+        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "partly" }, { "1 g endobj 0 g", "0" } };
     for (const auto &[drawing, codes] : cases) {
         const std::string stamp = pdfStream( // and its own looks
             "/Type/Annot/Subtype/Stamp/Rect[60 60 70 70]/BBox[0 0 9 9]/AP<</N 6 0 R>>", drawing);

@@ -79,7 +79,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "a picture under a name that is no code",
             { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/A#4G Do") },
                 { 7, "<<>>" } },
-            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
+            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } },
+            "0" }, // no page asks for it any more
         { "a signature without size that has a picture", {}, "0",
             { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
                 { 90,
