@@ -288,12 +288,14 @@ private:
         const char *const begin = ++at;
         skipWord();
         name = { begin, size_t(at - begin) };
-        bool proper = name.size() <= longest;
-        for (const char *sign = begin;
-             (sign = static_cast<const char *>(memchr(sign, '#', size_t(at - sign)))); ++sign)
-            proper = proper && at - sign > 2 && isxdigit((unsigned char)sign[1])
-                && isxdigit((unsigned char)sign[2]);
-        return proper ? 'N' : char(Fault);
+        size_t length = name.size();
+        for (size_t sign = name.find('#'); sign != std::string_view::npos; sign = name.find('#', sign + 3)) {
+            if (name.size() - sign < 3 || !isxdigit((unsigned char)name[sign + 1])
+                || !isxdigit((unsigned char)name[sign + 2]))
+                return Fault;
+            length -= 2;
+        }
+        return length <= longest ? 'N' : char(Fault);
     }
 
     // With more digits MuPDF reads another number.

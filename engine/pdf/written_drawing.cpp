@@ -13,17 +13,23 @@ struct Colours { // how many numbers those take that are set; 0: nobody knows, -
     int stroke, fill;
 };
 
+struct State {
+    Colours colours;
+    pdf_text_state text;
+};
+
 // What the processor has no room for.
 struct Writer {
     fz_buffer *out, *path; // a path stands where it is painted
     pdf_processor *path_writer;
     bool in_text;
-    // Where the line begins that is being written, which a text says at its beginning.
-    fz_matrix line;
-    bool is_line_known, is_behind_line; // the latter: some letters stand there
-    int tags;                           // that are open
-    Colours colours;
-    std::vector<Colours> saved;
+    pdf_text_object_state place; // of the line, and of the next letter
+    bool is_place_known;
+    bool is_line_written; // else only the next letter's place
+    int tags;             // that are open
+    State now;
+    std::vector<State> saved;
+    std::vector<pdf_font_desc *> fonts; // references
 };
 
 thread_local Writer *writer;
@@ -38,32 +44,70 @@ void endText(fz_context *ctx, pdf_processor *own)
     writer->in_text = false;
 }
 
-void beginText(fz_context *ctx, pdf_processor *own, bool on_line)
+void writeMatrix(fz_context *ctx, pdf_processor *own, const fz_matrix &place, bool is_line)
 {
-    const fz_matrix &line = writer->line;
-    if (writer->in_text)
+    real->op_Tm(ctx, own, place.a, place.b, place.c, place.d, place.e, place.f);
+    writer->is_line_written = is_line;
+}
+
+// For letters, or for a new line.
+void beginText(fz_context *ctx, pdf_processor *own, bool letters)
+{
+    if (writer->in_text && (letters || writer->is_line_written))
         return;
-    if (!writer->is_line_known || (writer->is_behind_line && on_line))
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "text goes on where it cannot be said");
-    real->op_BT(ctx, own);
-    real->op_Tm(ctx, own, line.a, line.b, line.c, line.d, line.e, line.f);
+    if (!writer->is_place_known)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "text goes on from an unknown place");
+    if (!writer->in_text)
+        real->op_BT(ctx, own);
+    const pdf_text_object_state &place = writer->place;
+    const bool atBegin = !memcmp(&place.tm, &place.tlm, sizeof place.tm);
+    writeMatrix(ctx, own, letters ? place.tm : place.tlm, !letters || atBegin);
     writer->in_text = true;
 }
 
-void setLine(fz_matrix line, bool known)
+void setPlace(fz_matrix place, bool known)
 {
-    writer->line = line;
-    writer->is_line_known = known;
-    writer->is_behind_line = false;
+    pdf_tos_set_matrix(&writer->place, place.a, place.b, place.c, place.d, place.e, place.f);
+    writer->is_place_known = known;
 }
 
 // ---- text ----
 
 void moveLine(fz_context *ctx, pdf_processor *own, float x, float y)
 {
-    if (writer->in_text)
+    pdf_tos_translate(&writer->place, x, y);
+    if (writer->in_text && writer->is_line_written)
         real->op_Td(ctx, own, x, y);
-    setLine(fz_pre_translate(writer->line, x, y), writer->is_line_known);
+    else if (writer->in_text)
+        writeMatrix(ctx, own, writer->place.tlm, true);
+}
+
+void passSpace(float width)
+{
+    const pdf_text_state &text = writer->now.text;
+    const bool upright = text.font && text.font->wmode;
+    writer->place.tm = fz_pre_translate(
+        writer->place.tm, upright ? 0 : width * text.scale, upright ? width : 0);
+}
+
+void passLetters(fz_context *ctx, const char *letters, size_t length)
+{
+    pdf_text_state *const text = &writer->now.text;
+    auto at = reinterpret_cast<unsigned char *>(const_cast<char *>(letters)), end = at + length;
+    writer->is_place_known = writer->is_place_known && text->font; // a form may begin with its page's
+    while (at < end && text->font) {
+        unsigned code = 0;
+        fz_matrix shape;
+        const int count = pdf_decode_cmap(text->font->encoding, at, end, &code),
+                  letter = pdf_lookup_cmap(text->font->encoding, code);
+        at += count;
+        if (letter >= 0) {
+            pdf_tos_make_trm(ctx, &writer->place, text, text->font, letter, &shape);
+            pdf_tos_move_after_char(ctx, &writer->place);
+        }
+        if (code == ' ' && count == 1)
+            passSpace(text->word_space);
+    }
 }
 
 void writeLetters(fz_context *ctx, pdf_processor *own, pdf_obj *letters)
@@ -82,51 +126,89 @@ void writeLetters(fz_context *ctx, pdf_processor *own, pdf_obj *letters)
         }
         beginText(ctx, own, true);
         real->op_TJ(ctx, own, line);
-        writer->is_behind_line = true;
+        for (int i = 0; i < pdf_array_len(ctx, line); ++i) {
+            pdf_obj *part = pdf_array_get(ctx, line, i);
+            if (pdf_is_string(ctx, part))
+                passLetters(ctx, pdf_to_str_buf(ctx, part), pdf_to_str_len(ctx, part));
+            else
+                passSpace(-pdf_to_real(ctx, part) * writer->now.text.size * 0.001f);
+        }
     }
     fz_always(ctx) pdf_drop_obj(ctx, line);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void setFont(fz_context *ctx, pdf_processor *own, const char *name, pdf_font_desc *font, float size)
+{
+    writer->fonts.push_back(pdf_keep_font(ctx, font));
+    writer->now.text.font = font;
+    writer->now.text.size = size;
+    real->op_Tf(ctx, own, name, font, size);
+}
+
+template <auto Operator, float pdf_text_state::*Which>
+void setText(fz_context *ctx, pdf_processor *own, float value)
+{
+    writer->now.text.*Which = value;
+    (real->*Operator)(ctx, own, value);
+}
+
+void changeTextState(pdf_processor *own)
+{
+    own->op_Tf = setFont;
+    own->op_Tc = setText<&pdf_processor::op_Tc, &pdf_text_state::char_space>;
+    own->op_Tw = setText<&pdf_processor::op_Tw, &pdf_text_state::word_space>;
+    own->op_TL = setText<&pdf_processor::op_TL, &pdf_text_state::leading>;
+    own->op_Ts = setText<&pdf_processor::op_Ts, &pdf_text_state::rise>;
+    own->op_Tz = [](fz_context *ctx, pdf_processor *processor, float scale) {
+        writer->now.text.scale = scale / 100;
+        real->op_Tz(ctx, processor, scale);
+    };
 }
 
 void changeText(pdf_processor *own)
 {
     own->op_BT = [](fz_context *ctx, pdf_processor *processor) {
         endText(ctx, processor);
-        setLine(fz_identity, true);
+        setPlace(fz_identity, true);
     };
     own->op_ET = endText;
     own->op_Td = moveLine;
     own->op_TD = [](fz_context *ctx, pdf_processor *processor, float x, float y) {
-        real->op_TL(ctx, processor, -y);
+        processor->op_TL(ctx, processor, -y);
         moveLine(ctx, processor, x, y);
     };
     own->op_Tm = [](fz_context *ctx, pdf_processor *processor, float a, float b, float c, float d, float e,
                      float f) {
+        setPlace({ a, b, c, d, e, f }, true);
         if (writer->in_text)
-            real->op_Tm(ctx, processor, a, b, c, d, e, f);
-        setLine({ a, b, c, d, e, f }, true);
+            writeMatrix(ctx, processor, writer->place.tlm, true);
     };
     own->op_Tstar = [](fz_context *ctx, pdf_processor *processor) {
         beginText(ctx, processor, false);
+        pdf_tos_newline(&writer->place, writer->now.text.leading);
         real->op_Tstar(ctx, processor);
-        setLine(fz_identity, false);
     };
     own->op_TJ = writeLetters;
     own->op_Tj = [](fz_context *ctx, pdf_processor *processor, char *letters, size_t length) {
         beginText(ctx, processor, true);
+        passLetters(ctx, letters, length);
         real->op_Tj(ctx, processor, letters, length);
-        writer->is_behind_line = true;
     };
     own->op_squote = [](fz_context *ctx, pdf_processor *processor, char *letters, size_t length) {
         beginText(ctx, processor, false);
+        pdf_tos_newline(&writer->place, writer->now.text.leading);
+        passLetters(ctx, letters, length);
         real->op_squote(ctx, processor, letters, length);
-        setLine(fz_identity, false);
     };
     own->op_dquote = [](fz_context *ctx, pdf_processor *processor, float word_space, float space,
                          char *letters, size_t length) {
         beginText(ctx, processor, false);
+        writer->now.text.word_space = word_space;
+        writer->now.text.char_space = space;
+        pdf_tos_newline(&writer->place, writer->now.text.leading);
+        passLetters(ctx, letters, length);
         real->op_dquote(ctx, processor, word_space, space, letters, length);
-        setLine(fz_identity, false);
     };
 }
 
@@ -161,7 +243,7 @@ template <class... Values> struct function_of<void (*)(fz_context *, pdf_process
     template <auto Operator, int Colours::*Which> static void setColour(pdf_processor *own)
     {
         own->*Operator = [](fz_context *ctx, pdf_processor *processor, Values... values) {
-            writer->colours.*Which = sizeof...(values);
+            writer->now.colours.*Which = sizeof...(values);
             (real->*Operator)(ctx, processor, values...);
         };
     }
@@ -191,7 +273,7 @@ void changePaths(pdf_processor *own)
 template <auto Operator, int Colours::*Which>
 void setSpace(fz_context *ctx, pdf_processor *own, const char *name, fz_colorspace *space)
 {
-    writer->colours.*Which = space ? fz_colorspace_n(ctx, space) : -1;
+    writer->now.colours.*Which = space ? fz_colorspace_n(ctx, space) : -1;
     (real->*Operator)(ctx, own, name, space);
 }
 
@@ -199,7 +281,7 @@ void setSpace(fz_context *ctx, pdf_processor *own, const char *name, fz_colorspa
 template <auto Operator, int Colours::*Which>
 void setNumbers(fz_context *ctx, pdf_processor *own, int count, float *colour)
 {
-    const int wanted = writer->colours.*Which;
+    const int wanted = writer->now.colours.*Which;
     if (wanted > 0 || (!wanted && count))
         (real->*Operator)(ctx, own, wanted ? wanted : count, colour);
 }
@@ -207,7 +289,7 @@ void setNumbers(fz_context *ctx, pdf_processor *own, int count, float *colour)
 // Patterns with colours of their own take no numbers, and no other space than theirs.
 template <auto Space, int Colours::*Which> void setPatternSpace(fz_context *ctx, pdf_processor *own)
 {
-    if (writer->colours.*Which > 0)
+    if (writer->now.colours.*Which > 0)
         setSpace<Space, Which>(ctx, own, "Pattern", nullptr);
 }
 
@@ -249,12 +331,12 @@ void changeStates(pdf_processor *own)
 {
     own->op_q = [](fz_context *ctx, pdf_processor *processor) {
         endText(ctx, processor);
-        writer->saved.push_back(writer->colours);
+        writer->saved.push_back(writer->now);
         real->op_q(ctx, processor);
     };
     own->op_Q = [](fz_context *ctx, pdf_processor *processor) {
         endText(ctx, processor);
-        writer->colours = writer->saved.back(); // MuPDF asks for no more than there are
+        writer->now = writer->saved.back(); // MuPDF asks for no more than there are
         writer->saved.pop_back();
         real->op_Q(ctx, processor);
     };
@@ -376,6 +458,7 @@ pdf_processor *newWriter(fz_context *ctx, Writer *state)
     static const pdf_processor functions = *own;
     real = &functions;
     changeText(own);
+    changeTextState(own);
     changePaths(own);
     changeStates(own);
     changeColours(own);
@@ -387,8 +470,10 @@ pdf_processor *newWriter(fz_context *ctx, Writer *state)
 
 void run(fz_context *ctx, pdf_document *pdf, const kw_pdf_drawing &drawing, pdf_processor *own)
 {
+    fz_cookie cookie = {}; // a damaged page stays one; for others it is an error
     if (drawing.kind != kw_pdf_drawing::Glyph)
-        return pdf_process_contents(ctx, own, pdf, drawing.resources, drawing.content, nullptr);
+        return pdf_process_contents(ctx, own, pdf, drawing.resources, drawing.content,
+            drawing.kind == kw_pdf_drawing::Page ? &cookie : nullptr);
     fz_buffer *bytes = pdf_load_stream(ctx, drawing.content);
     fz_try(ctx) pdf_process_glyph(ctx, own, pdf, drawing.resources, bytes);
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
@@ -404,9 +489,10 @@ fz_buffer *kw_pdf_write_drawing(
     pdf_processor *own = nullptr;
     fz_var(own);
     writer = state;
-    setLine(fz_identity, true);
+    state->now.text.scale = 1;
+    setPlace(fz_identity, true);
     if (drawing.kind == kw_pdf_drawing::Page)
-        state->colours = { 1, 1 };
+        state->now.colours = { 1, 1 };
     fz_try(ctx)
     {
         state->out = fz_new_buffer(ctx, 1 << 14);
@@ -424,6 +510,8 @@ fz_buffer *kw_pdf_write_drawing(
         pdf_drop_processor(ctx, own);
         pdf_drop_processor(ctx, state->path_writer);
         fz_drop_buffer(ctx, state->path);
+        for (pdf_font_desc *font : state->fonts)
+            pdf_drop_font(ctx, font);
         writer = outer;
     }
     fz_catch(ctx)
