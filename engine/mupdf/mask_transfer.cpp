@@ -105,7 +105,7 @@ pdf_processor *__wrap_pdf_new_run_processor(fz_context *ctx, fz_device *device, 
     pdf_processor *const processor = __real_pdf_new_run_processor(
         ctx, device, ctm, usage, state, colors, cookie);
     static const auto real = processor->op_gs_SMask;
-    kw_draw_no_odd_operators(processor);
+    kw_pass_over_odd_operators(processor);
     processor->op_gs_begin = noteTransfer;
     processor->op_gs_SMask = [](fz_context *c, pdf_processor *own, pdf_obj *mask, pdf_obj *resources,
                                  float *background, int luminosity) {

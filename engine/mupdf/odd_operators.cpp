@@ -187,6 +187,6 @@ template <Kind kind> struct Odd {
 
 } // namespace
 
-void kw_draw_no_odd_operators(pdf_processor *processor) { Odd<Draws>::passOver(processor); }
+void kw_pass_over_odd_operators(pdf_processor *processor) { Odd<Draws>::passOver(processor); }
 
 void kw_write_no_odd_operators(pdf_processor *processor) { Odd<Writes>::passOver(processor); }

@@ -21,7 +21,7 @@ struct kw_operands {
 inline thread_local kw_operands kw_read_operands; // of the operator that was read last
 
 // Has a new processor pass over them, one that draws or one that writes.
-void kw_draw_no_odd_operators(pdf_processor *processor);
+void kw_pass_over_odd_operators(pdf_processor *processor);
 void kw_write_no_odd_operators(pdf_processor *processor);
 
 #endif

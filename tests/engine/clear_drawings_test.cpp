@@ -78,6 +78,52 @@ TEST(ClearDrawings, SayWhatWasSeen)
     EXPECT_EQ(cleared(thousand + " 0 g"), "1 g") << "MuPDF shows no more of it";
 }
 
+// The page paints red once it has drawn something that leaves its own path behind.
+TEST(ClearDrawings, EndWithTheirPaths)
+{
+    const std::string font
+        = "<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+          "/LastChar 97/Widths[9]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>",
+        page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>/Font<</F "
+               "7 0 R>>>>>>",
+        original = readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name);
+    for (const std::string drawn : { "/X Do", "BT /F 1 Tf (a) Tj ET" })
+        for (const auto &[left, painted, color] : { std::tuple{ "0 0 600 900 re", "0 0 9 9 re f", "999" },
+                 { "0 0 9 9 re W", "0 0 600 900 re f", "900" }, { "W", "0 0 600 900 re f", "900" } }) {
+            Signed document(writeFile("left.pdf",
+                revisedPdf(original,
+                    { { 3, page }, { 4, pdfStream("", drawn + " 1 0 0 rg " + painted) },
+                        { 5, pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", left) },
+                        { 6, pdfStream("", std::string("9 0 d0 ") + left) }, { 7, font } })));
+            EXPECT_EQ(colorAt(document, 1, 50, 50), color) << drawn << ": " << left;
+        }
+}
+
+// MuPDF knows 127 bytes of a name: so many stand in the drawing, and in the resources.
+TEST(ClearDrawings, HaveTheNamesOfTheirResources)
+{
+    TestProvider provider;
+    const std::string known = "/" + std::string(127, 'n'), name = known + "ame",
+                      page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<<" + name
+        + " 5 0 R>>>>>>";
+    Signed document(writeFile("names.pdf",
+        revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name),
+            { { 3, page }, { 4, pdfStream("", name + " Do") },
+                { 5,
+                    pdfStream(
+                        "/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "1 0 0 rg 0 0 600 900 re f") } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    const TestContext ctx;
+    const std::string sealed = document.save("sealed.pdf");
+    pdf_document *pdf = pdf_open_document(ctx, sealed.c_str());
+    const std::string drawing = textOf(
+        ctx, pdf_load_stream(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents))));
+    pdf_drop_document(ctx, pdf);
+    EXPECT_EQ(withoutBlanks(drawing), known + " Do");
+    EXPECT_NE(readFile(sealed).find(known + " 5 0 R"), std::string::npos);
+    EXPECT_EQ(readFile(sealed).find(name), std::string::npos);
+}
+
 static bool isClear(const std::string &path)
 {
     const TestContext ctx;
