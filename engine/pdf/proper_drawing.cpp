@@ -190,10 +190,10 @@ public:
                 return "too many operands";
             }
         }
-        return count ? "operands without an operator"
-            : text   ? "text without an end"
-            : path   ? "a path that is not painted"
-                     : nullptr;
+        return count       ? "operands without an operator"
+            : text         ? "text without an end"
+            : path || clip ? "a path that is not painted"
+                           : nullptr;
     }
 
     bool meets(std::string_view wanted)
@@ -220,8 +220,8 @@ private:
     size_t count = 0;
     int unknownWords = 0;
     bool text = false;
-    enum { None, Open, Clipped } path = None;
-    std::string_view name; // the last one
+    bool path = false, clip = false; // that wait for being painted
+    std::string_view name;           // the last one
     Spaces spaces;
     std::vector<Spaces> states;
 
@@ -443,10 +443,8 @@ private:
         const bool isPath = found.part >= BeginsPath, isState = found.part <= Colours;
         if (text && (isPath || found.part == OnPage || found.part == BeginsText))
             return "an operator that belongs to no text";
-        if (path && !isPath && !isState)
+        if ((path || clip) && !isPath && !isState)
             return "an operator that belongs to no path";
-        if (path == Clipped && isPath && found.part != Paints)
-            return "a clip before the end of its path";
         switch (found.part) {
         case Colours:
             return nullptr;
@@ -467,15 +465,17 @@ private:
         case EndsText:
             return std::exchange(text, false) ? nullptr : "ET without BT";
         case BeginsPath:
-            path = Open;
+            path = true;
             return nullptr;
         case InPath:
             return path ? nullptr : "a line without a beginning";
         case Clips:
-            return std::exchange(path, Clipped) ? nullptr : "a clip without a path";
-        case Paints:
-            path = None;
+            clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
+        case Paints: {
+            const bool paints = std::exchange(path, false), clips = std::exchange(clip, false);
+            return clips && !paints ? "a clip without a path" : nullptr;
+        }
         }
         return nullptr;
     }
