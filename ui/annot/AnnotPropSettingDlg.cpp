@@ -8,10 +8,12 @@
 #include <QTextEdit>
 #include <QToolButton>
 
+#include "base/KWText.h"
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/NumberField.h"
 
 using namespace AnnotProperty;
 
@@ -20,7 +22,7 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     , m_view(view)
     , m_annot(annot)
     , m_transparency(new QSpinBox)
-    , m_width(new QDoubleSpinBox)
+    , m_width(new NumberBox)
     , m_remark(new QTextEdit)
 {
     setWindowTitle(QStringLiteral("属性设置"));
@@ -59,8 +61,7 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     auto *author = new QLabel(property(Creator).toString());
     author->setTextFormat(Qt::PlainText);
     form->addRow(QStringLiteral("作者"), author);
-    form->addRow(QStringLiteral("修改时间"),
-        new QLabel(property(Changed).toDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));
+    form->addRow(QStringLiteral("修改时间"), new QLabel(timeToText(property(Changed).toDateTime())));
     m_remark->setAcceptRichText(false);
     m_remark->setPlainText(property(Remark).toString());
     m_remark->setFixedHeight(dpiScaled(90));
