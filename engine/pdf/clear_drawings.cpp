@@ -137,6 +137,7 @@ bool isUsual(fz_context *ctx, pdf_document *pdf, const Drawing &drawing, IsUsual
 struct Search {
     Walk walk;
     std::vector<kw_pdf_stored_text> texts;
+    std::vector<size_t> suspects;        // by their places there
     std::vector<size_t> stored, unusual; // by their places in the walk
 };
 
@@ -155,9 +156,9 @@ void findUnusual(fz_context *ctx, pdf_document *pdf, IsUsual is, Search *all)
         if (!isUsual(ctx, pdf, drawings[i], is))
             all->unusual.push_back(i);
     }
-    for (const size_t i : kw_pdf_find_unusual(pdf->file, all->texts, [=](size_t i, std::string_view text) {
-             return is(text, all->walk.drawings[all->stored[i]].page);
-         }))
+    all->suspects = kw_pdf_find_unusual(pdf->file, all->texts,
+        [=](size_t i, std::string_view text) { return is(text, all->walk.drawings[all->stored[i]].page); });
+    for (const size_t i : all->suspects) // perhaps only MuPDF can read it
         if (!isUsual(ctx, pdf, drawings[all->stored[i]], is))
             all->unusual.push_back(all->stored[i]);
 }
