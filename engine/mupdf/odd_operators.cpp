@@ -3,11 +3,13 @@
 // - Operands stand immediately before their operator: of too many numbers the last ones count.
 // - A clip belongs to the path that is painted next. Where there is none MuPDF clips everything away; and it
 //   forgets the clip that stands before its path, as drawings in TeX Live 2022 have it (blocks1a.pdf).
+// - A line has no width below 0 (8.4.3.2). MuPDF then draws none.
 // - A path ends with its drawing. MuPDF has that of a form go on in the page.
 // - What is painted lies over the text before it. MuPDF keeps the text back until its end (ET).
 #include "engine/mupdf/odd_operators.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -135,11 +137,15 @@ template <Kind kind> struct Odd {
             drop(c, own);
         };
 
+        static const auto width = processor->op_w;
         static const auto moveTo = processor->op_m;
         static const auto rectangle = processor->op_re;
         static const auto textMode = processor->op_Tr;
         static const auto form = processor->op_Do_form;
         static const auto end = processor->op_END;
+        processor->op_w = [](fz_context *c, pdf_processor *own, float stated) {
+            width(c, own, std::fabs(stated));
+        };
         processor->op_m = [](fz_context *c, pdf_processor *own, float x, float y) {
             pathOf(own)->begun = true;
             moveTo(c, own, x, y);

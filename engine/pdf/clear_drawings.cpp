@@ -62,7 +62,9 @@ void addBelow(fz_context *ctx, Walk *walk)
                 else
                     addValues(ctx, walk, looks, resources);
             }
-            walk->open.push_back({ pdf_dict_getp(ctx, found.object, "SMask/G"), resources, false });
+            walk->open.push_back(
+                { pdf_dict_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(SMask)), PDF_NAME(G)), resources,
+                    false });
         } else if (!pdf_name_eq(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
             walk->drawings.push_back(
                 { { found.object, resources, found.isGlyph ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },

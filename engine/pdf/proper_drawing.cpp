@@ -26,8 +26,8 @@ enum Part : char {
 };
 
 struct Operator {
-    const char *operands; // n: number, N: name, s: string, a: numbers, t: strings and numbers,
-                          // p: name or dictionary, c: a colour
+    const char *operands; // n: number, u: none below 0, 7 and 2: whole, up to that, N: name, s: string, a:
+                          // numbers, t: strings and numbers, p: name or dictionary, c: a colour
     Part part;
     char name[4];
 };
@@ -39,9 +39,9 @@ const Operator operators[] = {
     { "N", OnPage, "sh" },
     { "N", OnPage, "Do" },
     { "", OnPage, "BI" },
-    { "n", Anywhere, "w" },
-    { "n", Anywhere, "J" },
-    { "n", Anywhere, "j" },
+    { "u", Anywhere, "w" },
+    { "2", Anywhere, "J" },
+    { "2", Anywhere, "j" },
     { "n", Anywhere, "M" },
     { "an", Anywhere, "d" },
     { "N", Anywhere, "ri" },
@@ -73,7 +73,7 @@ const Operator operators[] = {
     { "n", Anywhere, "Tz" },
     { "n", Anywhere, "TL" },
     { "Nn", Anywhere, "Tf" },
-    { "n", Anywhere, "Tr" },
+    { "7", Anywhere, "Tr" },
     { "n", Anywhere, "Ts" },
     { "nn", InText, "Td" },
     { "nn", InText, "TD" },
@@ -159,6 +159,16 @@ Space spaceOf(std::string_view name)
 struct Spaces {
     Space stroke, fill;
 };
+
+bool isNumber(char kind) { return strchr("27un", kind); }
+
+bool fits(char kind, char expected)
+{
+    static const char *const numbers = "27un"; // each is one of those behind it, too
+    const char *const wanted = strchr(numbers, expected), *const is = strchr(numbers, kind);
+    return kind == expected || (wanted && is && is <= wanted) || (expected == 't' && kind == 'a')
+        || (expected == 'p' && (kind == 'd' || kind == 'N'));
+}
 
 class Reader {
 public:
@@ -315,7 +325,10 @@ private:
         const long digits = whole + countDigits();
         const char *const stop = at;
         skipWord();
-        return digits && whole <= mostOfWhole && at == stop && at - begin <= longest ? 'n' : char(Fault);
+        if (!digits || whole > mostOfWhole || at != stop || at - begin > longest)
+            return Fault;
+        const bool isDigit = at - begin == 1;
+        return *begin == '-' ? 'n' : !isDigit || *begin > '7' ? 'u' : *begin > '2' ? '7' : '2';
     }
 
     char readString()
@@ -356,7 +369,7 @@ private:
             const char member = readMember(depth);
             if (member == Fault)
                 return Fault;
-            if (member != 'n')
+            if (!isNumber(member))
                 kind = member == 's' && kind != 'l' ? 't' : 'l';
         }
         if (at == end)
@@ -387,7 +400,7 @@ private:
             return readDictionary(depth + 1);
         const char *const begin = at;
         const char kind = readOperand();
-        if (kind == 'n')
+        if (isNumber(kind))
             skipReference();
         const std::string_view word(begin, size_t(at - begin));
         return kind != Word || word == "true" || word == "false" || word == "null" ? kind : char(Fault);
@@ -406,17 +419,17 @@ private:
     bool isAsExpected(const char *expected) const
     {
         size_t i = 0;
-        for (; *expected && i < count; ++expected, ++i)
-            if (operands[i] != *expected && !(*expected == 't' && operands[i] == 'a')
-                && !(*expected == 'p' && (operands[i] == 'd' || operands[i] == 'N')))
-                return false;
+        while (*expected && i < count && fits(operands[i], *expected)) {
+            ++expected;
+            ++i;
+        }
         return !*expected && i == count;
     }
 
     bool isColour(Space space) const
     {
         const size_t numbers = size_t(
-            std::find_if(operands, operands + count, [](char kind) { return kind != 'n'; }) - operands);
+            std::find_if(operands, operands + count, [](char kind) { return !isNumber(kind); }) - operands);
         const bool named = numbers + 1 == count && operands[numbers] == 'N';
         return count
             && (space == Unknown       ? named || numbers == count

@@ -66,6 +66,7 @@ TEST(ClearDrawings, SayWhatWasSeen)
         { "Q W n 9 9 30 30 re Q W 1 g n" + box, "1 g 9 9 30 30 re W n" + box },
         { "W 9 9 30 30 re n" + box, "" },
         { "9 9 m 1 0 0 1 5 5 cm 40 9 l S 5 5 m 0 g", "1 0 0 1 5 5 cm 9 9 m 40 9 l S 0 g 5 5 m n" },
+        { "-9 w 1.5 Tr 9 J 9 9 m 99 99 l S", "9 w 1 Tr 2 J 9 9 m 99 99 l S" },
         { "/X Do 50 9 m 50 99 l S /X Do" + box, "" }, // its path goes on nowhere
         { "BI /W 1/H 1/BPC 8/CS[/I/RGB 1<ff000040ff00>]ID \1 EI 9", picture },
         { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", "" },
