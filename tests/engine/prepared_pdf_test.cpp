@@ -4,8 +4,9 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
-#include "engine/fitz/twin_keys.h"
+#include "engine/fitz/pdf_walk.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -241,47 +242,40 @@ TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
         EXPECT_EQ(colorAt(Signed(PdfFile({ content }, 210, 297).name), 1, 99, 99), "999") << content;
 }
 
-TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
+// An object whose entries have two values each, or bytes of two objects.
+TEST(PreparedPdf, PackedObjectsHaveOneReading)
 {
-    const TestContext ctx;
+    const kw_pdf_listed packed = { 1, 9, 0 }, aged = { 1, 0, 3 };
+    const kw_pdf_tables tables = { { {}, packed, packed, aged }, {}, {} };
     const struct {
-        const char *text;
-        bool twins, plain;
+        const char *heads, *text;
+        bool ambiguous;
     } cases[] = {
-        { "<</A 1/B<</A 2>>/C[/A/A]/D/A>>endobj", false, true },
-        { "<</A 1/B(\\)/A 2\\\\)/C</A>>>endobj", false, true },
-        { "<</A 1/B<</C 2/C 3>>>>endobj", true, false },
-        { "<</A 1/B(\\\\)/A 2>>endobj", true, false },
-        { "<</A 1/#41 2>>endobj", true, false },
-        { "<</A 1%>>endobj\n/A 2>>endobj", true, false },
-        { "<</A/A/A/B>>endobj", true, false },
-        { "[<</A 1>>]<</A 1/A 2>>endobj", true, false },
-        { "<</A 1>>stream", false, false },
-        { "<</A 1 0 R/B[2 0 R 3 0 R]>>endobj", false, true },
+        { "1 0", "<</A 1/B<</A 2>>/C[/A/A]/D/A>>", false },
+        { "1 0", "<</A 1/B(\\)/A 2\\\\)/C</A>>>", false },
+        { "1 0", "<</A 1/B<</C 2/C 3>>>>", true },
+        { "1 0", "<</A 1/B(\\\\)/A 2>>", true },
+        { "1 0", "<</A 1/#41 2>>", true },
+        { "1 0", "<</A 1/#41 1>>", false },
+        { "1 0", "<</A[<</B 1/C 2>>]/A[<</C 2/B 1>>]>>", false },
+        { "1 0", "<</A 1%>>\n/A 2>>", true },
+        { "1 0", "<</A/A/A/B>>", true },
+        { "1 0", "<</A 2 0 R/B[3 3 R 7 7 R]>>", false },
+        { "1 0", "<</A 2 1 R>>", true },
+        { "1 0", "[3 0 R]", true },
+        { "1 0 2 8 ", "<</A 1>>[2 0 R]", false },
+        { "1 0 2 1 ", "[[2 0 R]]", true },
+        { "1 0 1 8 ", "<</A 1>><</A 1>>", true },
+        { "1 0 7 8 ", "<</A 1>><</A 1/A 2>>", false }, // which stands elsewhere
+        { "1 0 2 14", "<</A 1>>endobj<</A 1/A 2>>", true },
     };
     for (const auto &each : cases) {
-        const auto bytes = reinterpret_cast<const unsigned char *>(each.text);
-        fz_stream *stream = fz_open_memory(ctx, bytes, strlen(each.text));
-        const kw_pdf_glance glance = kw_pdf_glance_at(ctx, stream, true);
-        EXPECT_EQ(glance == KW_GLANCE_PLAIN, each.plain) << each.text;
-        EXPECT_EQ(glance == KW_GLANCE_UNCLEAR, each.twins) << each.text;
-        fz_seek(ctx, stream, 0, SEEK_SET);
-        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, true), each.twins) << each.text;
-        fz_drop_stream(ctx, stream);
-    }
-}
-
-// Objects that are packed have no words between them, which would hide the next one.
-TEST(PreparedPdf, NoWordHidesATwinAmongPackedObjects)
-{
-    const TestContext ctx;
-    for (const auto &[text, twins] : { std::pair("<</A 1>>[2 0 R]<</A 2/B 1>>", false),
-             std::pair("<</A 1>>endobj<</A 1/A 2>>", true), std::pair("<</A 1>>stream<</A 1/A 2>>", true) }) {
-        std::vector<size_t> begins;
-        EXPECT_EQ(kw_pdf_glance_over(text, &begins) == KW_GLANCE_UNCLEAR, twins) << text;
-        fz_stream *stream = fz_open_memory(ctx, reinterpret_cast<const unsigned char *>(text), strlen(text));
-        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, false), twins) << text;
-        fz_drop_stream(ctx, stream);
+        const std::string heads = each.heads;
+        kw_pdf_findings found;
+        kw_pdf_walk_pack(heads + " " + each.text,
+            { 9, 1, int64_t(std::count(heads.begin(), heads.end(), ' ') + 1) / 2, int64_t(heads.size()) + 1 },
+            tables, &found);
+        EXPECT_EQ(found.ambiguous, each.ambiguous) << each.text;
     }
 }
 

@@ -1,0 +1,901 @@
+#include "engine/fitz/pdf_walk.h"
+
+#include "engine/fitz/pdf_bytes.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <openssl/rand.h>
+#include <utility>
+
+namespace {
+
+bool isBlank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
+bool isRegular(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_REGULAR; }
+
+// ---- bytes ----
+
+class Text {
+public:
+    explicit Text(std::string_view text)
+        : begin(reinterpret_cast<const unsigned char *>(text.data()))
+        , at(begin)
+        , end(begin + text.size())
+    {
+    }
+    Text(const kw_pdf_read &reader, int64_t length)
+        : size(length)
+        , read(&reader)
+        , room(new unsigned char[most])
+        , begin(room.get())
+        , at(begin)
+        , end(begin)
+    {
+    }
+
+    int next() { return at != end || refill() ? *at++ : EOF; }
+    int peek() { return at != end || refill() ? *at : EOF; }
+    int64_t place() const { return start + (at - begin); }
+    void go(int64_t place)
+    {
+        if (place < start || place > start + (end - begin)) {
+            start = place & ~int64_t(block - 1); // what stands before is often asked for next
+            at = end = begin;
+            piece = block;
+            refill();
+        }
+        at = std::min(begin + (place - start), end);
+    }
+    // As many in one piece; fewer at the end.
+    std::string_view ahead(size_t count)
+    {
+        if (size_t(end - at) < count && read) {
+            const size_t left = size_t(end - at);
+            start = place();
+            memmove(room.get(), at, left);
+            at = begin;
+            end = begin + left;
+            fill(left);
+        }
+        return { reinterpret_cast<const char *>(at), std::min(size_t(end - at), count) };
+    }
+    void skip(size_t count) { at += count; }
+    // Goes behind the next such word. False when there is none.
+    bool find(std::string_view word)
+    {
+        for (;;) {
+            const std::string_view seen = ahead(word.size());
+            if (seen.size() < word.size())
+                return false;
+            const std::string_view all(seen.data(), size_t(end - at));
+            const size_t found = all.find(word);
+            if (found != all.npos) {
+                at += found + word.size();
+                return true;
+            }
+            at = end - (word.size() - 1);
+            if (!read)
+                return false;
+        }
+    }
+    bool hasFailed() const { return failed; }
+
+private:
+    bool refill()
+    {
+        if (!read)
+            return false;
+        start += end - begin;
+        at = end = begin;
+        return fill(0);
+    }
+    bool fill(size_t kept)
+    {
+        const int64_t place = start + int64_t(kept);
+        const size_t wanted = size_t(std::clamp<int64_t>(size - place, 0, int64_t(piece)));
+        const int64_t count = wanted && !failed ? (*read)(place, room.get() + kept, wanted) : 0;
+        failed = failed || count < 0 || (wanted && !count);
+        end += std::max<int64_t>(count, 0);
+        piece = std::min(2 * piece, most / 2);
+        return count > 0;
+    }
+
+    static const size_t block = 1 << 12, most = 1 << 17;
+    int64_t size = 0, start = 0; // of the file; where this piece of it begins
+    const kw_pdf_read *read = nullptr;
+    std::unique_ptr<unsigned char[]> room;
+    const unsigned char *begin, *at, *end;
+    size_t piece = block;
+    bool failed = false;
+};
+
+void skipBlanks(Text &text) // and comments
+{
+    for (int byte = text.peek();; byte = text.peek()) {
+        if (byte == '%')
+            while (byte != '\r' && byte != '\n' && byte != EOF)
+                byte = text.next();
+        else if (isBlank(byte))
+            text.next();
+        else
+            return;
+    }
+}
+
+// ---- words ----
+
+// Two values are one when their sums are, which nobody can arrange who does not know the key.
+uint64_t join(uint64_t sum, uint64_t word)
+{
+    static const uint64_t key = [] {
+        uint64_t random = 0;
+        RAND_bytes(reinterpret_cast<unsigned char *>(&random), sizeof random);
+        return random | 1;
+    }();
+    const unsigned __int128 product = (unsigned __int128)(sum ^ word) * key;
+    return uint64_t(product >> 64) ^ uint64_t(product) ^ key;
+}
+
+const size_t longest = 127; // bytes that MuPDF reads of a name
+
+enum Kind { Nothing, Word, Name, String, OpenDict, CloseDict, OpenList, CloseList, Stray };
+
+struct Token {
+    Kind kind;
+    int64_t place;
+    size_t length;
+    char text[15];           // its first bytes
+    uint64_t sum, beginning; // of all, and of the longest name
+
+    bool is(std::string_view word) const
+    {
+        return kind == Word && length == word.size() && !memcmp(text, word.data(), word.size());
+    }
+    bool isName(std::string_view word) const
+    {
+        return kind == Name && length == word.size() && !memcmp(text, word.data(), word.size());
+    }
+    int64_t number() const // -1: it is none, or less than zero
+    {
+        if (kind != Word || !length || length > sizeof text)
+            return -1;
+        int64_t value = 0;
+        for (size_t i = 0; i < length; ++i) {
+            if (!isdigit((unsigned char)text[i]))
+                return -1;
+            value = value * 10 + text[i] - '0';
+        }
+        return value;
+    }
+};
+
+class Summing {
+public:
+    explicit Summing(Token *one)
+        : token(one)
+    {
+        token->length = 0;
+        token->sum = uint64_t(token->kind);
+    }
+    void add(int byte)
+    {
+        if (token->length < sizeof token->text)
+            token->text[token->length] = char(byte);
+        word = word << 8 | uint64_t(byte);
+        if (!(++token->length & 7))
+            token->sum = join(token->sum, word);
+        if (token->length == longest)
+            token->beginning = join(token->sum, word);
+    }
+    void finish()
+    {
+        token->sum = join(join(token->sum, word), token->length);
+        if (token->length < longest)
+            token->beginning = token->sum;
+    }
+
+private:
+    Token *token;
+    uint64_t word = 0;
+};
+
+int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
+
+void readRegular(Text &text, Token *token)
+{
+    Summing sum(token);
+    for (int byte = text.peek(); isRegular(byte); byte = text.peek()) {
+        text.next();
+        if (token->kind == Name && byte == '#') {
+            const std::string_view code = text.ahead(2);
+            const int high = code.size() == 2 ? digitOf((unsigned char)code[0]) : -1,
+                      low = code.size() == 2 ? digitOf((unsigned char)code[1]) : -1;
+            if (high >= 0 && low >= 0) {
+                byte = high * 16 + low;
+                text.skip(2);
+            }
+        }
+        sum.add(byte);
+    }
+    sum.finish();
+}
+
+void readString(Text &text, Token *token)
+{
+    Summing sum(token);
+    for (int depth = 1; depth > 0;) {
+        int byte = text.next();
+        if (byte == EOF)
+            break;
+        if (byte == '\\') {
+            sum.add(byte);
+            byte = text.next();
+        } else {
+            depth += int(byte == '(') - int(byte == ')');
+        }
+        if (byte != EOF)
+            sum.add(byte);
+    }
+    sum.finish();
+}
+
+void readDigits(Text &text, Token *token)
+{
+    Summing sum(token);
+    for (int byte = text.next(); byte != '>' && byte != EOF; byte = text.next())
+        sum.add(byte);
+    sum.finish();
+}
+
+bool readToken(Text &text, Token *token)
+{
+    skipBlanks(text);
+    token->place = text.place();
+    token->length = 0;
+    const int byte = text.peek();
+    if (isRegular(byte)) {
+        token->kind = Word;
+        readRegular(text, token);
+        return true;
+    }
+    text.next();
+    token->kind = byte == '[' ? OpenList : byte == ']' ? CloseList : byte == EOF ? Nothing : Stray;
+    if (byte == '/') {
+        token->kind = Name;
+        readRegular(text, token);
+    } else if (byte == '(') {
+        token->kind = String;
+        readString(text, token);
+    } else if (byte == '<' || byte == '>') {
+        const bool twice = text.peek() == byte;
+        token->kind = !twice ? byte == '<' ? String : Stray : byte == '<' ? OpenDict : CloseDict;
+        if (twice)
+            text.next();
+        else if (byte == '<')
+            readDigits(text, token);
+    }
+    return byte != EOF;
+}
+
+// ---- values ----
+
+struct Facts { // that the entries of an object's dictionary tell
+    int64_t length = -1, length_holder = 0, count = -1, first = -1, size = -1, file_length = -1;
+    bool is_pack = false, is_table = false, is_outside = false, is_linearized = false, loose = false;
+};
+
+class Value {
+public:
+    enum Ending { OfObject, OfTrailer, OfText };
+
+    Value(const kw_pdf_tables &listed, kw_pdf_findings *found)
+        : tables(listed)
+        , findings(found)
+    {
+    }
+
+    Facts facts;
+    int64_t head = 0; // where the next object begins, should it end with the word for that
+    bool twins = false, long_twins = false;
+
+    // Answers the word behind it. What does not count is only passed.
+    Token read(Text &text, Ending ending, bool counts)
+    {
+        facts = {};
+        twins = long_twins = false;
+        open.clear();
+        pairs.clear();
+        numbers[0] = numbers[1] = { -1, 0 };
+        Token token = {};
+        while (readToken(text, &token)) {
+            if (token.kind == Word && ending != OfText && endsObject(token))
+                break;
+            take(token, counts);
+            if (token.kind == String && token.length > shortest && ending != OfText)
+                noteString(token, text.place());
+            if (ending == OfTrailer && open.empty() && token.kind == CloseDict)
+                break;
+        }
+        if (counts && (twins || !open.empty()))
+            findings->ambiguous = true;
+        return token;
+    }
+
+private:
+    struct Level {
+        bool is_dict, awaits_key, has_long;
+        size_t first; // of its pairs
+        uint64_t sum;
+    };
+    struct Pair {
+        uint64_t key, beginning, value;
+    };
+    struct Number {
+        int64_t value, place;
+    };
+
+    bool endsObject(const Token &token)
+    {
+        if (token.is("obj"))
+            head = numbers[0].place;
+        for (const char *word : { "endobj", "stream", "obj", "endstream", "xref", "trailer", "startxref" })
+            if (token.is(word))
+                return !token.is("obj") || numbers[0].value >= 0;
+        return false;
+    }
+
+    void noteString(const Token &token, int64_t end)
+    {
+        if (end - token.place == int64_t(token.length) + 2) // all of it stands here as it was read
+            findings->strings.push_back({ token.place, end });
+    }
+
+    void take(const Token &token, bool counts)
+    {
+        switch (token.kind) {
+        case OpenDict:
+        case OpenList:
+            if (open.size() == deepest)
+                findings->ambiguous = true;
+            else
+                open.push_back({ token.kind == OpenDict, true, false, pairs.size(), uint64_t(token.kind) });
+            break;
+        case CloseDict:
+        case CloseList:
+            if (!open.empty())
+                addValue(close(counts));
+            break;
+        case Name:
+            if (!open.empty() && open.back().is_dict && open.back().awaits_key)
+                return addKey(token);
+            [[fallthrough]];
+        default:
+            if (open.size() == 1 && open[0].is_dict)
+                learn(token);
+            if (counts && token.is("R") && !fits(numbers[0].value, numbers[1].value))
+                findings->ambiguous = true;
+            addValue(token.sum);
+        }
+        numbers[0] = numbers[1];
+        numbers[1] = { token.number(), token.place };
+    }
+
+    // A name leads to an object with its generation, or nowhere (7.3.10).
+    bool fits(int64_t number, int64_t generation) const
+    {
+        if (number <= 0 || number >= int64_t(tables.objects.size()))
+            return true;
+        const kw_pdf_listed &object = tables.objects[size_t(number)];
+        return !object.place || generation == (object.pack ? 0 : object.generation);
+    }
+
+    void addKey(const Token &token)
+    {
+        Level &level = open.back();
+        level.awaits_key = false;
+        level.has_long = level.has_long || token.length >= longest;
+        pairs.push_back({ token.sum, token.beginning, 0 });
+        if (open.size() == 1) {
+            key = token;
+            facts.is_outside = facts.is_outside || token.isName("F");
+            facts.is_linearized = facts.is_linearized || token.isName("Linearized");
+        }
+        numbers[0] = numbers[1] = { -1, 0 };
+    }
+
+    void addValue(uint64_t sum)
+    {
+        if (open.empty())
+            return;
+        Level &level = open.back();
+        if (!level.is_dict) {
+            level.sum = join(level.sum, sum);
+        } else if (pairs.size() > level.first) {
+            pairs.back().value = join(pairs.back().value, sum);
+            level.awaits_key = true;
+        }
+    }
+
+    uint64_t close(bool counts)
+    {
+        const Level level = open.back();
+        uint64_t sum = level.sum;
+        const auto begin = pairs.begin() + ptrdiff_t(level.first), end = pairs.end();
+        for (auto pair = begin; pair != end; ++pair)
+            sum += join(pair->key, pair->value);
+        const auto differ = [](const Pair &a, const Pair &b) {
+            return a.beginning == b.beginning && a.value != b.value;
+        };
+        if (counts && end - begin > 1) {
+            std::sort(begin, end, [](const Pair &a, const Pair &b) {
+                return a.beginning != b.beginning ? a.beginning < b.beginning : a.key < b.key;
+            });
+            for (auto pair = std::adjacent_find(begin, end, differ); pair != end;
+                 pair = std::adjacent_find(pair + 1, end, differ))
+                (pair->key == pair[1].key ? twins : long_twins) = true;
+        }
+        pairs.resize(level.first);
+        open.pop_back();
+        return join(sum, uint64_t(level.is_dict));
+    }
+
+    // Of the entries that say how the object is to be read.
+    void learn(const Token &value)
+    {
+        const struct {
+            const char *key;
+            int64_t *fact;
+        } all[] = { { "Length", &facts.length }, { "N", &facts.count }, { "First", &facts.first },
+            { "Size", &facts.size }, { "L", &facts.file_length } };
+        if (key.isName("Type")) {
+            facts.is_pack = value.isName("ObjStm");
+            facts.is_table = value.isName("XRef");
+        }
+        if ((key.isName("Prev") || key.isName("XRefStm")) && value.number() <= 0)
+            facts.loose = true;
+        for (const auto &each : all)
+            if (key.isName(each.key)) {
+                *each.fact = numbers[1].value < 0 ? value.number() : -1; // no longer one when more follows
+                if (value.is("R") && each.fact == &facts.length)
+                    facts.length_holder = numbers[0].value;
+            }
+    }
+
+    static const size_t deepest = 1000, shortest = 99;
+    const kw_pdf_tables &tables;
+    kw_pdf_findings *findings;
+    std::vector<Level> open;
+    std::vector<Pair> pairs;
+    Number numbers[2] = {}; // the last two words, where they are some
+    Token key = {};
+};
+
+// ---- the file ----
+
+// "0000000017 00000 n" and two bytes that end the line.
+bool isRow(std::string_view row)
+{
+    const auto isDigit = [](char byte) { return byte >= '0' && byte <= '9'; };
+    return row.size() == 20 && std::all_of(row.begin(), row.begin() + 10, isDigit) && row[10] == ' '
+        && std::all_of(row.begin() + 11, row.begin() + 16, isDigit) && row[16] == ' '
+        && (row[17] == 'n' || row[17] == 'f') && isBlank(row[18]) && isBlank(row[19]);
+}
+
+class Walk {
+public:
+    Walk(const kw_pdf_read &read, int64_t length, const kw_pdf_tables &listed, kw_pdf_findings *found)
+        : size(length)
+        , text(read, length)
+        , tables(listed)
+        , findings(found)
+        , value(listed, found)
+        , places(listed.places)
+        , seen(listed.objects.size())
+    {
+        std::sort(places.begin(), places.end());
+        places.erase(std::unique(places.begin(), places.end()), places.end());
+    }
+
+    bool run()
+    {
+        checkBeginning();
+        Token token = {};
+        int64_t numbers[2] = { -1, -1 }, begins[2] = {};
+        for (behind = 0; nextWord(&token);) {
+            if (token.number() >= 0) {
+                numbers[0] = std::exchange(numbers[1], token.number());
+                begins[0] = std::exchange(begins[1], token.place);
+                continue;
+            }
+            if (token.is("obj") && numbers[0] >= 0)
+                readObject(numbers[0], numbers[1], begins[0]);
+            else if (token.is("xref") || token.is("trailer"))
+                readTable(token);
+            else if (token.is("startxref"))
+                readStart();
+            numbers[0] = numbers[1] = -1;
+            behind = text.place();
+        }
+        checkEnd();
+        findMissing();
+        return !text.hasFailed();
+    }
+
+private:
+    // No string begins outside of an object.
+    bool nextWord(Token *token)
+    {
+        skipBlanks(text);
+        if (isRegular(text.peek()))
+            return readToken(text, token);
+        *token = { Stray, text.place(), 0, {}, 0, 0 };
+        return text.next() != EOF;
+    }
+
+    // Only blanks and comments may stand between them.
+    bool leadsTo(int64_t place, int64_t begin)
+    {
+        if (place == begin || place < behind || place > begin)
+            return place == begin;
+        const int64_t here = text.place();
+        text.go(place);
+        skipBlanks(text);
+        const bool leads = text.place() == begin;
+        text.go(here);
+        return leads;
+    }
+
+    bool isTable(int64_t begin)
+    {
+        const auto found = std::upper_bound(places.begin(), places.end(), begin);
+        if (found == places.begin() || !leadsTo(found[-1], begin))
+            return false;
+        ++tablesSeen;
+        return true;
+    }
+
+    bool wasListed(int64_t begin) const
+    {
+        const auto found = std::upper_bound(tables.former.begin(), tables.former.end(), begin);
+        return found != tables.former.begin() && found[-1] >= behind;
+    }
+
+    void readObject(int64_t number, int64_t generation, int64_t begin)
+    {
+        const bool isListed = number > 0 && number < int64_t(tables.objects.size());
+        const kw_pdf_listed object = isListed ? tables.objects[size_t(number)] : kw_pdf_listed();
+        const bool isCurrent = object.place && !object.pack && leadsTo(object.place, begin),
+                   counts = isTable(begin) || isCurrent;
+        if (isCurrent) {
+            seen[size_t(number)] = true;
+            findings->ambiguous = findings->ambiguous || object.generation != generation;
+        }
+        Token last = value.read(text, Value::OfObject, counts);
+        const Facts facts = value.facts;
+        if (!atFirst++ && facts.is_linearized && facts.file_length == size)
+            linearizedEnd = -1;
+        if (last.is("stream"))
+            last = readStream(facts, counts);
+        if (last.is("obj"))
+            text.go(value.head);
+        else if (!last.is("endobj") && last.kind != Nothing)
+            text.go(last.place);
+        if (linearizedEnd < 0)
+            linearizedEnd = text.place();
+        if (isCurrent && facts.is_pack)
+            findings->packs.push_back({ int(number), begin, facts.count, facts.first });
+        if (value.long_twins || (!counts && object.place <= begin && (object.place || !wasListed(begin))))
+            findings->passed_over = text.place();
+    }
+
+    int64_t lengthIn(int64_t number)
+    {
+        const kw_pdf_listed object = number > 0 && number < int64_t(tables.objects.size())
+            ? tables.objects[size_t(number)]
+            : kw_pdf_listed();
+        if (!object.place || object.pack)
+            return -1;
+        const int64_t here = text.place();
+        Token words[4] = {};
+        text.go(object.place);
+        for (Token &word : words)
+            readToken(text, &word);
+        text.go(here);
+        return words[0].number() == number && words[2].is("obj") ? words[3].number() : -1;
+    }
+
+    // Where its length does not lead to its end, it ends with the first word for that. Answers the word
+    // behind it.
+    Token readStream(const Facts &facts, bool counts)
+    {
+        while (text.peek() == ' ')
+            text.next();
+        if (text.next() == '\r' && text.peek() == '\n')
+            text.next();
+        const int64_t begin = text.place(),
+                      length = facts.length_holder ? lengthIn(facts.length_holder) : facts.length;
+        bool fits = length >= 0 && length <= size - begin;
+        if (fits) {
+            text.go(begin + length);
+            fits = kw_pdf_ends_stream(text.ahead(16));
+        }
+        if (!fits)
+            text.go(begin);
+        Token last = { Nothing, begin, 0, {}, 0, 0 };
+        if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
+            endlessFrom = std::min(begin, endlessFrom);
+            findings->ambiguous = findings->ambiguous || counts;
+            text.go(begin);
+            return last;
+        }
+        readToken(text, &last);
+        if (counts && (facts.is_outside || (!fits && !last.is("endobj") && !isHead(last))))
+            findings->ambiguous = true;
+        return last;
+    }
+
+    bool isHead(const Token &number)
+    {
+        Token generation = {}, word = {};
+        const bool is = number.number() >= 0 && readToken(text, &generation) && generation.number() >= 0
+            && readToken(text, &word) && word.is("obj");
+        text.go(number.place);
+        return is;
+    }
+
+    struct Part {
+        int64_t begin, end; // numbers of objects
+    };
+
+    // Of one that has the form of old. Answers whether it is as all programs expect it.
+    bool readParts(std::vector<Part> *parts, std::vector<std::pair<int64_t, int64_t>> *rows, Token *token)
+    {
+        bool strict = isBlank(text.peek());
+        while (readToken(text, token) && token->number() >= 0) {
+            const int64_t first = token->number();
+            strict = text.peek() == ' ' && strict;
+            const int64_t count = readToken(text, token) ? token->number() : -1;
+            strict = count >= 0 && isBlank(text.peek()) && strict;
+            skipBlanks(text);
+            if (count > 0)
+                parts->push_back({ first, first + count });
+            for (int64_t i = 0; i < count; ++i) {
+                const std::string_view row = text.ahead(20);
+                int64_t place = 0;
+                bool isFree = false;
+                if (isRow(row)) {
+                    isFree = row[17] == 'f';
+                    for (size_t digit = 0; rows && digit < 10; ++digit)
+                        place = place * 10 + row[digit] - '0';
+                    text.skip(row.size());
+                } else {
+                    strict = false;
+                    readToken(text, token);
+                    place = token->number();
+                    if (place < 0) {
+                        text.go(token->place);
+                        break;
+                    }
+                    readToken(text, token);
+                    readToken(text, token);
+                    isFree = token->is("f");
+                }
+                if (rows)
+                    rows->push_back({ first + i, isFree ? 0 : place });
+            }
+        }
+        return strict;
+    }
+
+    // An object stands in one part of a table only (7.5.4).
+    void findTwins(int64_t begin, std::vector<Part> *parts)
+    {
+        const int64_t here = text.place();
+        std::sort(parts->begin(), parts->end(), [](Part a, Part b) { return a.begin < b.begin; });
+        if (std::adjacent_find(parts->begin(), parts->end(), [](Part a, Part b) { return a.end > b.begin; })
+            == parts->end())
+            return;
+        std::vector<std::pair<int64_t, int64_t>> rows;
+        Token token = {};
+        text.go(begin);
+        readParts(parts, &rows, &token);
+        text.go(here);
+        std::sort(rows.begin(), rows.end());
+        for (size_t i = 1; i < rows.size(); ++i)
+            if (rows[i].first == rows[i - 1].first && rows[i].second != rows[i - 1].second)
+                findings->ambiguous = true;
+    }
+
+    void readTable(const Token &word)
+    {
+        const bool counts = isTable(word.place);
+        const int64_t begin = text.place();
+        std::vector<Part> parts;
+        bool strict = true;
+        Token token = word;
+        if (word.is("xref"))
+            strict = readParts(&parts, nullptr, &token);
+        if (token.is("trailer"))
+            value.read(text, Value::OfTrailer, counts);
+        else
+            text.go(token.place);
+        if (!counts) {
+            findings->passed_over = text.place();
+            return;
+        }
+        int64_t end = 1;
+        for (const Part &part : parts)
+            end = std::max(end, part.end);
+        if (!strict || !token.is("trailer") || value.facts.loose || value.facts.size < end)
+            findings->loose = true;
+        findTwins(begin, &parts);
+    }
+
+    void readStart()
+    {
+        Token token = {};
+        readToken(text, &token);
+        start = token.number();
+        while (isBlank(text.peek()))
+            text.next();
+        hasEnd = text.ahead(5) == "%%EOF";
+    }
+
+    // Places count from the word that begins the file (7.5.2), but most programs that put something before it
+    // count from the first byte.
+    void checkBeginning()
+    {
+        const size_t header = text.ahead(1024).find("%PDF-");
+        if (!header || header == std::string_view::npos || tables.repaired)
+            return;
+        Token token = {};
+        text.go(int64_t(header) + tables.start);
+        readToken(text, &token);
+        if (token.is("xref") || (token.number() >= 0 && readToken(text, &token) && token.number() >= 0))
+            findings->ambiguous = true;
+        text.go(0);
+    }
+
+    void checkEnd()
+    {
+        if (tables.repaired)
+            return;
+        findings->loose = findings->loose || !hasEnd;
+        // While a linearized file has the length that it states, the table behind its first object is the
+        // latest one, too (annex F).
+        if (start != tables.start || tablesSeen < places.size()
+            || (linearizedEnd && !leadsFrom(linearizedEnd, tables.start)))
+            findings->ambiguous = true;
+    }
+
+    bool leadsFrom(int64_t place, int64_t to)
+    {
+        int64_t ends[2] = { place, to };
+        for (int64_t &end : ends) {
+            text.go(end);
+            skipBlanks(text);
+            end = text.place();
+        }
+        return ends[0] == ends[1];
+    }
+
+    // Objects that were not met stand within others, or nowhere.
+    void findMissing()
+    {
+        for (size_t number = 1; number < seen.size(); ++number) {
+            const kw_pdf_listed &object = tables.objects[number];
+            if (seen[number] || !object.place || object.pack)
+                continue;
+            Token first = {};
+            text.go(object.place);
+            readToken(text, &first);
+            if (first.number() == int64_t(number) && isHead(first))
+                findings->ambiguous = true;
+            else
+                findings->lost = int(number);
+            if (findings->ambiguous && findings->lost)
+                return;
+        }
+    }
+
+    const int64_t size;
+    Text text;
+    const kw_pdf_tables &tables;
+    kw_pdf_findings *findings;
+    Value value;
+    std::vector<int64_t> places; // of the tables, in the order of the file
+    std::vector<bool> seen;      // objects that stand where the tables say
+    int64_t behind = 0;          // where the latest object or table ends
+    int64_t endlessFrom = INT64_MAX, start = -1, linearizedEnd = 0;
+    size_t tablesSeen = 0, atFirst = 0;
+    bool hasEnd = false;
+};
+
+} // namespace
+
+bool kw_pdf_ends_stream(std::string_view text)
+{
+    const size_t begin = text.find_first_not_of("\r\n");
+    return begin <= 2 && text.substr(begin, 9) == "endstream";
+}
+
+bool kw_pdf_walk_file(
+    const kw_pdf_read &read, int64_t size, const kw_pdf_tables &tables, kw_pdf_findings *findings)
+{
+    return Walk(read, size, tables, findings).run();
+}
+
+void kw_pdf_walk_pack(
+    std::string_view text, const kw_pdf_pack &pack, const kw_pdf_tables &tables, kw_pdf_findings *findings)
+{
+    struct Packed {
+        int64_t place, number;
+        bool counts;
+    };
+    std::vector<Packed> all;
+    std::vector<int64_t> numbers;
+    Text heads(text.substr(0, size_t(std::clamp<int64_t>(pack.first, 0, int64_t(text.size())))));
+    for (int64_t i = 0; i < pack.count; ++i) {
+        Token number = {}, place = {};
+        if (!readToken(heads, &number) || !readToken(heads, &place) || number.number() < 0
+            || place.number() < 0)
+            break;
+        const size_t which = size_t(number.number());
+        const kw_pdf_listed object = which < tables.objects.size() ? tables.objects[which] : kw_pdf_listed();
+        const bool counts = object.pack == pack.number;
+        all.push_back({ pack.first + place.number(), number.number(), counts });
+        if (counts)
+            numbers.push_back(number.number());
+        else if (object.place && object.place <= pack.place)
+            findings->passed_over = pack.place + 1;
+    }
+    std::sort(numbers.begin(), numbers.end());
+    if (std::adjacent_find(numbers.begin(), numbers.end()) != numbers.end())
+        findings->ambiguous = true;
+    std::sort(all.begin(), all.end(), [](const Packed &a, const Packed &b) { return a.place < b.place; });
+    Value value(tables, findings);
+    for (size_t i = 0; i < all.size(); ++i) {
+        const size_t begin = size_t(std::min<int64_t>(all[i].place, int64_t(text.size())));
+        const size_t end = i + 1 < all.size() ? size_t(all[i + 1].place) : text.size();
+        if (!all[i].counts)
+            continue;
+        Text one(text.substr(begin, end < begin ? 0 : end - begin));
+        value.read(one, Value::OfText, true); // ambiguous where another one begins within it
+        if (value.long_twins)
+            findings->passed_over = pack.place + 1;
+    }
+}
+
+bool kw_pdf_hides_later_object(const kw_pdf_read &read, int64_t size, const kw_pdf_tables &tables)
+{
+    const size_t odd = 64; // bytes between the words before an object
+    const auto isDigit = [](char byte) { return isdigit((unsigned char)byte) || byte == '.' || byte == '+'; };
+    const auto isSpace = [](char byte) { return (unsigned char)byte <= ' '; };
+    std::vector<unsigned char> piece(1 << 16);
+    for (int64_t from = 0; from < size; from += int64_t(piece.size() - odd)) {
+        const int64_t count = read(from, piece.data(), piece.size());
+        const std::string_view text(
+            reinterpret_cast<const char *>(piece.data()), size_t(std::max<int64_t>(count, 0)));
+        for (size_t at = text.find("obj"); at != text.npos; at = text.find("obj", at + 1)) {
+            size_t begin = at;
+            bool isHead = true;
+            for (int i = 0; i < 2; ++i) {
+                while (begin && isSpace(text[begin - 1]))
+                    --begin;
+                const size_t end = begin;
+                while (begin && isDigit(text[begin - 1]))
+                    --begin;
+                isHead = isHead && begin != end;
+            }
+            const int64_t place = from + int64_t(begin);
+            const size_t number = isHead ? size_t(atoi(text.data() + begin)) : 0;
+            const int64_t known = number < tables.objects.size() ? tables.objects[number].place : 0;
+            if (isHead && place > known + int64_t(odd)
+                && std::find(tables.places.begin(), tables.places.end(), place) == tables.places.end())
+                return true;
+        }
+    }
+    return false;
+}
