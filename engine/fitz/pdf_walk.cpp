@@ -111,9 +111,13 @@ private:
     bool failed = false;
 };
 
-void skipBlanks(Text &text) // and comments
+const std::string_view end = "%%EOF";
+
+void skipBlanks(Text &text, bool to_end = false) // and comments
 {
     for (int byte = text.peek();; byte = text.peek()) {
+        if (byte == '%' && to_end && text.ahead(end.size()) == end)
+            return;
         if (byte == '%')
             while (byte != '\r' && byte != '\n' && byte != EOF)
                 byte = text.next();
@@ -143,34 +147,19 @@ const size_t longest = 127; // bytes that MuPDF reads of a name
 enum Kind { Nothing, Word, Name, String, OpenDict, CloseDict, OpenList, CloseList, Stray };
 
 struct Token {
-    Kind kind;
-    int64_t place;
-    size_t length;
-    char text[15];           // its first bytes
-    uint64_t sum, beginning; // of all, and of the longest name
+    Kind kind = Nothing;
+    int64_t place = 0;
+    int64_t number = -1; // when it is one, and not less than zero
+    size_t length = 0;
+    char text[16] = {};              // its first bytes
+    uint64_t sum = 0, beginning = 0; // of all, and of the longest name
 
-    bool is(std::string_view word) const
-    {
-        return kind == Word && length == word.size() && !memcmp(text, word.data(), word.size());
-    }
-    bool isName(std::string_view word) const
-    {
-        return kind == Name && length == word.size() && !memcmp(text, word.data(), word.size());
-    }
-    int64_t number() const // -1: it is none, or less than zero
-    {
-        if (kind != Word || !length || length > sizeof text)
-            return -1;
-        int64_t value = 0;
-        for (size_t i = 0; i < length; ++i) {
-            if (!isdigit((unsigned char)text[i]))
-                return -1;
-            value = value * 10 + text[i] - '0';
-        }
-        return value;
-    }
+    bool begins(std::string_view word) const { return !memcmp(text, word.data(), word.size()); }
+    bool is(std::string_view word) const { return kind == Word && length == word.size() && begins(word); }
+    bool isName(std::string_view word) const { return kind == Name && length == word.size() && begins(word); }
 };
 
+// Takes bytes one by one.
 class Summing {
 public:
     explicit Summing(Token *one)
@@ -183,9 +172,9 @@ public:
     {
         if (token->length < sizeof token->text)
             token->text[token->length] = char(byte);
-        word = word << 8 | uint64_t(byte);
+        word |= uint64_t(byte) << 8 * (token->length & 7);
         if (!(++token->length & 7))
-            token->sum = join(token->sum, word);
+            token->sum = join(token->sum, std::exchange(word, 0));
         if (token->length == longest)
             token->beginning = join(token->sum, word);
     }
@@ -201,10 +190,44 @@ private:
     uint64_t word = 0;
 };
 
+// The same for a short word that stands there in one piece.
+void sumUp(const char *bytes, size_t length, Token *token)
+{
+    uint64_t sum = uint64_t(token->kind), word = 0;
+    size_t at = 0;
+    for (; at + sizeof word <= length; at += sizeof word) {
+        memcpy(&word, bytes + at, sizeof word);
+        sum = join(sum, word);
+    }
+    word = 0;
+    for (size_t i = at; i < length; ++i)
+        word |= uint64_t((unsigned char)bytes[i]) << 8 * (i - at);
+    token->length = length;
+    token->sum = token->beginning = join(join(sum, word), length);
+    memcpy(token->text, bytes, std::min(length, sizeof token->text));
+}
+
+int64_t numberIn(const char *digits, size_t length)
+{
+    int64_t value = length && length < 18 ? 0 : -1;
+    for (size_t i = 0; i < length && value >= 0; ++i)
+        value = digits[i] >= '0' && digits[i] <= '9' ? value * 10 + digits[i] - '0' : -1;
+    return value;
+}
+
 int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
 
 void readRegular(Text &text, Token *token)
 {
+    const std::string_view seen = text.ahead(longest);
+    size_t length = 0;
+    while (length < seen.size() && isRegular((unsigned char)seen[length]) && seen[length] != '#')
+        ++length;
+    if (length < longest && (length == seen.size() || seen[length] != '#')) {
+        sumUp(seen.data(), length, token);
+        token->number = token->kind == Word ? numberIn(seen.data(), length) : -1;
+        return text.skip(length);
+    }
     Summing sum(token);
     for (int byte = text.peek(); isRegular(byte); byte = text.peek()) {
         text.next();
@@ -253,11 +276,16 @@ bool readToken(Text &text, Token *token)
 {
     skipBlanks(text);
     token->place = text.place();
-    token->length = 0;
+    token->number = -1;
     const int byte = text.peek();
     if (isRegular(byte)) {
+        const std::string_view last = "endobj"; // often the next object follows without a blank
         token->kind = Word;
         readRegular(text, token);
+        if (token->length > last.size() && token->begins(last)) {
+            token->length = last.size();
+            text.go(token->place + int64_t(last.size()));
+        }
         return true;
     }
     text.next();
@@ -283,13 +311,12 @@ bool readToken(Text &text, Token *token)
 
 struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, count = -1, first = -1, size = -1, file_length = -1;
-    bool is_pack = false, is_table = false, is_outside = false, is_linearized = false, loose = false;
+    int64_t before = 1, beside = 1; // where other tables stand
+    bool is_pack = false, is_outside = false, is_linearized = false;
 };
 
 class Value {
 public:
-    enum Ending { OfObject, OfTrailer, OfText };
-
     Value(const kw_pdf_tables &listed, kw_pdf_findings *found)
         : tables(listed)
         , findings(found)
@@ -300,28 +327,31 @@ public:
     int64_t head = 0; // where the next object begins, should it end with the word for that
     bool twins = false, long_twins = false;
 
-    // Answers the word behind it. What does not count is only passed.
-    Token read(Text &text, Ending ending, bool counts)
+    // Answers the last word: of an object of the file the one behind it. What does not count is only passed.
+    Token read(Text &text, bool is_object, bool counts)
     {
         facts = {};
         twins = long_twins = false;
         open.clear();
         pairs.clear();
+        key = nullptr;
         numbers[0] = numbers[1] = { -1, 0 };
-        Token token = {};
+        Token token;
         while (readToken(text, &token)) {
-            if (token.kind == Word && ending != OfText && endsObject(token))
+            if (token.kind == Word && endsObject(token))
                 break;
             take(token, counts);
-            if (token.kind == String && token.length > shortest && ending != OfText)
+            if (token.kind == String && token.length > shortest)
                 noteString(token, text.place());
-            if (ending == OfTrailer && open.empty() && token.kind == CloseDict)
+            if (!is_object && open.empty())
                 break;
         }
-        if (counts && (twins || !open.empty()))
+        if (counts && twins)
             findings->ambiguous = true;
         return token;
     }
+
+    bool isWhole() const { return open.empty(); }
 
 private:
     struct Level {
@@ -338,12 +368,15 @@ private:
 
     bool endsObject(const Token &token)
     {
+        if (token.number >= 0 || token.length < 3)
+            return false;
         if (token.is("obj"))
             head = numbers[0].place;
-        for (const char *word : { "endobj", "stream", "obj", "endstream", "xref", "trailer", "startxref" })
+        for (const std::string_view word :
+            { "endobj", "stream", "endstream", "xref", "trailer", "startxref" })
             if (token.is(word))
-                return !token.is("obj") || numbers[0].value >= 0;
-        return false;
+                return true;
+        return token.is("obj") && numbers[0].value >= 0;
     }
 
     void noteString(const Token &token, int64_t end)
@@ -363,6 +396,9 @@ private:
                 open.push_back({ token.kind == OpenDict, true, false, pairs.size(), uint64_t(token.kind) });
             break;
         case CloseDict:
+            while (open.size() > 1 && !open.back().is_dict) // was not closed
+                addValue(close(counts));
+            [[fallthrough]];
         case CloseList:
             if (!open.empty())
                 addValue(close(counts));
@@ -372,14 +408,14 @@ private:
                 return addKey(token);
             [[fallthrough]];
         default:
-            if (open.size() == 1 && open[0].is_dict)
+            if (key && open.size() == 1)
                 learn(token);
             if (counts && token.is("R") && !fits(numbers[0].value, numbers[1].value))
                 findings->ambiguous = true;
             addValue(token.sum);
         }
         numbers[0] = numbers[1];
-        numbers[1] = { token.number(), token.place };
+        numbers[1] = { token.number, token.place };
     }
 
     // A name leads to an object with its generation, or nowhere (7.3.10).
@@ -397,11 +433,8 @@ private:
         level.awaits_key = false;
         level.has_long = level.has_long || token.length >= longest;
         pairs.push_back({ token.sum, token.beginning, 0 });
-        if (open.size() == 1) {
-            key = token;
-            facts.is_outside = facts.is_outside || token.isName("F");
-            facts.is_linearized = facts.is_linearized || token.isName("Linearized");
-        }
+        if (open.size() == 1)
+            key = token.length <= longestKey ? findKey(token) : nullptr;
         numbers[0] = numbers[1] = { -1, 0 };
     }
 
@@ -441,35 +474,45 @@ private:
         return join(sum, uint64_t(level.is_dict));
     }
 
-    // Of the entries that say how the object is to be read.
-    void learn(const Token &value)
+    struct Key { // of the entries that say how an object is to be read
+        std::string_view name;
+        int64_t Facts::*number;
+        bool Facts::*is;
+    };
+    const Key *findKey(const Token &token)
     {
-        const struct {
-            const char *key;
-            int64_t *fact;
-        } all[] = { { "Length", &facts.length }, { "N", &facts.count }, { "First", &facts.first },
-            { "Size", &facts.size }, { "L", &facts.file_length } };
-        if (key.isName("Type")) {
-            facts.is_pack = value.isName("ObjStm");
-            facts.is_table = value.isName("XRef");
-        }
-        if ((key.isName("Prev") || key.isName("XRefStm")) && value.number() <= 0)
-            facts.loose = true;
-        for (const auto &each : all)
-            if (key.isName(each.key)) {
-                *each.fact = numbers[1].value < 0 ? value.number() : -1; // no longer one when more follows
-                if (value.is("R") && each.fact == &facts.length)
-                    facts.length_holder = numbers[0].value;
+        static const Key all[] = { { "Length", &Facts::length, nullptr }, { "N", &Facts::count, nullptr },
+            { "First", &Facts::first, nullptr }, { "Size", &Facts::size, nullptr },
+            { "L", &Facts::file_length, nullptr }, { "Prev", &Facts::before, nullptr },
+            { "XRefStm", &Facts::beside, nullptr }, { "F", nullptr, &Facts::is_outside },
+            { "Linearized", nullptr, &Facts::is_linearized }, { "Type", nullptr, nullptr } };
+        for (const Key &each : all)
+            if (token.isName(each.name)) {
+                if (each.is)
+                    facts.*each.is = true;
+                return &each;
             }
+        return nullptr;
     }
 
-    static const size_t deepest = 1000, shortest = 99;
+    void learn(const Token &value)
+    {
+        if (key->number) {
+            facts.*key->number = numbers[1].value < 0 ? value.number : -1; // more than one word is no number
+            if (key->number == &Facts::length && value.is("R"))
+                facts.length_holder = numbers[0].value;
+        } else if (!key->is) {
+            facts.is_pack = value.isName("ObjStm");
+        }
+    }
+
+    static const size_t deepest = 1000, shortest = 99, longestKey = 10;
     const kw_pdf_tables &tables;
     kw_pdf_findings *findings;
     std::vector<Level> open;
     std::vector<Pair> pairs;
-    Number numbers[2] = {}; // the last two words, where they are some
-    Token key = {};
+    Number numbers[2] = {};   // the last two words, where they are some
+    const Key *key = nullptr; // whose value follows
 };
 
 // ---- the file ----
@@ -501,11 +544,11 @@ public:
     bool run()
     {
         checkBeginning();
-        Token token = {};
+        Token token;
         int64_t numbers[2] = { -1, -1 }, begins[2] = {};
         for (behind = 0; nextWord(&token);) {
-            if (token.number() >= 0) {
-                numbers[0] = std::exchange(numbers[1], token.number());
+            if (token.number >= 0) {
+                numbers[0] = std::exchange(numbers[1], token.number);
                 begins[0] = std::exchange(begins[1], token.place);
                 continue;
             }
@@ -524,13 +567,14 @@ public:
     }
 
 private:
-    // No string begins outside of an object.
+    // No string begins outside of an object. Acrobat goes on right behind the word for the end.
     bool nextWord(Token *token)
     {
-        skipBlanks(text);
+        for (skipBlanks(text, true); text.ahead(end.size()) == end; skipBlanks(text, true))
+            text.skip(end.size());
         if (isRegular(text.peek()))
             return readToken(text, token);
-        *token = { Stray, text.place(), 0, {}, 0, 0 };
+        *token = { Stray, text.place() };
         return text.next() != EOF;
     }
 
@@ -572,7 +616,7 @@ private:
             seen[size_t(number)] = true;
             findings->ambiguous = findings->ambiguous || object.generation != generation;
         }
-        Token last = value.read(text, Value::OfObject, counts);
+        Token last = value.read(text, true, counts);
         const Facts facts = value.facts;
         if (!atFirst++ && facts.is_linearized && facts.file_length == size)
             linearizedEnd = -1;
@@ -598,12 +642,12 @@ private:
         if (!object.place || object.pack)
             return -1;
         const int64_t here = text.place();
-        Token words[4] = {};
+        Token words[4];
         text.go(object.place);
         for (Token &word : words)
             readToken(text, &word);
         text.go(here);
-        return words[0].number() == number && words[2].is("obj") ? words[3].number() : -1;
+        return words[0].number == number && words[2].is("obj") ? words[3].number : -1;
     }
 
     // Where its length does not lead to its end, it ends with the first word for that. Answers the word
@@ -623,7 +667,7 @@ private:
         }
         if (!fits)
             text.go(begin);
-        Token last = { Nothing, begin, 0, {}, 0, 0 };
+        Token last = { Nothing, begin };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);
             findings->ambiguous = findings->ambiguous || counts;
@@ -638,8 +682,8 @@ private:
 
     bool isHead(const Token &number)
     {
-        Token generation = {}, word = {};
-        const bool is = number.number() >= 0 && readToken(text, &generation) && generation.number() >= 0
+        Token generation, word;
+        const bool is = number.number >= 0 && readToken(text, &generation) && generation.number >= 0
             && readToken(text, &word) && word.is("obj");
         text.go(number.place);
         return is;
@@ -653,10 +697,10 @@ private:
     bool readParts(std::vector<Part> *parts, std::vector<std::pair<int64_t, int64_t>> *rows, Token *token)
     {
         bool strict = isBlank(text.peek());
-        while (readToken(text, token) && token->number() >= 0) {
-            const int64_t first = token->number();
+        while (readToken(text, token) && token->number >= 0) {
+            const int64_t first = token->number;
             strict = text.peek() == ' ' && strict;
-            const int64_t count = readToken(text, token) ? token->number() : -1;
+            const int64_t count = readToken(text, token) ? token->number : -1;
             strict = count >= 0 && isBlank(text.peek()) && strict;
             skipBlanks(text);
             if (count > 0)
@@ -673,7 +717,7 @@ private:
                 } else {
                     strict = false;
                     readToken(text, token);
-                    place = token->number();
+                    place = token->number;
                     if (place < 0) {
                         text.go(token->place);
                         break;
@@ -698,7 +742,7 @@ private:
             == parts->end())
             return;
         std::vector<std::pair<int64_t, int64_t>> rows;
-        Token token = {};
+        Token token;
         text.go(begin);
         readParts(parts, &rows, &token);
         text.go(here);
@@ -718,7 +762,7 @@ private:
         if (word.is("xref"))
             strict = readParts(&parts, nullptr, &token);
         if (token.is("trailer"))
-            value.read(text, Value::OfTrailer, counts);
+            value.read(text, false, counts);
         else
             text.go(token.place);
         if (!counts) {
@@ -728,19 +772,20 @@ private:
         int64_t end = 1;
         for (const Part &part : parts)
             end = std::max(end, part.end);
-        if (!strict || !token.is("trailer") || value.facts.loose || value.facts.size < end)
+        if (!strict || !token.is("trailer") || value.facts.before <= 0 || value.facts.beside <= 0
+            || value.facts.size < end)
             findings->loose = true;
         findTwins(begin, &parts);
     }
 
     void readStart()
     {
-        Token token = {};
+        Token token;
         readToken(text, &token);
-        start = token.number();
+        start = token.number;
         while (isBlank(text.peek()))
             text.next();
-        hasEnd = text.ahead(5) == "%%EOF";
+        hasEnd = text.ahead(end.size()) == end;
     }
 
     // Places count from the word that begins the file (7.5.2), but most programs that put something before it
@@ -750,10 +795,10 @@ private:
         const size_t header = text.ahead(1024).find("%PDF-");
         if (!header || header == std::string_view::npos || tables.repaired)
             return;
-        Token token = {};
+        Token token;
         text.go(int64_t(header) + tables.start);
         readToken(text, &token);
-        if (token.is("xref") || (token.number() >= 0 && readToken(text, &token) && token.number() >= 0))
+        if (token.is("xref") || (token.number >= 0 && readToken(text, &token) && token.number >= 0))
             findings->ambiguous = true;
         text.go(0);
     }
@@ -788,10 +833,10 @@ private:
             const kw_pdf_listed &object = tables.objects[number];
             if (seen[number] || !object.place || object.pack)
                 continue;
-            Token first = {};
+            Token first;
             text.go(object.place);
             readToken(text, &first);
-            if (first.number() == int64_t(number) && isHead(first))
+            if (first.number == int64_t(number) && isHead(first))
                 findings->ambiguous = true;
             else
                 findings->lost = int(number);
@@ -838,16 +883,15 @@ void kw_pdf_walk_pack(
     std::vector<int64_t> numbers;
     Text heads(text.substr(0, size_t(std::clamp<int64_t>(pack.first, 0, int64_t(text.size())))));
     for (int64_t i = 0; i < pack.count; ++i) {
-        Token number = {}, place = {};
-        if (!readToken(heads, &number) || !readToken(heads, &place) || number.number() < 0
-            || place.number() < 0)
+        Token number, place;
+        if (!readToken(heads, &number) || !readToken(heads, &place) || number.number < 0 || place.number < 0)
             break;
-        const size_t which = size_t(number.number());
+        const size_t which = size_t(number.number);
         const kw_pdf_listed object = which < tables.objects.size() ? tables.objects[which] : kw_pdf_listed();
         const bool counts = object.pack == pack.number;
-        all.push_back({ pack.first + place.number(), number.number(), counts });
+        all.push_back({ pack.first + place.number, number.number, counts });
         if (counts)
-            numbers.push_back(number.number());
+            numbers.push_back(number.number);
         else if (object.place && object.place <= pack.place)
             findings->passed_over = pack.place + 1;
     }
@@ -862,7 +906,9 @@ void kw_pdf_walk_pack(
         if (!all[i].counts)
             continue;
         Text one(text.substr(begin, end < begin ? 0 : end - begin));
-        value.read(one, Value::OfText, true); // ambiguous where another one begins within it
+        value.read(one, false, true);
+        if (!value.isWhole()) // another one begins within it
+            findings->ambiguous = true;
         if (value.long_twins)
             findings->passed_over = pack.place + 1;
     }

@@ -520,22 +520,19 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     }
 }
 
-// The bytes of the value are the only ones that are not signed.
+// The bytes of the value are the only ones that are not signed. A stream that claims them, too, ends where it
+// ends.
 TEST(SignatureValue, NothingElseIsReadFromItsPlace)
 {
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
-    const std::pair<const char *, const char *> pictures[] = { { "9", "0" }, { "999", "305" } };
-    for (const auto &[length, codes] : pictures)
-        EXPECT_EQ(
-            Signed(
-                writeFile("gap.pdf",
-                    signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
-                        "<</Subtype/Image/Length " + std::string(length) + ">>stream\n123456789\nendstream")))
-                .verify(provider),
-            codes)
-            << length;
+    for (const char *length : { "9", "3", "999", "99999" }) {
+        Signed document(writeFile("gap.pdf",
+            signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                "<</Subtype/Image/Length " + std::string(length) + ">>stream\n123456789\nendstream")));
+        EXPECT_EQ(document.verify(provider), "0") << length;
+    }
 }
 
 // The provider knows the highest authority; the signature brings the one that has certified the signer.
