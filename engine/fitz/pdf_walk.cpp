@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
-#include <openssl/rand.h>
+#include <sys/random.h>
 #include <utility>
 
 namespace {
@@ -19,10 +19,12 @@ bool isRegular(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == K
 
 class Text {
 public:
-    explicit Text(std::string_view text)
-        : begin(reinterpret_cast<const unsigned char *>(text.data()))
+    // A part of one that stands in memory.
+    Text(std::string_view text, size_t from, size_t to)
+        : begin(reinterpret_cast<const unsigned char *>(text.data()) + from)
         , at(begin)
-        , end(begin + text.size())
+        , end(begin + (to - from))
+        , limit(begin + (text.size() - from))
     {
     }
     Text(const kw_pdf_read &reader, int64_t length)
@@ -32,6 +34,7 @@ public:
         , begin(room.get())
         , at(begin)
         , end(begin)
+        , limit(begin + most)
     {
     }
 
@@ -51,6 +54,18 @@ public:
     // As many in one piece; fewer at the end.
     std::string_view ahead(size_t count)
     {
+        gather(count);
+        return { reinterpret_cast<const char *>(at), std::min(size_t(end - at), count) };
+    }
+    // Null when memory ends before that; what lies behind the end of the text is none.
+    const unsigned char *wideAhead(size_t count)
+    {
+        gather(count);
+        return size_t(limit - at) >= count ? at : nullptr;
+    }
+    size_t left() const { return size_t(end - at); } // at hand
+    void gather(size_t count)
+    {
         if (size_t(end - at) < count && read) {
             const size_t left = size_t(end - at);
             start = place();
@@ -59,7 +74,6 @@ public:
             end = begin + left;
             fill(left);
         }
-        return { reinterpret_cast<const char *>(at), std::min(size_t(end - at), count) };
     }
     void skip(size_t count) { at += count; }
     // Goes behind the next such word. False when there is none.
@@ -106,7 +120,7 @@ private:
     int64_t size = 0, start = 0; // of the file; where this piece of it begins
     const kw_pdf_read *read = nullptr;
     std::unique_ptr<unsigned char[]> room;
-    const unsigned char *begin, *at, *end;
+    const unsigned char *begin, *at, *end, *limit;
     size_t piece = block;
     bool failed = false;
 };
@@ -130,14 +144,14 @@ void skipBlanks(Text &text, bool to_end = false) // and comments
 
 // ---- words ----
 
+const uint64_t key = [] {
+    uint64_t random = 0;
+    return getrandom(&random, sizeof random, 0) ? random | 1 : 1;
+}();
+
 // Two values are one when their sums are, which nobody can arrange who does not know the key.
 uint64_t join(uint64_t sum, uint64_t word)
 {
-    static const uint64_t key = [] {
-        uint64_t random = 0;
-        RAND_bytes(reinterpret_cast<unsigned char *>(&random), sizeof random);
-        return random | 1;
-    }();
     const unsigned __int128 product = (unsigned __int128)(sum ^ word) * key;
     return uint64_t(product >> 64) ^ uint64_t(product) ^ key;
 }
@@ -149,17 +163,11 @@ enum Kind { Nothing, Word, Name, String, OpenDict, CloseDict, OpenList, CloseLis
 struct Token {
     Kind kind = Nothing;
     int64_t place = 0;
-    int64_t number = -1; // when it is one, and not less than zero
+    int64_t number = -1;             // when it is one, and not less than zero
+    uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name
     size_t length = 0;
-    char text[16] = {};              // its first bytes
-    uint64_t sum = 0, beginning = 0; // of all, and of the longest name
-
-    bool begins(std::string_view word) const { return !memcmp(text, word.data(), word.size()); }
-    bool is(std::string_view word) const { return kind == Word && length == word.size() && begins(word); }
-    bool isName(std::string_view word) const { return kind == Name && length == word.size() && begins(word); }
 };
 
-// Takes bytes one by one.
 class Summing {
 public:
     explicit Summing(Token *one)
@@ -170,8 +178,6 @@ public:
     }
     void add(int byte)
     {
-        if (token->length < sizeof token->text)
-            token->text[token->length] = char(byte);
         word |= uint64_t(byte) << 8 * (token->length & 7);
         if (!(++token->length & 7))
             token->sum = join(token->sum, std::exchange(word, 0));
@@ -184,53 +190,78 @@ public:
         if (token->length < longest)
             token->beginning = token->sum;
     }
+    // Does all this for less than the longest name, where as many bytes can be read.
+    void addAll(const unsigned char *bytes, size_t length)
+    {
+        for (; token->length + 8 <= length; token->length += 8) {
+            memcpy(&word, bytes + token->length, 8);
+            token->sum = join(token->sum, word);
+        }
+        memcpy(&word, bytes + token->length, 8);
+        word &= (uint64_t(1) << 8 * (length & 7)) - 1;
+        token->length = length;
+        finish();
+    }
 
 private:
     Token *token;
     uint64_t word = 0;
 };
 
-// The same for a short word that stands there in one piece.
-void sumUp(const char *bytes, size_t length, Token *token)
+uint64_t sumOf(Kind kind, std::string_view word)
 {
-    uint64_t sum = uint64_t(token->kind), word = 0;
-    size_t at = 0;
-    for (; at + sizeof word <= length; at += sizeof word) {
-        memcpy(&word, bytes + at, sizeof word);
-        sum = join(sum, word);
-    }
-    word = 0;
-    for (size_t i = at; i < length; ++i)
-        word |= uint64_t((unsigned char)bytes[i]) << 8 * (i - at);
-    token->length = length;
-    token->sum = token->beginning = join(join(sum, word), length);
-    memcpy(token->text, bytes, std::min(length, sizeof token->text));
+    Token token;
+    token.kind = kind;
+    Summing sum(&token);
+    for (const char byte : word)
+        sum.add((unsigned char)byte);
+    sum.finish();
+    return token.sum;
 }
 
-int64_t numberIn(const char *digits, size_t length)
-{
-    int64_t value = length && length < 18 ? 0 : -1;
-    for (size_t i = 0; i < length && value >= 0; ++i)
-        value = digits[i] >= '0' && digits[i] <= '9' ? value * 10 + digits[i] - '0' : -1;
-    return value;
-}
+const struct {
+    uint64_t obj = sumOf(Word, "obj"), endobj = sumOf(Word, "endobj"), stream = sumOf(Word, "stream"),
+             endstream = sumOf(Word, "endstream"), xref = sumOf(Word, "xref"),
+             trailer = sumOf(Word, "trailer"), startxref = sumOf(Word, "startxref"), r = sumOf(Word, "R"),
+             f = sumOf(Word, "f");
+} words;
 
 int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
 
+// Answers false where it takes more.
+bool readShort(Text &text, Token *token)
+{
+    const unsigned char *const bytes = text.wideAhead(longest + 8), *at = bytes;
+    if (!bytes)
+        return false;
+    const unsigned char *const last = bytes + std::min(text.left(), longest);
+    uint64_t number = 0;
+    for (; at != last && *at >= '0' && *at <= '9'; ++at)
+        number = number * 10 + uint64_t(*at - '0');
+    const bool isNumber = token->kind == Word && at != bytes && at - bytes < 18
+        && (at == last || kw_pdf_kind_of(char(*at)) != KW_PDF_REGULAR);
+    while (at != last && kw_pdf_kind_of(char(*at)) == KW_PDF_REGULAR && *at != '#')
+        ++at;
+    const size_t length = size_t(at - bytes);
+    if (length == longest || (at != last && *at == '#'))
+        return false;
+    token->number = isNumber ? int64_t(number) : -1;
+    Summing(token).addAll(bytes, length);
+    text.skip(length);
+    return true;
+}
+
 void readRegular(Text &text, Token *token)
 {
-    const std::string_view seen = text.ahead(longest);
-    size_t length = 0;
-    while (length < seen.size() && isRegular((unsigned char)seen[length]) && seen[length] != '#')
-        ++length;
-    if (length < longest && (length == seen.size() || seen[length] != '#')) {
-        sumUp(seen.data(), length, token);
-        token->number = token->kind == Word ? numberIn(seen.data(), length) : -1;
-        return text.skip(length);
-    }
+    if (readShort(text, token))
+        return;
     Summing sum(token);
+    bool isNumber = token->kind == Word;
+    int64_t number = 0;
     for (int byte = text.peek(); isRegular(byte); byte = text.peek()) {
         text.next();
+        isNumber = isNumber && isdigit(byte) && token->length < 17;
+        number = isNumber ? number * 10 + byte - '0' : -1;
         if (token->kind == Name && byte == '#') {
             const std::string_view code = text.ahead(2);
             const int high = code.size() == 2 ? digitOf((unsigned char)code[0]) : -1,
@@ -243,6 +274,7 @@ void readRegular(Text &text, Token *token)
         sum.add(byte);
     }
     sum.finish();
+    token->number = isNumber ? number : -1;
 }
 
 void readString(Text &text, Token *token)
@@ -281,10 +313,12 @@ bool readToken(Text &text, Token *token)
     if (isRegular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         token->kind = Word;
-        readRegular(text, token);
-        if (token->length > last.size() && token->begins(last)) {
+        if (byte == 'e' && text.ahead(last.size()) == last) {
+            token->sum = words.endobj;
             token->length = last.size();
-            text.go(token->place + int64_t(last.size()));
+            text.skip(last.size());
+        } else {
+            readRegular(text, token);
         }
         return true;
     }
@@ -370,13 +404,13 @@ private:
     {
         if (token.number >= 0 || token.length < 3)
             return false;
-        if (token.is("obj"))
+        if (token.sum == words.obj)
             head = numbers[0].place;
-        for (const std::string_view word :
-            { "endobj", "stream", "endstream", "xref", "trailer", "startxref" })
-            if (token.is(word))
+        for (const uint64_t word :
+            { words.endobj, words.stream, words.endstream, words.xref, words.trailer, words.startxref })
+            if (token.sum == word)
                 return true;
-        return token.is("obj") && numbers[0].value >= 0;
+        return token.sum == words.obj && numbers[0].value >= 0;
     }
 
     void noteString(const Token &token, int64_t end)
@@ -410,7 +444,7 @@ private:
         default:
             if (key && open.size() == 1)
                 learn(token);
-            if (counts && token.is("R") && !fits(numbers[0].value, numbers[1].value))
+            if (counts && token.sum == words.r && !fits(numbers[0].value, numbers[1].value))
                 findings->ambiguous = true;
             addValue(token.sum);
         }
@@ -434,7 +468,7 @@ private:
         level.has_long = level.has_long || token.length >= longest;
         pairs.push_back({ token.sum, token.beginning, 0 });
         if (open.size() == 1)
-            key = token.length <= longestKey ? findKey(token) : nullptr;
+            key = findKey(token);
         numbers[0] = numbers[1] = { -1, 0 };
     }
 
@@ -475,19 +509,21 @@ private:
     }
 
     struct Key { // of the entries that say how an object is to be read
-        std::string_view name;
+        uint64_t sum;
         int64_t Facts::*number;
         bool Facts::*is;
     };
     const Key *findKey(const Token &token)
     {
-        static const Key all[] = { { "Length", &Facts::length, nullptr }, { "N", &Facts::count, nullptr },
-            { "First", &Facts::first, nullptr }, { "Size", &Facts::size, nullptr },
-            { "L", &Facts::file_length, nullptr }, { "Prev", &Facts::before, nullptr },
-            { "XRefStm", &Facts::beside, nullptr }, { "F", nullptr, &Facts::is_outside },
-            { "Linearized", nullptr, &Facts::is_linearized }, { "Type", nullptr, nullptr } };
+        const auto name = [](const char *text) { return sumOf(Name, text); };
+        static const Key all[] = { { name("Length"), &Facts::length, nullptr },
+            { name("N"), &Facts::count, nullptr }, { name("First"), &Facts::first, nullptr },
+            { name("Size"), &Facts::size, nullptr }, { name("L"), &Facts::file_length, nullptr },
+            { name("Prev"), &Facts::before, nullptr }, { name("XRefStm"), &Facts::beside, nullptr },
+            { name("F"), nullptr, &Facts::is_outside },
+            { name("Linearized"), nullptr, &Facts::is_linearized }, { name("Type"), nullptr, nullptr } };
         for (const Key &each : all)
-            if (token.isName(each.name)) {
+            if (token.sum == each.sum) {
                 if (each.is)
                     facts.*each.is = true;
                 return &each;
@@ -499,14 +535,15 @@ private:
     {
         if (key->number) {
             facts.*key->number = numbers[1].value < 0 ? value.number : -1; // more than one word is no number
-            if (key->number == &Facts::length && value.is("R"))
+            if (key->number == &Facts::length && value.sum == words.r)
                 facts.length_holder = numbers[0].value;
         } else if (!key->is) {
-            facts.is_pack = value.isName("ObjStm");
+            static const uint64_t pack = sumOf(Name, "ObjStm");
+            facts.is_pack = value.sum == pack;
         }
     }
 
-    static const size_t deepest = 1000, shortest = 99, longestKey = 10;
+    static const size_t deepest = 1000, shortest = 99;
     const kw_pdf_tables &tables;
     kw_pdf_findings *findings;
     std::vector<Level> open;
@@ -552,11 +589,11 @@ public:
                 begins[0] = std::exchange(begins[1], token.place);
                 continue;
             }
-            if (token.is("obj") && numbers[0] >= 0)
+            if (token.sum == words.obj && numbers[0] >= 0)
                 readObject(numbers[0], numbers[1], begins[0]);
-            else if (token.is("xref") || token.is("trailer"))
+            else if (token.sum == words.xref || token.sum == words.trailer)
                 readTable(token);
-            else if (token.is("startxref"))
+            else if (token.sum == words.startxref)
                 readStart();
             numbers[0] = numbers[1] = -1;
             behind = text.place();
@@ -620,11 +657,11 @@ private:
         const Facts facts = value.facts;
         if (!atFirst++ && facts.is_linearized && facts.file_length == size)
             linearizedEnd = -1;
-        if (last.is("stream"))
+        if (last.sum == words.stream)
             last = readStream(facts, counts);
-        if (last.is("obj"))
+        if (last.sum == words.obj)
             text.go(value.head);
-        else if (!last.is("endobj") && last.kind != Nothing)
+        else if (last.sum != words.endobj && last.kind != Nothing)
             text.go(last.place);
         if (linearizedEnd < 0)
             linearizedEnd = text.place();
@@ -642,12 +679,12 @@ private:
         if (!object.place || object.pack)
             return -1;
         const int64_t here = text.place();
-        Token words[4];
+        Token found[4];
         text.go(object.place);
-        for (Token &word : words)
+        for (Token &word : found)
             readToken(text, &word);
         text.go(here);
-        return words[0].number == number && words[2].is("obj") ? words[3].number : -1;
+        return found[0].number == number && found[2].sum == words.obj ? found[3].number : -1;
     }
 
     // Where its length does not lead to its end, it ends with the first word for that. Answers the word
@@ -675,7 +712,7 @@ private:
             return last;
         }
         readToken(text, &last);
-        if (counts && (facts.is_outside || (!fits && !last.is("endobj") && !isHead(last))))
+        if (counts && (facts.is_outside || (!fits && last.sum != words.endobj && !isHead(last))))
             findings->ambiguous = true;
         return last;
     }
@@ -684,7 +721,7 @@ private:
     {
         Token generation, word;
         const bool is = number.number >= 0 && readToken(text, &generation) && generation.number >= 0
-            && readToken(text, &word) && word.is("obj");
+            && readToken(text, &word) && word.sum == words.obj;
         text.go(number.place);
         return is;
     }
@@ -724,7 +761,7 @@ private:
                     }
                     readToken(text, token);
                     readToken(text, token);
-                    isFree = token->is("f");
+                    isFree = token->sum == words.f;
                 }
                 if (rows)
                     rows->push_back({ first + i, isFree ? 0 : place });
@@ -759,9 +796,9 @@ private:
         std::vector<Part> parts;
         bool strict = true;
         Token token = word;
-        if (word.is("xref"))
+        if (word.sum == words.xref)
             strict = readParts(&parts, nullptr, &token);
-        if (token.is("trailer"))
+        if (token.sum == words.trailer)
             value.read(text, false, counts);
         else
             text.go(token.place);
@@ -772,7 +809,7 @@ private:
         int64_t end = 1;
         for (const Part &part : parts)
             end = std::max(end, part.end);
-        if (!strict || !token.is("trailer") || value.facts.before <= 0 || value.facts.beside <= 0
+        if (!strict || token.sum != words.trailer || value.facts.before <= 0 || value.facts.beside <= 0
             || value.facts.size < end)
             findings->loose = true;
         findTwins(begin, &parts);
@@ -798,7 +835,7 @@ private:
         Token token;
         text.go(int64_t(header) + tables.start);
         readToken(text, &token);
-        if (token.is("xref") || (token.number >= 0 && readToken(text, &token) && token.number >= 0))
+        if (token.sum == words.xref || (token.number >= 0 && readToken(text, &token) && token.number >= 0))
             findings->ambiguous = true;
         text.go(0);
     }
@@ -881,7 +918,7 @@ void kw_pdf_walk_pack(
     };
     std::vector<Packed> all;
     std::vector<int64_t> numbers;
-    Text heads(text.substr(0, size_t(std::clamp<int64_t>(pack.first, 0, int64_t(text.size())))));
+    Text heads(text, 0, size_t(std::clamp<int64_t>(pack.first, 0, int64_t(text.size()))));
     for (int64_t i = 0; i < pack.count; ++i) {
         Token number, place;
         if (!readToken(heads, &number) || !readToken(heads, &place) || number.number < 0 || place.number < 0)
@@ -905,7 +942,7 @@ void kw_pdf_walk_pack(
         const size_t end = i + 1 < all.size() ? size_t(all[i + 1].place) : text.size();
         if (!all[i].counts)
             continue;
-        Text one(text.substr(begin, end < begin ? 0 : end - begin));
+        Text one(text, begin, std::clamp(end, begin, text.size()));
         value.read(one, false, true);
         if (!value.isWhole()) // another one begins within it
             findings->ambiguous = true;
