@@ -2,11 +2,13 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/stored_streams.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <mutex>
 #include <unistd.h>
@@ -16,14 +18,18 @@ namespace {
 struct Reading {
     kw_pdf_tables tables;
     kw_pdf_findings findings;
-    std::vector<kw_pdf_stored_text> packed; // by findings.packs
+    std::vector<kw_pdf_pack> packs;
+    std::vector<kw_pdf_stored_text> packed; // what they hold
     std::vector<size_t> unusual;
+    std::vector<bool> isKnown; // by number
+    std::atomic_flag isWalked = ATOMIC_FLAG_INIT;
     std::mutex guard;
+    bool strict = false, failed = false;
 
     void walkPack(size_t i, std::string_view text)
     {
         kw_pdf_findings found;
-        kw_pdf_walk_pack(text, findings.packs[i], tables, &found);
+        kw_pdf_walk_pack(text, packs[i], tables, &found);
         const std::lock_guard<std::mutex> lock(guard);
         findings.ambiguous = findings.ambiguous || found.ambiguous;
         findings.passed_over = std::max(findings.passed_over, found.passed_over);
@@ -121,27 +127,19 @@ int64_t readBytes(fz_context *ctx, fz_stream *file, int64_t place, unsigned char
     return count;
 }
 
-bool walk(fz_context *ctx, const pdf_document *pdf, bool strict, Reading *all)
+void addPack(fz_context *ctx, pdf_document *pdf, int number, int64_t place, Reading *all)
 {
-    const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
-        return readBytes(ctx, pdf->file, place, bytes, length);
-    };
-    if (!kw_pdf_walk_file(read, pdf->file_size, all->tables, &all->findings))
-        return false;
-    if (!all->findings.ambiguous && (all->tables.repaired || all->findings.loose || !strict))
-        all->findings.ambiguous = kw_pdf_hides_later_object(read, pdf->file_size, all->tables);
-    return true;
-}
-
-void addPack(fz_context *ctx, pdf_document *pdf, kw_pdf_pack *pack, kw_pdf_stored_text *text)
-{
-    pdf_obj *stream = pdf_new_indirect(ctx, pdf, pack->number, 0);
+    if (all->isKnown[size_t(number)])
+        return;
+    all->isKnown[size_t(number)] = true;
+    all->packed.emplace_back();
+    pdf_obj *stream = pdf_new_indirect(ctx, pdf, number, 0);
     fz_try(ctx)
     {
-        pack->count = pdf_dict_get_int(ctx, stream, PDF_NAME(N));
-        pack->first = pdf_dict_get_int(ctx, stream, PDF_NAME(First));
-        if (!kw_pdf_add_stored(ctx, pdf, stream, text))
-            text->assign(1, { -1, 1, false }); // which nobody reads there
+        all->packs.push_back({ number, place, pdf_dict_get_int(ctx, stream, PDF_NAME(N)),
+            pdf_dict_get_int(ctx, stream, PDF_NAME(First)) });
+        if (!kw_pdf_add_stored(ctx, pdf, stream, &all->packed.back()))
+            all->packed.back().assign(1, { -1, 1, false }); // which nobody reads there
     }
     fz_always(ctx) pdf_drop_obj(ctx, stream);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -153,7 +151,7 @@ void readPack(fz_context *ctx, pdf_document *pdf, size_t i, Reading *all)
     fz_var(bytes);
     fz_try(ctx)
     {
-        bytes = pdf_load_stream_number(ctx, pdf, all->findings.packs[i].number);
+        bytes = pdf_load_stream_number(ctx, pdf, all->packs[i].number);
         unsigned char *begin = nullptr;
         const size_t length = fz_buffer_storage(ctx, bytes, &begin);
         all->walkPack(i, { reinterpret_cast<char *>(begin), length });
@@ -162,35 +160,75 @@ void readPack(fz_context *ctx, pdf_document *pdf, size_t i, Reading *all)
     fz_catch(ctx) fz_rethrow_if(ctx, FZ_ERROR_MEMORY); // then nobody reads what it packs
 }
 
-void readPacks(fz_context *ctx, pdf_document *pdf, Reading *all)
+void readPacks(const pdf_document *pdf, Reading *all)
 {
-    all->packed.resize(all->findings.packs.size());
-    for (size_t i = 0; i < all->packed.size(); ++i)
-        addPack(ctx, pdf, &all->findings.packs[i], &all->packed[i]);
     all->unusual = kw_pdf_find_unusual(pdf->file, all->packed, [all](size_t i, std::string_view text) {
         all->walkPack(i, text);
         return true;
     });
+}
+
+void prepare(fz_context *ctx, pdf_document *pdf, Reading *all)
+{
+    readTables(ctx, pdf, &all->tables);
+    all->strict = areStrict(ctx, pdf);
+    all->isKnown.resize(all->tables.objects.size());
+    for (const kw_pdf_listed &object : all->tables.objects)
+        if (object.pack && object.place)
+            addPack(ctx, pdf, object.pack, object.place, all);
+}
+
+// Without MuPDF, as long as the file has a descriptor.
+void walk(fz_context *ctx, const pdf_document *pdf, Reading *all)
+{
+    if (all->isWalked.test_and_set())
+        return;
+    const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
+        return readBytes(ctx, pdf->file, place, bytes, length);
+    };
+    kw_pdf_findings &findings = all->findings;
+    all->failed = !kw_pdf_walk_file(read, pdf->file_size, all->tables, &findings);
+    if (!findings.ambiguous && (all->tables.repaired || findings.loose || !all->strict))
+        findings.ambiguous = kw_pdf_hides_later_object(read, pdf->file_size, all->tables);
+    readPacks(pdf, all);
+}
+
+// Those of an update that was itself replaced pack nothing that counts.
+void readIdlePacks(fz_context *ctx, pdf_document *pdf, Reading *all)
+{
     for (const size_t i : all->unusual)
+        readPack(ctx, pdf, i, all);
+    const size_t known = all->packs.size();
+    for (const kw_pdf_pack &pack : all->findings.packs)
+        addPack(ctx, pdf, pack.number, pack.place, all);
+    for (size_t i = known; i < all->packs.size(); ++i)
         readPack(ctx, pdf, i, all);
 }
 
-void readPlaces(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
+void readPlaces(
+    fz_context *ctx, pdf_document *pdf, const std::function<void()> &meanwhile, kw_pdf_places *places)
 {
     const auto all = new Reading;
+    const auto walkHere = [=] { walk(ctx, pdf, all); };
     *places = kw_pdf_places();
     all->tables.repaired = pdf->repair_attempted;
-    fz_try(ctx) kw_pdf_run_unrepaired(ctx, pdf, [=] {
-        readTables(ctx, pdf, &all->tables);
-        if (!walk(ctx, pdf, areStrict(ctx, pdf), all))
+    fz_try(ctx)
+    {
+        kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
+        kw_share_work(kw_steady_descriptor(pdf->file) >= 0 && meanwhile, walkHere, [&] {
+            if (meanwhile)
+                meanwhile();
+            walkHere();
+        });
+        if (all->failed)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a part of the file cannot be read");
-        readPacks(ctx, pdf, all);
+        kw_pdf_run_unrepaired(ctx, pdf, [=] { readIdlePacks(ctx, pdf, all); });
         places->known = true;
         places->ambiguous = all->findings.ambiguous;
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
         places->lost = all->findings.lost;
         places->strings.swap(all->findings.strings);
-    });
+    }
     fz_always(ctx) delete all;
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -204,15 +242,16 @@ bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
     });
 }
 
-void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
+void kw_pdf_settle(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> &meanwhile)
 {
-    readPlaces(ctx, pdf, places);
-    if (!places->lost || pdf->repair_attempted)
-        return;
-    // MuPDF does it as soon as it misses the object. But perhaps nothing leads there.
-    kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
-    if (pdf->repair_attempted)
-        readPlaces(ctx, pdf, places);
+    const int repaired = pdf->repair_attempted;
+    readPlaces(ctx, pdf, meanwhile, places);
+    // MuPDF reads the file anew as soon as it misses the object. But perhaps nothing leads there.
+    if (places->lost && !pdf->repair_attempted)
+        kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
+    if (pdf->repair_attempted != repaired)
+        readPlaces(ctx, pdf, meanwhile, places);
 }
 
 bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)

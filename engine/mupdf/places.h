@@ -17,8 +17,10 @@ struct kw_pdf_places {
     bool is_string(int64_t begin, int64_t end) const;
 };
 // Of the file, without what was changed since. Where it is due, MuPDF reads the file anew for this, and not
-// later. It may raise, also when a part of the file cannot be read.
-void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
+// later. `meanwhile` runs beside that, once more after such a reading, and raises nothing. It may raise
+// itself, also when a part of the file cannot be read.
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
+    const std::function<void()> &meanwhile = nullptr);
 
 // Whether the file can be read in one way only, whatever is appended to it. It may raise.
 bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf);

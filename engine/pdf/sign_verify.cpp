@@ -386,12 +386,13 @@ bool endsEarly(fz_context *ctx, pdf_document *pdf)
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {} };
+    bool early = false;
     fz_try(ctx)
     {
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places);
-        checked->places.ambiguous = checked->places.ambiguous
-            || checked->places.passed_over > firstSignedEnd(ctx, pdf) || endsEarly(ctx, pdf);
+            kw_pdf_settle(ctx, pdf, &checked->places, [&] { early = endsEarly(ctx, pdf); });
+        checked->places.ambiguous = checked->places.ambiguous || early
+            || checked->places.passed_over > firstSignedEnd(ctx, pdf);
     }
     fz_catch(ctx) fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
     return checked;
