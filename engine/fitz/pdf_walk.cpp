@@ -158,7 +158,7 @@ uint64_t join(uint64_t sum, uint64_t word)
 
 const size_t longest = 127; // bytes that MuPDF reads of a name
 
-enum Kind { Nothing, Word, Name, String, OpenDict, CloseDict, OpenList, CloseList, Stray };
+enum Kind { Nothing, Word, Name, String, Digits, OpenDict, CloseDict, OpenList, CloseList, Stray };
 
 struct Token {
     Kind kind = Nothing;
@@ -229,7 +229,7 @@ const struct {
 int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
 
 // Answers false where it takes more.
-bool readShort(Text &text, Token *token)
+bool readShort(Text &text, Token *token, bool all)
 {
     const unsigned char *const bytes = text.wideAhead(longest + 8), *at = bytes;
     if (!bytes)
@@ -246,14 +246,15 @@ bool readShort(Text &text, Token *token)
     if (length == longest || (at != last && *at == '#'))
         return false;
     token->number = isNumber ? int64_t(number) : -1;
-    Summing(token).addAll(bytes, length);
+    if (all || !isNumber)
+        Summing(token).addAll(bytes, length);
     text.skip(length);
     return true;
 }
 
-void readRegular(Text &text, Token *token)
+void readRegular(Text &text, Token *token, bool all)
 {
-    if (readShort(text, token))
+    if (readShort(text, token, all))
         return;
     Summing sum(token);
     bool isNumber = token->kind == Word;
@@ -277,34 +278,36 @@ void readRegular(Text &text, Token *token)
     token->number = isNumber ? number : -1;
 }
 
-void readString(Text &text, Token *token)
+void readString(Text &text, Token *token, bool all)
 {
     Summing sum(token);
-    for (int depth = 1; depth > 0;) {
-        int byte = text.next();
-        if (byte == EOF)
-            break;
-        if (byte == '\\') {
+    for (int depth = 1, byte = text.next(); byte != EOF; byte = text.next()) {
+        if (all)
             sum.add(byte);
+        if (byte == '\\') {
             byte = text.next();
+            if (all && byte != EOF)
+                sum.add(byte);
         } else {
             depth += int(byte == '(') - int(byte == ')');
+            if (!depth)
+                break;
         }
-        if (byte != EOF)
-            sum.add(byte);
     }
     sum.finish();
 }
 
-void readDigits(Text &text, Token *token)
+void readDigits(Text &text, Token *token, bool all)
 {
     Summing sum(token);
     for (int byte = text.next(); byte != '>' && byte != EOF; byte = text.next())
-        sum.add(byte);
+        if (all)
+            sum.add(byte);
     sum.finish();
 }
 
-bool readToken(Text &text, Token *token)
+// The sums of numbers and strings are needed where `all` is set.
+bool readToken(Text &text, Token *token, bool all = false)
 {
     skipBlanks(text);
     token->place = text.place();
@@ -318,7 +321,7 @@ bool readToken(Text &text, Token *token)
             token->length = last.size();
             text.skip(last.size());
         } else {
-            readRegular(text, token);
+            readRegular(text, token, all);
         }
         return true;
     }
@@ -326,17 +329,17 @@ bool readToken(Text &text, Token *token)
     token->kind = byte == '[' ? OpenList : byte == ']' ? CloseList : byte == EOF ? Nothing : Stray;
     if (byte == '/') {
         token->kind = Name;
-        readRegular(text, token);
+        readRegular(text, token, all);
     } else if (byte == '(') {
         token->kind = String;
-        readString(text, token);
+        readString(text, token, all);
     } else if (byte == '<' || byte == '>') {
         const bool twice = text.peek() == byte;
-        token->kind = !twice ? byte == '<' ? String : Stray : byte == '<' ? OpenDict : CloseDict;
+        token->kind = !twice ? byte == '<' ? Digits : Stray : byte == '<' ? OpenDict : CloseDict;
         if (twice)
             text.next();
         else if (byte == '<')
-            readDigits(text, token);
+            readDigits(text, token, all);
     }
     return byte != EOF;
 }
@@ -364,25 +367,18 @@ public:
     // Answers the last word: of an object of the file the one behind it. What does not count is only passed.
     Token read(Text &text, bool is_object, bool counts)
     {
-        facts = {};
-        twins = long_twins = false;
-        open.clear();
-        pairs.clear();
-        key = nullptr;
-        numbers[0] = numbers[1] = { -1, 0 };
-        Token token;
-        while (readToken(text, &token)) {
-            if (token.kind == Word && endsObject(token))
-                break;
-            take(token, counts);
-            if (token.kind == String && token.length > shortest)
-                noteString(token, text.place());
-            if (!is_object && open.empty())
-                break;
+        const int64_t begin = text.place();
+        all = twins = long_twins = false;
+        Token last = readOnce(text, is_object, counts);
+        if (twins || long_twins) { // then their values are compared
+            text.go(begin);
+            all = true;
+            twins = long_twins = false;
+            last = readOnce(text, is_object, counts);
         }
         if (counts && twins)
             findings->ambiguous = true;
-        return token;
+        return last;
     }
 
     bool isWhole() const { return open.empty(); }
@@ -400,6 +396,26 @@ private:
         int64_t value, place;
     };
 
+    Token readOnce(Text &text, bool is_object, bool counts)
+    {
+        facts = {};
+        open.clear();
+        pairs.clear();
+        key = nullptr;
+        numbers[0] = numbers[1] = { -1, 0 };
+        Token token;
+        while (readToken(text, &token, all)) {
+            if (token.kind == Word && endsObject(token))
+                break;
+            take(token, counts);
+            if (token.kind == Digits && text.place() - token.place > shortest)
+                findings->strings.push_back({ token.place, text.place() });
+            if (!is_object && open.empty())
+                break;
+        }
+        return token;
+    }
+
     bool endsObject(const Token &token)
     {
         if (token.number >= 0 || token.length < 3)
@@ -411,12 +427,6 @@ private:
             if (token.sum == word)
                 return true;
         return token.sum == words.obj && numbers[0].value >= 0;
-    }
-
-    void noteString(const Token &token, int64_t end)
-    {
-        if (end - token.place == int64_t(token.length) + 2) // all of it stands here as it was read
-            findings->strings.push_back({ token.place, end });
     }
 
     void take(const Token &token, bool counts)
@@ -477,12 +487,11 @@ private:
         if (open.empty())
             return;
         Level &level = open.back();
-        if (!level.is_dict) {
-            level.sum = join(level.sum, sum);
-        } else if (pairs.size() > level.first) {
-            pairs.back().value = join(pairs.back().value, sum);
-            level.awaits_key = true;
-        }
+        level.awaits_key = true;
+        if (!all)
+            return;
+        uint64_t &whole = level.is_dict && pairs.size() > level.first ? pairs.back().value : level.sum;
+        whole = join(whole, sum);
     }
 
     uint64_t close(bool counts)
@@ -490,10 +499,10 @@ private:
         const Level level = open.back();
         uint64_t sum = level.sum;
         const auto begin = pairs.begin() + ptrdiff_t(level.first), end = pairs.end();
-        for (auto pair = begin; pair != end; ++pair)
+        for (auto pair = begin; pair != end && all; ++pair)
             sum += join(pair->key, pair->value);
-        const auto differ = [](const Pair &a, const Pair &b) {
-            return a.beginning == b.beginning && a.value != b.value;
+        const auto differ = [this](const Pair &a, const Pair &b) {
+            return a.beginning == b.beginning && (!all || a.value != b.value);
         };
         if (counts && end - begin > 1) {
             std::sort(begin, end, [](const Pair &a, const Pair &b) {
@@ -543,13 +552,15 @@ private:
         }
     }
 
-    static const size_t deepest = 1000, shortest = 99;
+    static const size_t deepest = 1000;
+    static const int64_t shortest = 99;
     const kw_pdf_tables &tables;
     kw_pdf_findings *findings;
     std::vector<Level> open;
     std::vector<Pair> pairs;
     Number numbers[2] = {};   // the last two words, where they are some
     const Key *key = nullptr; // whose value follows
+    bool all = false;         // the values are summed up, too
 };
 
 // ---- the file ----

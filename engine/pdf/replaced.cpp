@@ -80,9 +80,9 @@ bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf)
     return false;
 }
 
-void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out)
+void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, int first)
 {
-    const int first = kw_pdf_stored_length(pdf), end = std::max(first, pdf_xref_len(ctx, pdf));
+    const int end = std::max(first, pdf_xref_len(ctx, pdf));
     auto *added = new std::vector<bool>(size_t(end - first)), *used = new std::vector<bool>;
     auto *open = new std::vector<int>;
     fz_try(ctx)
@@ -90,7 +90,7 @@ void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out)
         findUsed(ctx, pdf, first, added, open);
         used->assign(size_t(first), true);
         used->insert(used->end(), added->begin(), added->end());
-        kw_pdf_append_changes(ctx, pdf, out, pdf->startxref, used);
+        kw_pdf_append_changes(ctx, pdf, out, table, used);
     }
     fz_always(ctx)
     {

@@ -1,5 +1,5 @@
-// What was replaced since a document was opened must not be saved with it: neither the words that its file has,
-// nor those that stood in their place for a while.
+// What was replaced since a document was opened must not be saved with it: neither the words that its file
+// has, nor those that stood in their place for a while.
 #ifndef ENGINE_PDF_REPLACED_H
 #define ENGINE_PDF_REPLACED_H
 
@@ -9,7 +9,7 @@
 bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf);
 
 // Appends the changes to the file's own bytes, which `out` has already, without added objects that nothing
-// leads to any more.
-void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out);
+// leads to any more: those from the number `first` on. The latest table there stands at that place.
+void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, int first);
 
 #endif

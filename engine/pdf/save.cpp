@@ -11,6 +11,7 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/replaced.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -21,10 +22,44 @@ void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
     kw_pdf_copy_bytes(ctx, pdf, out, 0, fz_tell(ctx, pdf->file));
 }
 
-void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
+struct SignedParts {
+    int count;    // of signatures
+    int64_t last; // where the last of them ends
+};
+
+void findSigned(fz_context *ctx, pdf_obj *field, void *found, pdf_obj **type)
 {
-    if (pdf_name_eq(ctx, type[0], PDF_NAME(Sig)) && pdf_dict_get(ctx, field, PDF_NAME(V)))
-        ++*static_cast<int *>(count);
+    pdf_obj *value = pdf_dict_get(ctx, field, PDF_NAME(V)),
+            *range = pdf_dict_get(ctx, value, PDF_NAME(ByteRange));
+    if (!pdf_name_eq(ctx, type[0], PDF_NAME(Sig)) || !value)
+        return;
+    const auto parts = static_cast<SignedParts *>(found);
+    ++parts->count;
+    parts->last = std::max(parts->last,
+        pdf_to_int64(ctx, pdf_array_get(ctx, range, 2)) + pdf_to_int64(ctx, pdf_array_get(ctx, range, 3)));
+}
+
+SignedParts findSigned(fz_context *ctx, pdf_document *pdf)
+{
+    SignedParts found = {};
+    pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
+    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), findSigned, nullptr, &found, names, type);
+    return found;
+}
+
+// Behind the last signature nothing needs its old bytes: what was taken away there must not come to light
+// when somebody cuts the file at an earlier end.
+void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
+{
+    const int64_t end = findSigned(ctx, pdf).last;
+    int first = kw_pdf_stored_length(pdf);
+    const int64_t table = end > 0 && end <= pdf->file_size ? kw_pdf_change_since(ctx, pdf, end, &first) : 0;
+    if (table)
+        kw_pdf_copy_bytes(ctx, pdf, out, 0, end);
+    else
+        copyOriginal(ctx, pdf, out);
+    kw_pdf_append_used(ctx, pdf, out, table ? table : pdf->startxref, first);
 }
 
 // What is granted, once more under the document's key: readers compare it with what stands there in plain.
@@ -116,10 +151,8 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         kw_pdf_delete_for_good(ctx, pdf);
     if (kw_pdf_is_redacted(pdf)) // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
-    if (pdf->file && kw_pdf_can_append(ctx, pdf)) {
-        copyOriginal(ctx, pdf, out);
-        return kw_pdf_append_used(ctx, pdf, out);
-    }
+    if (pdf->file && kw_pdf_can_append(ctx, pdf))
+        return append(ctx, pdf, out);
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
     if (!pdf->file || !kw_pdf_write_leftover(ctx, pdf, out))
@@ -151,14 +184,7 @@ void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
 
 } // namespace
 
-bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf)
-{
-    int count = 0;
-    pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
-    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), countSigned, nullptr, &count, names, type);
-    return count > 0;
-}
+bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf) { return findSigned(ctx, pdf).count > 0; }
 
 bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
 {

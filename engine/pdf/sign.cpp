@@ -432,6 +432,7 @@ int kw_pdf_withdraw_signature(
     {
         copy = openCopy(ctx, pdf, &job);
         kw_pdf_remove_signature(ctx, copy, id);
+        kw_pdf_delete_for_good(ctx, copy); // where no other signature needs the old bytes
         *file = kw_pdf_write_to_stream(ctx, copy);
     }
     fz_always(ctx) pdf_drop_document(ctx, copy);
