@@ -101,11 +101,14 @@ void markBelow(fz_context *ctx, Marking *marking, pdf_obj *node, int depth)
 // MuPDF shows the document without an object that it cannot read, but refuses to write it.
 void forgetUnreadable(fz_context *ctx, pdf_document *pdf)
 {
-    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+    int number = 1;
+    fz_var(number);
+    for (; number < pdf_xref_len(ctx, pdf); ++number) {
         fz_try(ctx) pdf_cache_object(ctx, pdf, number);
         fz_catch(ctx)
         {
             fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+            fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
             pdf_delete_object(ctx, pdf, number);
         }
     }

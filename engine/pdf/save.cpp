@@ -138,11 +138,6 @@ void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber
     kw_pdf_write_anew(ctx, pdf, out, &options);
 }
 
-void writeWhole(fz_context *ctx, fz_output *out, void *pdf)
-{
-    writeAnew(ctx, static_cast<pdf_document *>(pdf), out, false);
-}
-
 void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
@@ -165,15 +160,37 @@ void checkSteady(fz_context *ctx, const pdf_document *pdf)
         ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
 }
 
+// With what the document's file holds, or not at all.
+template <class Write> void writeReadable(fz_context *ctx, const pdf_document *pdf, const Write &steps)
+{
+    const char *const reason = "文件的一部分现在无法读取，未能保存。请检查文件所在的磁盘或网络，然后重试";
+    const int before = kw_count_failures(pdf->file);
+    fz_try(ctx) steps();
+    fz_catch(ctx)
+    {
+        if (kw_count_failures(pdf->file) == before)
+            fz_rethrow(ctx);
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "%s", reason);
+    }
+    if (kw_count_failures(pdf->file) != before)
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "%s", reason);
+}
+
 void write(fz_context *ctx, fz_output *out, void *user)
 {
     const auto pdf = static_cast<pdf_document *>(user);
     checkSteady(ctx, pdf);
     if (!kw_pdf_is_mixed_up(pdf))
-        writeDocument(ctx, pdf, out);
+        writeReadable(ctx, pdf, [=] { writeDocument(ctx, pdf, out); });
     if (kw_pdf_is_mixed_up(pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，请重新打开后再修改");
     checkSteady(ctx, pdf); // else the copied bytes may be those of two files
+}
+
+void writeWhole(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto pdf = static_cast<pdf_document *>(user);
+    writeReadable(ctx, pdf, [=] { writeAnew(ctx, pdf, out, false); });
 }
 
 void writeFromShelf(fz_context *ctx, fz_output *out, void *user)

@@ -432,7 +432,9 @@ int kw_pdf_withdraw_signature(
     {
         copy = openCopy(ctx, pdf, &job);
         kw_pdf_remove_signature(ctx, copy, id);
-        kw_pdf_delete_for_good(ctx, copy); // where no other signature needs the old bytes
+        if (kw_pdf_delete_for_good(ctx, copy)) // no other signature needs the old bytes
+            pdf_dict_del(
+                ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm"), PDF_NAME(SigFlags));
         *file = kw_pdf_write_to_stream(ctx, copy);
     }
     fz_always(ctx) pdf_drop_document(ctx, copy);

@@ -403,7 +403,7 @@ class DigestBeside {
 public:
     DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
     {
-        const int64_t least = 1 << 20,
+        const int64_t least = 1 << 17,
                       most = 16 << 20; // for a larger one nobody waits with the document locked
         kw_pdf_signature_value value;
         if (!pdf->file || pdf->file_size < least || pdf->file_size > most
