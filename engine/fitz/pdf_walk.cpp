@@ -582,11 +582,8 @@ public:
         , tables(listed)
         , findings(found)
         , value(listed, found)
-        , places(listed.places)
         , seen(listed.objects.size())
     {
-        std::sort(places.begin(), places.end());
-        places.erase(std::unique(places.begin(), places.end()), places.end());
     }
 
     bool run()
@@ -641,8 +638,8 @@ private:
 
     bool isTable(int64_t begin)
     {
-        const auto found = std::upper_bound(places.begin(), places.end(), begin);
-        if (found == places.begin() || !leadsTo(found[-1], begin))
+        const auto found = std::upper_bound(tables.places.begin(), tables.places.end(), begin);
+        if (found == tables.places.begin() || !leadsTo(found[-1], begin))
             return false;
         ++tablesSeen;
         return true;
@@ -692,8 +689,10 @@ private:
         const int64_t here = text.place();
         Token found[4];
         text.go(object.place);
+        const std::string_view near = text.ahead(nearby);
+        Text head(near, 0, near.size());
         for (Token &word : found)
-            readToken(text, &word);
+            readToken(head, &word);
         text.go(here);
         return found[0].number == number && found[2].sum == words.obj ? found[3].number : -1;
     }
@@ -858,7 +857,7 @@ private:
         findings->loose = findings->loose || !hasEnd;
         // While a linearized file has the length that it states, the table behind its first object is the
         // latest one, too (annex F).
-        if (start != tables.start || tablesSeen < places.size()
+        if (start != tables.start || tablesSeen < tables.places.size()
             || (linearizedEnd && !leadsFrom(linearizedEnd, tables.start)))
             findings->ambiguous = true;
     }
@@ -881,10 +880,14 @@ private:
             const kw_pdf_listed &object = tables.objects[number];
             if (seen[number] || !object.place || object.pack)
                 continue;
-            Token first;
             text.go(object.place);
-            readToken(text, &first);
-            if (first.number == int64_t(number) && isHead(first))
+            const std::string_view near = text.ahead(nearby);
+            Text head(near, 0, near.size());
+            Token found[3];
+            for (Token &word : found)
+                readToken(head, &word);
+            if ((found[0].number == int64_t(number) && found[1].number >= 0 && found[2].sum == words.obj)
+                || head.peek() == EOF) // perhaps it stands behind all that
                 findings->ambiguous = true;
             else
                 findings->lost = int(number);
@@ -893,14 +896,15 @@ private:
         }
     }
 
+    static const size_t nearby = 99; // bytes: many may be said to stand behind the same blanks
+
     const int64_t size;
     Text text;
     const kw_pdf_tables &tables;
     kw_pdf_findings *findings;
     Value value;
-    std::vector<int64_t> places; // of the tables, in the order of the file
-    std::vector<bool> seen;      // objects that stand where the tables say
-    int64_t behind = 0;          // where the latest object or table ends
+    std::vector<bool> seen; // objects that stand where the tables say
+    int64_t behind = 0;     // where the latest object or table ends
     int64_t endlessFrom = INT64_MAX, start = -1, linearizedEnd = 0;
     size_t tablesSeen = 0, atFirst = 0;
     bool hasEnd = false;
@@ -987,7 +991,7 @@ bool kw_pdf_hides_later_object(const kw_pdf_read &read, int64_t size, const kw_p
             const size_t number = isHead ? size_t(atoi(text.data() + begin)) : 0;
             const int64_t known = number < tables.objects.size() ? tables.objects[number].place : 0;
             if (isHead && place > known + int64_t(odd)
-                && std::find(tables.places.begin(), tables.places.end(), place) == tables.places.end())
+                && !std::binary_search(tables.places.begin(), tables.places.end(), place))
                 return true;
         }
     }

@@ -19,7 +19,7 @@ struct kw_pdf_listed {  // what the tables say of an object
 struct kw_pdf_tables {
     std::vector<kw_pdf_listed> objects; // by number
     std::vector<int64_t> former;        // places of those that are free by now, in the order of the file
-    std::vector<int64_t> places;        // of all tables that count, in their order
+    std::vector<int64_t> places;        // of all tables that count, in the order of the file
     int64_t start = 0;                  // where the latest one stands
     bool repaired = false;              // they were made anew, for those of the file are of no use
 };

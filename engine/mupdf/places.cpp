@@ -87,6 +87,8 @@ void readTables(fz_context *ctx, const pdf_document *pdf, kw_pdf_tables *tables)
                     ? tables->objects[size_t(object.pack)].place
                     : 0;
         std::sort(tables->former.begin(), tables->former.end());
+        std::sort(tables->places.begin(), tables->places.end());
+        tables->places.erase(std::unique(tables->places.begin(), tables->places.end()), tables->places.end());
     }
     fz_always(ctx) delete known;
     fz_catch(ctx) fz_rethrow(ctx);
