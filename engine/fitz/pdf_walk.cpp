@@ -657,6 +657,8 @@ private:
         const kw_pdf_listed object = isListed ? tables.objects[size_t(number)] : kw_pdf_listed();
         const bool isCurrent = object.place && !object.pack && leadsTo(object.place, begin),
                    counts = isTable(begin) || isCurrent;
+        if (begin < claimed)
+            findings->ambiguous = true;
         if (isCurrent) {
             seen[size_t(number)] = true;
             findings->ambiguous = findings->ambiguous || object.generation != generation;
@@ -720,6 +722,11 @@ private:
             findings->ambiguous = findings->ambiguous || counts;
             text.go(begin);
             return last;
+        }
+        if (!fits && counts) {
+            findings->careless = true;
+            if (length > text.place() - begin)
+                claimed = std::max(claimed, begin + length);
         }
         readToken(text, &last);
         if (counts && (facts.is_outside || (!fits && last.sum != words.endobj && !isHead(last))))
@@ -905,6 +912,7 @@ private:
     Value value;
     std::vector<bool> seen; // objects that stand where the tables say
     int64_t behind = 0;     // where the latest object or table ends
+    int64_t claimed = 0;    // by the length of a stream that ends before
     int64_t endlessFrom = INT64_MAX, start = -1, linearizedEnd = 0;
     size_t tablesSeen = 0, atFirst = 0;
     bool hasEnd = false;

@@ -37,6 +37,8 @@ struct kw_pdf_findings {
     // Two values for a key, two objects for a number, bytes that belong to two objects, a stream without end,
     // a name under another generation: one program takes this, another that.
     bool ambiguous = false;
+    // It has one reading, but not by the letter: a stream has another length than it says.
+    bool careless = false;
     // The tables are not as 7.5.4 and 7.5.5 ask, so that others may have to do without them.
     bool loose = false;
     int lost = 0;                        // a listed object that does not stand at its place; 0: all do

@@ -229,6 +229,8 @@ void readPlaces(
         places->ambiguous = all->findings.ambiguous;
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
         places->lost = all->findings.lost;
+        places->careless = all->findings.careless || all->findings.loose || !all->strict
+            || places->passed_over;
         places->strings.swap(all->findings.strings);
     }
     fz_always(ctx) delete all;
@@ -256,7 +258,7 @@ void kw_pdf_settle(
         readPlaces(ctx, pdf, meanwhile, places);
 }
 
-bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
+bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
 {
     const auto places = new kw_pdf_places;
     bool steady = false;
@@ -264,7 +266,7 @@ bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf)
     fz_try(ctx)
     {
         kw_pdf_settle(ctx, pdf, places);
-        steady = !places->ambiguous && !pdf->repair_attempted;
+        steady = !places->ambiguous && !pdf->repair_attempted && !(by_the_letter && places->careless);
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);

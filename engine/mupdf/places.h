@@ -11,6 +11,7 @@ struct kw_pdf_places {
     bool known = false;      // else nothing is told below
     bool ambiguous = true;   // the file has two readings
     int64_t passed_over = 0; // where the last object or table ends that the tables pass over
+    bool careless = false;   // it has one, but not by the letter
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<kw_pdf_stretch> strings;
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
@@ -22,7 +23,8 @@ struct kw_pdf_places {
 void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
     const std::function<void()> &meanwhile = nullptr);
 
-// Whether the file can be read in one way only, whatever is appended to it. It may raise.
-bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf);
+// Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
+// length is wrong. It may raise.
+bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter = false);
 
 #endif

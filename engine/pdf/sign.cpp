@@ -70,9 +70,9 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
 // their drawings, which are mended before the first signature; later nobody may.
 bool isSound(fz_context *ctx, pdf_document *pdf)
 {
-    return kw_pdf_can_append(ctx, pdf) && kw_pdf_is_steady(ctx, pdf)
-        && (kw_pdf_is_signed(ctx, pdf) ? !kw_pdf_ends_drawings_early(ctx, pdf)
-                                       : kw_pdf_has_clear_drawings(ctx, pdf));
+    const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
+    return kw_pdf_can_append(ctx, pdf) && kw_pdf_is_steady(ctx, pdf, isFirst)
+        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_ends_drawings_early(ctx, pdf));
 }
 
 // Any other document is written anew for that.
