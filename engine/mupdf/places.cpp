@@ -24,7 +24,7 @@ struct Reading {
     std::vector<bool> isKnown; // by number
     std::atomic_flag isWalked = ATOMIC_FLAG_INIT;
     std::mutex guard;
-    bool strict = false, failed = false;
+    bool strict = false, hybrid = false, failed = false;
 
     void walkPack(size_t i, std::string_view text)
     {
@@ -174,6 +174,8 @@ void prepare(fz_context *ctx, pdf_document *pdf, Reading *all)
 {
     readTables(ctx, pdf, &all->tables);
     all->strict = areStrict(ctx, pdf);
+    for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
+        all->hybrid = all->hybrid || pdf_dict_get(ctx, pdf->xref_sections[i].trailer, PDF_NAME(XRefStm));
     all->isKnown.resize(all->tables.objects.size());
     for (const kw_pdf_listed &object : all->tables.objects)
         if (object.pack && object.place)
@@ -229,7 +231,7 @@ void readPlaces(
         places->ambiguous = all->findings.ambiguous;
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
         places->lost = all->findings.lost;
-        places->careless = all->findings.careless || all->findings.loose || !all->strict
+        places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
             || places->passed_over;
         places->strings.swap(all->findings.strings);
     }

@@ -11,7 +11,7 @@ struct kw_pdf_places {
     bool known = false;      // else nothing is told below
     bool ambiguous = true;   // the file has two readings
     int64_t passed_over = 0; // where the last object or table ends that the tables pass over
-    bool careless = false;   // it has one, but not by the letter
+    bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<kw_pdf_stretch> strings;
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
