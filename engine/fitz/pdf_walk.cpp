@@ -7,342 +7,20 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
-#include <sys/random.h>
 #include <utility>
 
 namespace {
 
 bool isBlank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
-bool isRegular(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_REGULAR; }
-
-// ---- bytes ----
-
-class Text {
-public:
-    // A part of one that stands in memory.
-    Text(std::string_view text, size_t from, size_t to)
-        : begin(reinterpret_cast<const unsigned char *>(text.data()) + from)
-        , at(begin)
-        , end(begin + (to - from))
-        , limit(begin + (text.size() - from))
-    {
-    }
-    Text(const kw_pdf_read &reader, int64_t length)
-        : size(length)
-        , read(&reader)
-        , room(new unsigned char[most])
-        , begin(room.get())
-        , at(begin)
-        , end(begin)
-        , limit(begin + most)
-    {
-    }
-
-    int next() { return at != end || refill() ? *at++ : EOF; }
-    int peek() { return at != end || refill() ? *at : EOF; }
-    int64_t place() const { return start + (at - begin); }
-    void go(int64_t place)
-    {
-        if (place < start || place > start + (end - begin)) {
-            start = place & ~int64_t(block - 1); // what stands before is often asked for next
-            at = end = begin;
-            piece = block;
-            refill();
-        }
-        at = std::min(begin + (place - start), end);
-    }
-    // As many in one piece; fewer at the end.
-    std::string_view ahead(size_t count)
-    {
-        gather(count);
-        return { reinterpret_cast<const char *>(at), std::min(size_t(end - at), count) };
-    }
-    // Null when memory ends before that; what lies behind the end of the text is none.
-    const unsigned char *wideAhead(size_t count)
-    {
-        gather(count);
-        return size_t(limit - at) >= count ? at : nullptr;
-    }
-    size_t left() const { return size_t(end - at); } // at hand
-    void gather(size_t count)
-    {
-        if (size_t(end - at) < count && read) {
-            const size_t left = size_t(end - at);
-            start = place();
-            memmove(room.get(), at, left);
-            at = begin;
-            end = begin + left;
-            fill(left);
-        }
-    }
-    void skip(size_t count) { at += count; }
-    // Goes behind the next such word. False when there is none.
-    bool find(std::string_view word)
-    {
-        for (;;) {
-            const std::string_view seen = ahead(word.size());
-            if (seen.size() < word.size())
-                return false;
-            const std::string_view all(seen.data(), size_t(end - at));
-            const size_t found = all.find(word);
-            if (found != all.npos) {
-                at += found + word.size();
-                return true;
-            }
-            at = end - (word.size() - 1);
-            if (!read)
-                return false;
-        }
-    }
-    bool hasFailed() const { return failed; }
-
-private:
-    bool refill()
-    {
-        if (!read)
-            return false;
-        start += end - begin;
-        at = end = begin;
-        return fill(0);
-    }
-    bool fill(size_t kept)
-    {
-        const int64_t place = start + int64_t(kept);
-        const size_t wanted = size_t(std::clamp<int64_t>(size - place, 0, int64_t(piece)));
-        const int64_t count = wanted && !failed ? (*read)(place, room.get() + kept, wanted) : 0;
-        failed = failed || count < 0 || (wanted && !count);
-        end += std::max<int64_t>(count, 0);
-        piece = std::min(2 * piece, most / 2);
-        return count > 0;
-    }
-
-    static const size_t block = 1 << 12, most = 1 << 17;
-    int64_t size = 0, start = 0; // of the file; where this piece of it begins
-    const kw_pdf_read *read = nullptr;
-    std::unique_ptr<unsigned char[]> room;
-    const unsigned char *begin, *at, *end, *limit;
-    size_t piece = block;
-    bool failed = false;
-};
-
-const std::string_view end = "%%EOF";
-
-void skipBlanks(Text &text, bool to_end = false) // and comments
-{
-    for (int byte = text.peek();; byte = text.peek()) {
-        if (byte == '%' && to_end && text.ahead(end.size()) == end)
-            return;
-        if (byte == '%')
-            while (byte != '\r' && byte != '\n' && byte != EOF)
-                byte = text.next();
-        else if (isBlank(byte))
-            text.next();
-        else
-            return;
-    }
-}
-
-// ---- words ----
-
-const uint64_t key = [] {
-    uint64_t random = 0;
-    return getrandom(&random, sizeof random, 0) ? random | 1 : 1;
-}();
-
-// Two values are one when their sums are, which nobody can arrange who does not know the key.
-uint64_t join(uint64_t sum, uint64_t word)
-{
-    const unsigned __int128 product = (unsigned __int128)(sum ^ word) * key;
-    return uint64_t(product >> 64) ^ uint64_t(product) ^ key;
-}
-
-const size_t longest = 127; // bytes that MuPDF reads of a name
-
-enum Kind { Nothing, Word, Name, String, Digits, OpenDict, CloseDict, OpenList, CloseList, Stray };
-
-struct Token {
-    Kind kind = Nothing;
-    int64_t place = 0;
-    int64_t number = -1;             // when it is one, and not less than zero
-    uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name
-    size_t length = 0;
-};
-
-class Summing {
-public:
-    explicit Summing(Token *one)
-        : token(one)
-    {
-        token->length = 0;
-        token->sum = uint64_t(token->kind);
-    }
-    void add(int byte)
-    {
-        word |= uint64_t(byte) << 8 * (token->length & 7);
-        if (!(++token->length & 7))
-            token->sum = join(token->sum, std::exchange(word, 0));
-        if (token->length == longest)
-            token->beginning = join(token->sum, word);
-    }
-    void finish()
-    {
-        token->sum = join(join(token->sum, word), token->length);
-        if (token->length < longest)
-            token->beginning = token->sum;
-    }
-    // Does all this for less than the longest name, where as many bytes can be read.
-    void addAll(const unsigned char *bytes, size_t length)
-    {
-        for (; token->length + 8 <= length; token->length += 8) {
-            memcpy(&word, bytes + token->length, 8);
-            token->sum = join(token->sum, word);
-        }
-        memcpy(&word, bytes + token->length, 8);
-        word &= (uint64_t(1) << 8 * (length & 7)) - 1;
-        token->length = length;
-        finish();
-    }
-
-private:
-    Token *token;
-    uint64_t word = 0;
-};
-
-uint64_t sumOf(Kind kind, std::string_view word)
-{
-    Token token;
-    token.kind = kind;
-    Summing sum(&token);
-    for (const char byte : word)
-        sum.add((unsigned char)byte);
-    sum.finish();
-    return token.sum;
-}
 
 const struct {
-    uint64_t obj = sumOf(Word, "obj"), endobj = sumOf(Word, "endobj"), stream = sumOf(Word, "stream"),
-             endstream = sumOf(Word, "endstream"), xref = sumOf(Word, "xref"),
-             trailer = sumOf(Word, "trailer"), startxref = sumOf(Word, "startxref"), r = sumOf(Word, "R"),
-             f = sumOf(Word, "f");
-} words;
-
-int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
-
-// Answers false where it takes more.
-bool readShort(Text &text, Token *token, bool all)
-{
-    const unsigned char *const bytes = text.wideAhead(longest + 8), *at = bytes;
-    if (!bytes)
-        return false;
-    const unsigned char *const last = bytes + std::min(text.left(), longest);
-    uint64_t number = 0;
-    for (; at != last && *at >= '0' && *at <= '9'; ++at)
-        number = number * 10 + uint64_t(*at - '0');
-    const bool isNumber = token->kind == Word && at != bytes && at - bytes < 18
-        && (at == last || kw_pdf_kind_of(char(*at)) != KW_PDF_REGULAR);
-    while (at != last && kw_pdf_kind_of(char(*at)) == KW_PDF_REGULAR && *at != '#')
-        ++at;
-    const size_t length = size_t(at - bytes);
-    if (length == longest || (at != last && *at == '#'))
-        return false;
-    token->number = isNumber ? int64_t(number) : -1;
-    if (all || !isNumber)
-        Summing(token).addAll(bytes, length);
-    text.skip(length);
-    return true;
-}
-
-void readRegular(Text &text, Token *token, bool all)
-{
-    if (readShort(text, token, all))
-        return;
-    Summing sum(token);
-    bool isNumber = token->kind == Word;
-    int64_t number = 0;
-    for (int byte = text.peek(); isRegular(byte); byte = text.peek()) {
-        text.next();
-        isNumber = isNumber && isdigit(byte) && token->length < 17;
-        number = isNumber ? number * 10 + byte - '0' : -1;
-        if (token->kind == Name && byte == '#') {
-            const std::string_view code = text.ahead(2);
-            const int high = code.size() == 2 ? digitOf((unsigned char)code[0]) : -1,
-                      low = code.size() == 2 ? digitOf((unsigned char)code[1]) : -1;
-            if (high >= 0 && low >= 0) {
-                byte = high * 16 + low;
-                text.skip(2);
-            }
-        }
-        sum.add(byte);
-    }
-    sum.finish();
-    token->number = isNumber ? number : -1;
-}
-
-void readString(Text &text, Token *token, bool all)
-{
-    Summing sum(token);
-    for (int depth = 1, byte = text.next(); byte != EOF; byte = text.next()) {
-        if (all)
-            sum.add(byte);
-        if (byte == '\\') {
-            byte = text.next();
-            if (all && byte != EOF)
-                sum.add(byte);
-        } else {
-            depth += int(byte == '(') - int(byte == ')');
-            if (!depth)
-                break;
-        }
-    }
-    sum.finish();
-}
-
-void readDigits(Text &text, Token *token, bool all)
-{
-    Summing sum(token);
-    for (int byte = text.next(); byte != '>' && byte != EOF; byte = text.next())
-        if (all)
-            sum.add(byte);
-    sum.finish();
-}
-
-// The sums of numbers and strings are needed where `all` is set.
-bool readToken(Text &text, Token *token, bool all = false)
-{
-    skipBlanks(text);
-    token->place = text.place();
-    token->number = -1;
-    const int byte = text.peek();
-    if (isRegular(byte)) {
-        const std::string_view last = "endobj"; // often the next object follows without a blank
-        token->kind = Word;
-        if (byte == 'e' && text.ahead(last.size()) == last) {
-            token->sum = words.endobj;
-            token->length = last.size();
-            text.skip(last.size());
-        } else {
-            readRegular(text, token, all);
-        }
-        return true;
-    }
-    text.next();
-    token->kind = byte == '[' ? OpenList : byte == ']' ? CloseList : byte == EOF ? Nothing : Stray;
-    if (byte == '/') {
-        token->kind = Name;
-        readRegular(text, token, all);
-    } else if (byte == '(') {
-        token->kind = String;
-        readString(text, token, all);
-    } else if (byte == '<' || byte == '>') {
-        const bool twice = text.peek() == byte;
-        token->kind = !twice ? byte == '<' ? Digits : Stray : byte == '<' ? OpenDict : CloseDict;
-        if (twice)
-            text.next();
-        else if (byte == '<')
-            readDigits(text, token, all);
-    }
-    return byte != EOF;
-}
+    uint64_t obj = kw_pdf_sum_of(KW_PLAIN_WORD, "obj"), endobj = kw_pdf_sum_of(KW_PLAIN_WORD, "endobj"),
+             stream = kw_pdf_sum_of(KW_PLAIN_WORD, "stream"),
+             endstream = kw_pdf_sum_of(KW_PLAIN_WORD, "endstream"),
+             xref = kw_pdf_sum_of(KW_PLAIN_WORD, "xref"), trailer = kw_pdf_sum_of(KW_PLAIN_WORD, "trailer"),
+             startxref = kw_pdf_sum_of(KW_PLAIN_WORD, "startxref"), r = kw_pdf_sum_of(KW_PLAIN_WORD, "R"),
+             f = kw_pdf_sum_of(KW_PLAIN_WORD, "f");
+} kw_pdf_words;
 
 // ---- values ----
 
@@ -365,11 +43,11 @@ public:
     bool twins = false, long_twins = false;
 
     // Answers the last word: of an object of the file the one behind it. What does not count is only passed.
-    Token read(Text &text, bool is_object, bool counts)
+    kw_pdf_token read(kw_pdf_text &text, bool is_object, bool counts)
     {
         const int64_t begin = text.place();
         all = twins = long_twins = false;
-        Token last = readOnce(text, is_object, counts);
+        kw_pdf_token last = readOnce(text, is_object, counts);
         if (twins || long_twins) { // then their values are compared
             text.go(begin);
             all = true;
@@ -385,7 +63,7 @@ public:
 
 private:
     struct Level {
-        bool is_dict, awaits_key, has_long;
+        bool is_dict, awaits_key;
         size_t first; // of its pairs
         uint64_t sum;
     };
@@ -396,19 +74,19 @@ private:
         int64_t value, place;
     };
 
-    Token readOnce(Text &text, bool is_object, bool counts)
+    kw_pdf_token readOnce(kw_pdf_text &text, bool is_object, bool counts)
     {
         facts = {};
         open.clear();
         pairs.clear();
         key = nullptr;
         numbers[0] = numbers[1] = { -1, 0 };
-        Token token;
-        while (readToken(text, &token, all)) {
-            if (token.kind == Word && endsObject(token))
+        kw_pdf_token token;
+        while (kw_pdf_read_word(text, &token, all)) {
+            if (token.kind == KW_PLAIN_WORD && endsObject(token))
                 break;
             take(token, counts);
-            if (token.kind == Digits && text.place() - token.place > shortest)
+            if (token.kind == KW_DIGITS && text.place() - token.place > shortest)
                 findings->strings.push_back({ token.place, text.place() });
             if (!is_object && open.empty())
                 break;
@@ -416,45 +94,45 @@ private:
         return token;
     }
 
-    bool endsObject(const Token &token)
+    bool endsObject(const kw_pdf_token &token)
     {
         if (token.number >= 0 || token.length < 3)
             return false;
-        if (token.sum == words.obj)
+        if (token.sum == kw_pdf_words.obj)
             head = numbers[0].place;
-        for (const uint64_t word :
-            { words.endobj, words.stream, words.endstream, words.xref, words.trailer, words.startxref })
+        for (const uint64_t word : { kw_pdf_words.endobj, kw_pdf_words.stream, kw_pdf_words.endstream,
+                 kw_pdf_words.xref, kw_pdf_words.trailer, kw_pdf_words.startxref })
             if (token.sum == word)
                 return true;
-        return token.sum == words.obj && numbers[0].value >= 0;
+        return token.sum == kw_pdf_words.obj && numbers[0].value >= 0;
     }
 
-    void take(const Token &token, bool counts)
+    void take(const kw_pdf_token &token, bool counts)
     {
         switch (token.kind) {
-        case OpenDict:
-        case OpenList:
+        case KW_OPEN_DICT:
+        case KW_OPEN_LIST:
             if (open.size() == deepest)
                 findings->ambiguous = true;
             else
-                open.push_back({ token.kind == OpenDict, true, false, pairs.size(), uint64_t(token.kind) });
+                open.push_back({ token.kind == KW_OPEN_DICT, true, pairs.size(), uint64_t(token.kind) });
             break;
-        case CloseDict:
+        case KW_CLOSE_DICT:
             while (open.size() > 1 && !open.back().is_dict) // was not closed
                 addValue(close(counts));
             [[fallthrough]];
-        case CloseList:
+        case KW_CLOSE_LIST:
             if (!open.empty())
                 addValue(close(counts));
             break;
-        case Name:
+        case KW_NAME:
             if (!open.empty() && open.back().is_dict && open.back().awaits_key)
                 return addKey(token);
             [[fallthrough]];
         default:
             if (key && open.size() == 1)
                 learn(token);
-            if (counts && token.sum == words.r && !fits(numbers[0].value, numbers[1].value))
+            if (counts && token.sum == kw_pdf_words.r && !fits(numbers[0].value, numbers[1].value))
                 findings->ambiguous = true;
             addValue(token.sum);
         }
@@ -471,11 +149,10 @@ private:
         return !object.place || generation == (object.pack ? 0 : object.generation);
     }
 
-    void addKey(const Token &token)
+    void addKey(const kw_pdf_token &token)
     {
         Level &level = open.back();
         level.awaits_key = false;
-        level.has_long = level.has_long || token.length >= longest;
         pairs.push_back({ token.sum, token.beginning, 0 });
         if (open.size() == 1)
             key = findKey(token);
@@ -491,7 +168,7 @@ private:
         if (!all)
             return;
         uint64_t &whole = level.is_dict && pairs.size() > level.first ? pairs.back().value : level.sum;
-        whole = join(whole, sum);
+        whole = kw_pdf_add_sum(whole, sum);
     }
 
     uint64_t close(bool counts)
@@ -500,7 +177,7 @@ private:
         uint64_t sum = level.sum;
         const auto begin = pairs.begin() + ptrdiff_t(level.first), end = pairs.end();
         for (auto pair = begin; pair != end && all; ++pair)
-            sum += join(pair->key, pair->value);
+            sum += kw_pdf_add_sum(pair->key, pair->value);
         const auto differ = [this](const Pair &a, const Pair &b) {
             return a.beginning == b.beginning && (!all || a.value != b.value);
         };
@@ -514,7 +191,7 @@ private:
         }
         pairs.resize(level.first);
         open.pop_back();
-        return join(sum, uint64_t(level.is_dict));
+        return kw_pdf_add_sum(sum, uint64_t(level.is_dict));
     }
 
     struct Key { // of the entries that say how an object is to be read
@@ -522,9 +199,9 @@ private:
         int64_t Facts::*number;
         bool Facts::*is;
     };
-    const Key *findKey(const Token &token)
+    const Key *findKey(const kw_pdf_token &token)
     {
-        const auto name = [](const char *text) { return sumOf(Name, text); };
+        const auto name = [](const char *text) { return kw_pdf_sum_of(KW_NAME, text); };
         static const Key all[] = { { name("Length"), &Facts::length, nullptr },
             { name("N"), &Facts::count, nullptr }, { name("First"), &Facts::first, nullptr },
             { name("Size"), &Facts::size, nullptr }, { name("L"), &Facts::file_length, nullptr },
@@ -540,14 +217,14 @@ private:
         return nullptr;
     }
 
-    void learn(const Token &value)
+    void learn(const kw_pdf_token &value)
     {
         if (key->number) {
             facts.*key->number = numbers[1].value < 0 ? value.number : -1; // more than one word is no number
-            if (key->number == &Facts::length && value.sum == words.r)
+            if (key->number == &Facts::length && value.sum == kw_pdf_words.r)
                 facts.length_holder = numbers[0].value;
         } else if (!key->is) {
-            static const uint64_t pack = sumOf(Name, "ObjStm");
+            static const uint64_t pack = kw_pdf_sum_of(KW_NAME, "ObjStm");
             facts.is_pack = value.sum == pack;
         }
     }
@@ -589,7 +266,7 @@ public:
     bool run()
     {
         checkBeginning();
-        Token token;
+        kw_pdf_token token;
         int64_t numbers[2] = { -1, -1 }, begins[2] = {};
         for (behind = 0; nextWord(&token);) {
             if (token.number >= 0) {
@@ -597,11 +274,11 @@ public:
                 begins[0] = std::exchange(begins[1], token.place);
                 continue;
             }
-            if (token.sum == words.obj && numbers[0] >= 0)
+            if (token.sum == kw_pdf_words.obj && numbers[0] >= 0)
                 readObject(numbers[0], numbers[1], begins[0]);
-            else if (token.sum == words.xref || token.sum == words.trailer)
+            else if (token.sum == kw_pdf_words.xref || token.sum == kw_pdf_words.trailer)
                 readTable(token);
-            else if (token.sum == words.startxref)
+            else if (token.sum == kw_pdf_words.startxref)
                 readStart();
             numbers[0] = numbers[1] = -1;
             behind = text.place();
@@ -613,13 +290,14 @@ public:
 
 private:
     // No string begins outside of an object. Acrobat goes on right behind the word for the end.
-    bool nextWord(Token *token)
+    bool nextWord(kw_pdf_token *token)
     {
-        for (skipBlanks(text, true); text.ahead(end.size()) == end; skipBlanks(text, true))
-            text.skip(end.size());
-        if (isRegular(text.peek()))
-            return readToken(text, token);
-        *token = { Stray, text.place() };
+        for (kw_pdf_skip_blanks(text, true); text.ahead(kw_pdf_file_end.size()) == kw_pdf_file_end;
+             kw_pdf_skip_blanks(text, true))
+            text.skip(kw_pdf_file_end.size());
+        if (text.peek() != EOF && kw_pdf_kind_of(char(text.peek())) == KW_PDF_REGULAR)
+            return kw_pdf_read_word(text, token);
+        *token = { KW_STRAY, text.place() };
         return text.next() != EOF;
     }
 
@@ -630,7 +308,7 @@ private:
             return place == begin;
         const int64_t here = text.place();
         text.go(place);
-        skipBlanks(text);
+        kw_pdf_skip_blanks(text);
         const bool leads = text.place() == begin;
         text.go(here);
         return leads;
@@ -663,15 +341,15 @@ private:
             seen[size_t(number)] = true;
             findings->ambiguous = findings->ambiguous || object.generation != generation;
         }
-        Token last = value.read(text, true, counts);
+        kw_pdf_token last = value.read(text, true, counts);
         const Facts facts = value.facts;
         if (!atFirst++ && facts.is_linearized && facts.file_length == size)
             linearizedEnd = -1;
-        if (last.sum == words.stream)
+        if (last.sum == kw_pdf_words.stream)
             last = readStream(facts, counts);
-        if (last.sum == words.obj)
+        if (last.sum == kw_pdf_words.obj)
             text.go(value.head);
-        else if (last.sum != words.endobj && last.kind != Nothing)
+        else if (last.sum != kw_pdf_words.endobj && last.kind != KW_NO_WORD)
             text.go(last.place);
         if (linearizedEnd < 0)
             linearizedEnd = text.place();
@@ -689,19 +367,19 @@ private:
         if (!object.place || object.pack)
             return -1;
         const int64_t here = text.place();
-        Token found[4];
+        kw_pdf_token found[4];
         text.go(object.place);
         const std::string_view near = text.ahead(nearby);
-        Text head(near, 0, near.size());
-        for (Token &word : found)
-            readToken(head, &word);
+        kw_pdf_text head(near, 0, near.size());
+        for (kw_pdf_token &word : found)
+            kw_pdf_read_word(head, &word);
         text.go(here);
-        return found[0].number == number && found[2].sum == words.obj ? found[3].number : -1;
+        return found[0].number == number && found[2].sum == kw_pdf_words.obj ? found[3].number : -1;
     }
 
     // Where its length does not lead to its end, it ends with the first word for that. Answers the word
     // behind it.
-    Token readStream(const Facts &facts, bool counts)
+    kw_pdf_token readStream(const Facts &facts, bool counts)
     {
         while (text.peek() == ' ')
             text.next();
@@ -716,7 +394,7 @@ private:
         }
         if (!fits)
             text.go(begin);
-        Token last = { Nothing, begin };
+        kw_pdf_token last = { KW_NO_WORD, begin };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);
             findings->ambiguous = findings->ambiguous || counts;
@@ -728,17 +406,17 @@ private:
             if (length > text.place() - begin)
                 claimed = std::max(claimed, begin + length);
         }
-        readToken(text, &last);
-        if (counts && (facts.is_outside || (!fits && last.sum != words.endobj && !isHead(last))))
+        kw_pdf_read_word(text, &last);
+        if (counts && (facts.is_outside || (!fits && last.sum != kw_pdf_words.endobj && !isHead(last))))
             findings->ambiguous = true;
         return last;
     }
 
-    bool isHead(const Token &number)
+    bool isHead(const kw_pdf_token &number)
     {
-        Token generation, word;
-        const bool is = number.number >= 0 && readToken(text, &generation) && generation.number >= 0
-            && readToken(text, &word) && word.sum == words.obj;
+        kw_pdf_token generation, word;
+        const bool is = number.number >= 0 && kw_pdf_read_word(text, &generation) && generation.number >= 0
+            && kw_pdf_read_word(text, &word) && word.sum == kw_pdf_words.obj;
         text.go(number.place);
         return is;
     }
@@ -748,15 +426,16 @@ private:
     };
 
     // Of one that has the form of old. Answers whether it is as all programs expect it.
-    bool readParts(std::vector<Part> *parts, std::vector<std::pair<int64_t, int64_t>> *rows, Token *token)
+    bool readParts(
+        std::vector<Part> *parts, std::vector<std::pair<int64_t, int64_t>> *rows, kw_pdf_token *token)
     {
         bool strict = isBlank(text.peek());
-        while (readToken(text, token) && token->number >= 0) {
+        while (kw_pdf_read_word(text, token) && token->number >= 0) {
             const int64_t first = token->number;
             strict = text.peek() == ' ' && strict;
-            const int64_t count = readToken(text, token) ? token->number : -1;
+            const int64_t count = kw_pdf_read_word(text, token) ? token->number : -1;
             strict = count >= 0 && isBlank(text.peek()) && strict;
-            skipBlanks(text);
+            kw_pdf_skip_blanks(text);
             if (count > 0)
                 parts->push_back({ first, first + count });
             for (int64_t i = 0; i < count; ++i) {
@@ -770,15 +449,15 @@ private:
                     text.skip(row.size());
                 } else {
                     strict = false;
-                    readToken(text, token);
+                    kw_pdf_read_word(text, token);
                     place = token->number;
                     if (place < 0) {
                         text.go(token->place);
                         break;
                     }
-                    readToken(text, token);
-                    readToken(text, token);
-                    isFree = token->sum == words.f;
+                    kw_pdf_read_word(text, token);
+                    kw_pdf_read_word(text, token);
+                    isFree = token->sum == kw_pdf_words.f;
                 }
                 if (rows)
                     rows->push_back({ first + i, isFree ? 0 : place });
@@ -796,7 +475,7 @@ private:
             == parts->end())
             return;
         std::vector<std::pair<int64_t, int64_t>> rows;
-        Token token;
+        kw_pdf_token token;
         text.go(begin);
         readParts(parts, &rows, &token);
         text.go(here);
@@ -806,16 +485,16 @@ private:
                 findings->ambiguous = true;
     }
 
-    void readTable(const Token &word)
+    void readTable(const kw_pdf_token &word)
     {
         const bool counts = isTable(word.place);
         const int64_t begin = text.place();
         std::vector<Part> parts;
         bool strict = true;
-        Token token = word;
-        if (word.sum == words.xref)
+        kw_pdf_token token = word;
+        if (word.sum == kw_pdf_words.xref)
             strict = readParts(&parts, nullptr, &token);
-        if (token.sum == words.trailer)
+        if (token.sum == kw_pdf_words.trailer)
             value.read(text, false, counts);
         else
             text.go(token.place);
@@ -826,7 +505,7 @@ private:
         int64_t end = 1;
         for (const Part &part : parts)
             end = std::max(end, part.end);
-        if (!strict || token.sum != words.trailer || value.facts.before <= 0 || value.facts.beside <= 0
+        if (!strict || token.sum != kw_pdf_words.trailer || value.facts.before <= 0 || value.facts.beside <= 0
             || value.facts.size < end)
             findings->loose = true;
         findTwins(begin, &parts);
@@ -834,12 +513,12 @@ private:
 
     void readStart()
     {
-        Token token;
-        readToken(text, &token);
+        kw_pdf_token token;
+        kw_pdf_read_word(text, &token);
         start = token.number;
         while (isBlank(text.peek()))
             text.next();
-        hasEnd = text.ahead(end.size()) == end;
+        hasEnd = text.ahead(kw_pdf_file_end.size()) == kw_pdf_file_end;
     }
 
     // Places count from the word that begins the file (7.5.2), but most programs that put something before it
@@ -849,10 +528,11 @@ private:
         const size_t header = text.ahead(1024).find("%PDF-");
         if (!header || header == std::string_view::npos || tables.repaired)
             return;
-        Token token;
+        kw_pdf_token token;
         text.go(int64_t(header) + tables.start);
-        readToken(text, &token);
-        if (token.sum == words.xref || (token.number >= 0 && readToken(text, &token) && token.number >= 0))
+        kw_pdf_read_word(text, &token);
+        if (token.sum == kw_pdf_words.xref
+            || (token.number >= 0 && kw_pdf_read_word(text, &token) && token.number >= 0))
             findings->ambiguous = true;
         text.go(0);
     }
@@ -874,7 +554,7 @@ private:
         int64_t ends[2] = { place, to };
         for (int64_t &end : ends) {
             text.go(end);
-            skipBlanks(text);
+            kw_pdf_skip_blanks(text);
             end = text.place();
         }
         return ends[0] == ends[1];
@@ -889,11 +569,12 @@ private:
                 continue;
             text.go(object.place);
             const std::string_view near = text.ahead(nearby);
-            Text head(near, 0, near.size());
-            Token found[3];
-            for (Token &word : found)
-                readToken(head, &word);
-            if ((found[0].number == int64_t(number) && found[1].number >= 0 && found[2].sum == words.obj)
+            kw_pdf_text head(near, 0, near.size());
+            kw_pdf_token found[3];
+            for (kw_pdf_token &word : found)
+                kw_pdf_read_word(head, &word);
+            if ((found[0].number == int64_t(number) && found[1].number >= 0
+                    && found[2].sum == kw_pdf_words.obj)
                 || head.peek() == EOF) // perhaps it stands behind all that
                 findings->ambiguous = true;
             else
@@ -906,7 +587,7 @@ private:
     static const size_t nearby = 99; // bytes: many may be said to stand behind the same blanks
 
     const int64_t size;
-    Text text;
+    kw_pdf_text text;
     const kw_pdf_tables &tables;
     kw_pdf_findings *findings;
     Value value;
@@ -941,10 +622,11 @@ void kw_pdf_walk_pack(
     };
     std::vector<Packed> all;
     std::vector<int64_t> numbers;
-    Text heads(text, 0, size_t(std::clamp<int64_t>(pack.first, 0, int64_t(text.size()))));
+    kw_pdf_text heads(text, 0, size_t(std::clamp<int64_t>(pack.first, 0, int64_t(text.size()))));
     for (int64_t i = 0; i < pack.count; ++i) {
-        Token number, place;
-        if (!readToken(heads, &number) || !readToken(heads, &place) || number.number < 0 || place.number < 0)
+        kw_pdf_token number, place;
+        if (!kw_pdf_read_word(heads, &number) || !kw_pdf_read_word(heads, &place) || number.number < 0
+            || place.number < 0)
             break;
         const size_t which = size_t(number.number);
         const kw_pdf_listed object = which < tables.objects.size() ? tables.objects[which] : kw_pdf_listed();
@@ -965,7 +647,7 @@ void kw_pdf_walk_pack(
         const size_t end = i + 1 < all.size() ? size_t(all[i + 1].place) : text.size();
         if (!all[i].counts)
             continue;
-        Text one(text, begin, std::clamp(end, begin, text.size()));
+        kw_pdf_text one(text, begin, std::clamp(end, begin, text.size()));
         value.read(one, false, true);
         if (!value.isWhole()) // another one begins within it
             findings->ambiguous = true;

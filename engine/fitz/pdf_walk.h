@@ -5,9 +5,8 @@
 #ifndef ENGINE_FITZ_PDF_WALK_H
 #define ENGINE_FITZ_PDF_WALK_H
 
-#include <cstdint>
-#include <functional>
-#include <string_view>
+#include "engine/fitz/pdf_words.h"
+
 #include <vector>
 
 struct kw_pdf_listed {  // what the tables say of an object
@@ -46,9 +45,6 @@ struct kw_pdf_findings {
     std::vector<kw_pdf_stretch> strings; // long ones in hexadecimal, as signatures are written
     std::vector<kw_pdf_pack> packs;
 };
-
-// Reads up to that many bytes from a place of the file; -1 when they cannot be read.
-using kw_pdf_read = std::function<int64_t(int64_t place, unsigned char *bytes, size_t length)>;
 
 // False when a part of the file cannot be read. It raises nothing.
 bool kw_pdf_walk_file(
