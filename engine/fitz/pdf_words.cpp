@@ -17,7 +17,7 @@ public:
         : token(one)
     {
         token->length = 0;
-        token->sum = uint64_t(token->kind);
+        token->sum = kw_pdf_sum_key * uint64_t(token->kind); // a name is no word with another letter
     }
     void add(int byte)
     {

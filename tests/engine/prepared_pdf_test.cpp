@@ -123,8 +123,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</T(a)/FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" },
                 { 8, "<</Type/Annot/Subtype/Widget/F 4/Rect[9 9 99 99]/Parent 7 0 R>>" } },
             "0", { { 7, "<</FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" } }, "2" },
-        { "a size that is nothing, and so inherited", {}, "0",
-            { { 5, page(ownPage + "/MediaBox null") } }, "0" },
+        { "a size that is nothing, and so inherited", {}, "0", { { 5, page(ownPage + "/MediaBox null") } },
+            "0" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
@@ -262,6 +262,7 @@ TEST(PreparedPdf, PackedObjectsHaveOneReading)
         { "1 0", "<</A/A/A/B>>", true },
         { "1 0", "<</A 2 0 R/B[3 3 R 7 7 R]>>", false },
         { "1 0", "<</A 2 1 R>>", true },
+        { "1 0", "<</A[2 1/Q 2 1/P 2 1/S]>>", false }, // none of which is an R
         { "1 0", "[3 0 R]", true },
         { "1 0 2 8 ", "<</A 1>>[2 0 R]", false },
         { "1 0 2 1 ", "[[2 0 R]]", true },
