@@ -1,7 +1,5 @@
 #include "engine/fitz/pdf_walk.h"
 
-#include "engine/fitz/pdf_bytes.h"
-
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
@@ -10,8 +8,6 @@
 #include <utility>
 
 namespace {
-
-bool isBlank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
 
 const struct {
     uint64_t obj = kw_pdf_sum_of(KW_PLAIN_WORD, "obj"), endobj = kw_pdf_sum_of(KW_PLAIN_WORD, "endobj"),
@@ -248,7 +244,7 @@ bool isRow(std::string_view row)
     const auto isDigit = [](char byte) { return byte >= '0' && byte <= '9'; };
     return row.size() == 20 && std::all_of(row.begin(), row.begin() + 10, isDigit) && row[10] == ' '
         && std::all_of(row.begin() + 11, row.begin() + 16, isDigit) && row[16] == ' '
-        && (row[17] == 'n' || row[17] == 'f') && isBlank(row[18]) && isBlank(row[19]);
+        && (row[17] == 'n' || row[17] == 'f') && kw_pdf_is_blank(row[18]) && kw_pdf_is_blank(row[19]);
 }
 
 class Walk {
@@ -295,7 +291,7 @@ private:
         for (kw_pdf_skip_blanks(text, true); text.ahead(kw_pdf_file_end.size()) == kw_pdf_file_end;
              kw_pdf_skip_blanks(text, true))
             text.skip(kw_pdf_file_end.size());
-        if (text.peek() != EOF && kw_pdf_kind_of(char(text.peek())) == KW_PDF_REGULAR)
+        if (kw_pdf_is_regular(text.peek()))
             return kw_pdf_read_word(text, token);
         *token = { KW_STRAY, text.place() };
         return text.next() != EOF;
@@ -345,9 +341,10 @@ private:
         const Facts facts = value.facts;
         if (!atFirst++ && facts.is_linearized && facts.file_length == size)
             linearizedEnd = -1;
+        const bool isHead = last.sum == kw_pdf_words.obj;
         if (last.sum == kw_pdf_words.stream)
             last = readStream(facts, counts);
-        if (last.sum == kw_pdf_words.obj)
+        if (isHead)
             text.go(value.head);
         else if (last.sum != kw_pdf_words.endobj && last.kind != KW_NO_WORD)
             text.go(last.place);
@@ -429,12 +426,12 @@ private:
     bool readParts(
         std::vector<Part> *parts, std::vector<std::pair<int64_t, int64_t>> *rows, kw_pdf_token *token)
     {
-        bool strict = isBlank(text.peek());
+        bool strict = kw_pdf_is_blank(text.peek());
         while (kw_pdf_read_word(text, token) && token->number >= 0) {
             const int64_t first = token->number;
             strict = text.peek() == ' ' && strict;
             const int64_t count = kw_pdf_read_word(text, token) ? token->number : -1;
-            strict = count >= 0 && isBlank(text.peek()) && strict;
+            strict = count >= 0 && kw_pdf_is_blank(text.peek()) && strict;
             kw_pdf_skip_blanks(text);
             if (count > 0)
                 parts->push_back({ first, first + count });
@@ -516,7 +513,7 @@ private:
         kw_pdf_token token;
         kw_pdf_read_word(text, &token);
         start = token.number;
-        while (isBlank(text.peek()))
+        while (kw_pdf_is_blank(text.peek()))
             text.next();
         hasEnd = text.ahead(kw_pdf_file_end.size()) == kw_pdf_file_end;
     }

@@ -1,15 +1,10 @@
 #include "engine/fitz/pdf_words.h"
 
-#include "engine/fitz/pdf_bytes.h"
-
 #include <cctype>
 #include <sys/random.h>
 #include <utility>
 
 namespace {
-
-bool isBlank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
-bool isRegular(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_REGULAR; }
 
 class Summing {
 public:
@@ -85,7 +80,7 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token, bool all)
     Summing sum(token);
     bool isNumber = token->kind == KW_PLAIN_WORD;
     int64_t number = 0;
-    for (int byte = text.peek(); isRegular(byte); byte = text.peek()) {
+    for (int byte = text.peek(); kw_pdf_is_regular(byte); byte = text.peek()) {
         text.next();
         isNumber = isNumber && isdigit(byte) && token->length < 17;
         number = isNumber ? number * 10 + byte - '0' : -1;
@@ -159,7 +154,7 @@ void kw_pdf_skip_blanks(kw_pdf_text &text, bool to_end) // and comments
         if (byte == '%')
             while (byte != '\r' && byte != '\n' && byte != EOF)
                 byte = text.next();
-        else if (isBlank(byte))
+        else if (kw_pdf_is_blank(byte))
             text.next();
         else
             return;
@@ -168,12 +163,13 @@ void kw_pdf_skip_blanks(kw_pdf_text &text, bool to_end) // and comments
 
 bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
 {
-    if (const int first = text.peek(); first == '%' || isBlank(first))
+    if (const int first = text.peek(); first == '%' || kw_pdf_is_blank(first))
         kw_pdf_skip_blanks(text, false);
     token->place = text.place();
     token->number = -1;
+    token->sum = 0;
     const int byte = text.peek();
-    if (isRegular(byte)) {
+    if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);
         token->kind = KW_PLAIN_WORD;

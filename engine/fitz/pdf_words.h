@@ -3,6 +3,8 @@
 #ifndef ENGINE_FITZ_PDF_WORDS_H
 #define ENGINE_FITZ_PDF_WORDS_H
 
+#include "engine/fitz/pdf_bytes.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -10,6 +12,12 @@
 #include <functional>
 #include <memory>
 #include <string_view>
+
+inline bool kw_pdf_is_blank(int byte) { return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_BLANK; }
+inline bool kw_pdf_is_regular(int byte)
+{
+    return byte != EOF && kw_pdf_kind_of(char(byte)) == KW_PDF_REGULAR;
+}
 
 // Reads up to that many bytes from a place of the file; -1 when they cannot be read.
 using kw_pdf_read = std::function<int64_t(int64_t place, unsigned char *bytes, size_t length)>;

@@ -280,6 +280,19 @@ TEST(PreparedPdf, PackedObjectsHaveOneReading)
     }
 }
 
+TEST(PreparedPdf, AFileThatBreaksOffAnywhereIsWalkedThroughOnce)
+{
+    for (const std::string text :
+        { "1 0 obj obj", "1 0 obj<</Length 1>>stream\n1\nendstream obj 4 0 obj", "1 0 obj<</A(",
+            "1 0 obj<</A<", "1 0 obj stream", "xref\n0 9999999999", "xref\n1 1\n1", "startxref" }) {
+        const kw_pdf_read read = [&](int64_t place, unsigned char *bytes, size_t length) {
+            return int64_t(text.copy(reinterpret_cast<char *>(bytes), length, size_t(place)));
+        };
+        kw_pdf_findings found;
+        EXPECT_TRUE(kw_pdf_walk_file(read, int64_t(text.size()), {}, &found)) << text;
+    }
+}
+
 // A later revision that packs the second page into object 8, twice: some programs take the first one, some
 // the other, which shows nothing.
 static std::string packedTwice(const std::string &file)
