@@ -210,7 +210,7 @@ void readIdlePacks(fz_context *ctx, pdf_document *pdf, Reading *all)
 }
 
 void readPlaces(
-    fz_context *ctx, pdf_document *pdf, const std::function<void()> &meanwhile, kw_pdf_places *places)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, kw_pdf_meanwhile meanwhile, void *user)
 {
     const auto all = new Reading;
     const auto walkHere = [=] { walk(ctx, pdf, all); };
@@ -221,7 +221,7 @@ void readPlaces(
         kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
         kw_share_work(kw_steady_descriptor(pdf->file) >= 0 && meanwhile, walkHere, [&] {
             if (meanwhile)
-                meanwhile();
+                meanwhile(ctx, pdf, user);
             walkHere();
         });
         if (all->failed)
@@ -249,15 +249,15 @@ bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
 }
 
 void kw_pdf_settle(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> &meanwhile)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, kw_pdf_meanwhile meanwhile, void *user)
 {
     const int repaired = pdf->repair_attempted;
-    readPlaces(ctx, pdf, meanwhile, places);
+    readPlaces(ctx, pdf, places, meanwhile, user);
     // MuPDF reads the file anew as soon as it misses the object. But perhaps nothing leads there.
     if (places->lost && !pdf->repair_attempted)
         kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
     if (pdf->repair_attempted != repaired)
-        readPlaces(ctx, pdf, meanwhile, places);
+        readPlaces(ctx, pdf, places, meanwhile, user);
 }
 
 bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)

@@ -20,8 +20,9 @@ struct kw_pdf_places {
 // Of the file, without what was changed since. Where it is due, MuPDF reads the file anew for this, and not
 // later. `meanwhile` runs beside that, once more after such a reading, and raises nothing. It may raise
 // itself, also when a part of the file cannot be read.
+using kw_pdf_meanwhile = void (*)(fz_context *ctx, pdf_document *pdf, void *user);
 void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
-    const std::function<void()> &meanwhile = nullptr);
+    kw_pdf_meanwhile meanwhile = nullptr, void *user = nullptr);
 
 // Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
 // length is wrong. It may raise.

@@ -382,6 +382,11 @@ bool endsEarly(fz_context *ctx, pdf_document *pdf)
     return ends;
 }
 
+void checkDrawings(fz_context *ctx, pdf_document *pdf, void *early)
+{
+    *static_cast<bool *>(early) = endsEarly(ctx, pdf);
+}
+
 // Where nothing is known of a file, each signature in it is doubtful.
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
@@ -390,7 +395,7 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
     fz_try(ctx)
     {
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places, [&] { early = endsEarly(ctx, pdf); });
+            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &early);
         checked->places.ambiguous = checked->places.ambiguous || early
             || checked->places.passed_over > firstSignedEnd(ctx, pdf);
     }
