@@ -108,6 +108,16 @@ struct Reading {
     int64_t bytes = 0;
 };
 
+// MuPDF puts the length of a stream into its dictionary, also where that is the dictionary itself, and then
+// follows it for ever. Without one it looks for the stream's end.
+void mendLength(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *stream = pdf_get_xref_entry_no_null(ctx, pdf, number)->obj;
+    pdf_obj *length = pdf_dict_get(ctx, stream, PDF_NAME(Length));
+    if (pdf_is_indirect(ctx, length) && !pdf_is_int(ctx, length) && pdf_obj_num_is_stream(ctx, pdf, number))
+        pdf_dict_put_int(ctx, stream, PDF_NAME(Length), 0);
+}
+
 void readUsed(fz_context *ctx, pdf_document *pdf, int number, Reading *all)
 {
     const pdf_xref_entry *const entry = pdf_get_xref_entry_no_null(ctx, pdf, number);
@@ -115,7 +125,11 @@ void readUsed(fz_context *ctx, pdf_document *pdf, int number, Reading *all)
     const bool isNew = !entry->obj;
     if (all->lostPacks.count(pack))
         return pdf_delete_object(ctx, pdf, number);
-    fz_try(ctx) kw_pdf_follow(ctx, pdf_cache_object(ctx, pdf, number)->obj, 1, &all->used, &all->open);
+    fz_try(ctx)
+    {
+        kw_pdf_follow(ctx, pdf_cache_object(ctx, pdf, number)->obj, 1, &all->used, &all->open);
+        mendLength(ctx, pdf, number);
+    }
     fz_catch(ctx)
     {
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);

@@ -337,6 +337,10 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
                 { { 6,
                     "<</Length " + std::to_string(green.size()) + ">>stream\n" + green + " % endstream\n"
                         + red + "\nendstream" } }) },
+        { "a stream that is its own length",
+            revisedPdf(original,
+                { { 6, "<</Length 6 0 R>>stream\n" + green + "\nendstream" },
+                    { 8, "<</Length 9999>>stream\n" } }) },
         { "a page with two contents",
             revisedPdf(original, { { 5, page("/Resources<<>>/Contents 4 0 R/Contents 6 0 R") } }) },
     };
