@@ -48,11 +48,27 @@ SignedParts findSigned(fz_context *ctx, pdf_document *pdf)
     return found;
 }
 
+// Where the last signature ends, also when the form no longer lists it; 0 without one.
+int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf)
+{
+    SignedParts found = findSigned(ctx, pdf);
+    const int count = found.last > 0 && found.last < pdf->file_size ? pdf_count_pages(ctx, pdf) : 0;
+    for (int page = 0; page < count; ++page) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+            pdf_obj *annot = pdf_array_get(ctx, annots, i),
+                    *type = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT));
+            findSigned(ctx, annot, &found, &type);
+        }
+    }
+    return found.last;
+}
+
 // Behind the last signature nothing needs its old bytes: what was taken away there must not come to light
 // when somebody cuts the file at an earlier end.
 void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    const int64_t end = findSigned(ctx, pdf).last;
+    const int64_t end = lastSignedEnd(ctx, pdf);
     int first = kw_pdf_stored_length(pdf);
     const int64_t table = end > 0 && end <= pdf->file_size ? kw_pdf_change_since(ctx, pdf, end, &first) : 0;
     if (table)
