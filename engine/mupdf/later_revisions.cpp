@@ -48,16 +48,48 @@ void count(fz_context *ctx, pdf_document *pdf, int number)
         pdf_xref_ensure_incremental_object(ctx, pdf, number);
 }
 
-void countUntil(fz_context *ctx, pdf_document *pdf, int section)
+// Whether it says what it said in that revision. Of streams that is not told.
+bool isSame(fz_context *ctx, pdf_document *pdf, int number, int section)
+{
+    const int base = pdf->xref_base;
+    pdf_obj *old = nullptr, *now = nullptr;
+    bool same = false;
+    fz_var(old);
+    fz_var(now);
+    fz_var(same);
+    fz_try(ctx)
+    {
+        now = pdf_load_object(ctx, pdf, number);
+        pdf->xref_base = section;
+        old = pdf_load_object(ctx, pdf, number);
+        same = !pdf_objcmp(ctx, old, now) && !pdf_obj_num_is_stream(ctx, pdf, number); // then
+        pdf->xref_base = base;
+        same = same && !pdf_obj_num_is_stream(ctx, pdf, number);
+    }
+    fz_always(ctx)
+    {
+        pdf->xref_base = base;
+        pdf_drop_obj(ctx, old);
+        pdf_drop_obj(ctx, now);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return same;
+}
+
+void countUntil(fz_context *ctx, pdf_document *pdf, int section, int length, std::vector<int> *same)
 {
     const auto numbers = new std::set<int>;
+    const int known = pdf->num_xref_sections - section;
     fz_try(ctx)
     {
         for (int i = pdf->num_incremental_sections; i < section; ++i)
             addNumbers(pdf->xref_sections[i], numbers);
+        numbers->erase(0);
         for (const int number : *numbers)
-            if (number)
-                count(ctx, pdf, number);
+            count(ctx, pdf, number);
+        for (const int number : *numbers)
+            if (number < length && isSame(ctx, pdf, number, pdf->num_xref_sections - known))
+                same->push_back(number);
     }
     fz_always(ctx) delete numbers;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -65,7 +97,8 @@ void countUntil(fz_context *ctx, pdf_document *pdf, int section)
 
 } // namespace
 
-int64_t kw_pdf_change_since(fz_context *ctx, pdf_document *pdf, int64_t end, int *length)
+int64_t kw_pdf_change_since(
+    fz_context *ctx, pdf_document *pdf, int64_t end, int *length, std::vector<int> *same)
 {
     const int64_t place = tableBefore(ctx, pdf, end);
     const int section = place > 0 ? sectionAt(ctx, pdf, place) : pdf->num_xref_sections;
@@ -74,6 +107,6 @@ int64_t kw_pdf_change_since(fz_context *ctx, pdf_document *pdf, int64_t end, int
     *length = 0;
     for (int i = section; i < pdf->num_xref_sections; ++i)
         *length = std::max(*length, pdf->xref_sections[i].num_objects);
-    countUntil(ctx, pdf, section);
+    countUntil(ctx, pdf, section, *length, same);
     return place;
 }

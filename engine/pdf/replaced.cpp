@@ -8,6 +8,7 @@
 #include <cstring>
 #include <set>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -75,6 +76,12 @@ void findUsed(fz_context *ctx, pdf_document *pdf, int first, std::vector<bool> *
     }
 }
 
+void swapTypes(fz_context *ctx, pdf_document *pdf, const std::vector<int> &numbers, std::vector<char> *types)
+{
+    for (size_t i = 0; i < numbers.size(); ++i)
+        std::swap(pdf_get_incremental_xref_entry(ctx, pdf, numbers[i])->type, (*types)[i]);
+}
+
 } // namespace
 
 bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf)
@@ -96,20 +103,30 @@ bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf)
     return less;
 }
 
-void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, int first)
+void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, int first,
+    const std::vector<int> *same)
 {
     const int end = std::max(first, pdf_xref_len(ctx, pdf));
     auto *added = new std::vector<bool>(size_t(end - first)), *used = new std::vector<bool>;
     auto *open = new std::vector<int>;
+    auto *types = new std::vector<char>(same->size());
     fz_try(ctx)
     {
         findUsed(ctx, pdf, first, added, open);
         used->assign(size_t(first), true);
         used->insert(used->end(), added->begin(), added->end());
-        kw_pdf_append_changes(ctx, pdf, out, table, used);
+        swapTypes(ctx, pdf, *same, types); // no entry in the new table
+        bool any = same->empty();
+        for (int number = 1; number < end && !any; ++number)
+            any = (*used)[size_t(number)] && pdf_xref_is_incremental(ctx, pdf, number);
+        if (any)
+            kw_pdf_append_changes(ctx, pdf, out, table, used);
     }
     fz_always(ctx)
     {
+        if (!used->empty())
+            swapTypes(ctx, pdf, *same, types);
+        delete types;
         delete added;
         delete used;
         delete open;

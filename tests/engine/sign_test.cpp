@@ -871,6 +871,11 @@ TEST(Sign, NothingStaysOfWhatWasTakenBack)
         { { 5, "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 6 0 R/Annots[90 0 R]>>" },
             { 90, "<</Type/Annot/Subtype/Text/F 4/Rect[9 9 40 40]/Contents(secret)>>" } });
 
+    Signed both(testFolder() + "/one.pdf");
+    ASSERT_EQ(both.sign(provider, 2), KWPW_OK);
+    ASSERT_EQ(kwpw_sign_delete(both, provider, kwpw_get_last_sign(both)), KWPW_OK);
+    EXPECT_TRUE(readFile(both.save("same.pdf")) == one);
+
     Signed noted(writeFile("commented.pdf", commented));
     EXPECT_EQ(noted.verify(provider), "partly");
     kwpw_page *page = kwpw_load_page(noted, 2);
