@@ -726,6 +726,17 @@ TEST_F(SavePdf, ReadsLargeNumbers)
     fz_drop_document(ctx, doc);
 }
 
+// Empty when the document can be saved.
+static std::string whyNotSaved(fz_context *ctx, pdf_document *pdf)
+{
+    fz_buffer *saved = nullptr;
+    fz_var(saved);
+    fz_try(ctx) saved = kw_pdf_write_to_buffer(ctx, pdf);
+    fz_always(ctx) fz_drop_buffer(ctx, saved);
+    fz_catch(ctx) return fz_caught_message(ctx);
+    return "";
+}
+
 // As when a stick is pulled: the tables are known, but not all of the objects can be read any more.
 TEST_F(SavePdf, WhatCannotBeReadNowIsNotLeftOut)
 {
@@ -741,13 +752,9 @@ TEST_F(SavePdf, WhatCannotBeReadNowIsNotLeftOut)
         kw_pdf_remove_page(ctx, pdf, 0);
         kw_pdf_delete_for_good(ctx, pdf);
         ASSERT_EQ(ftruncate(file, off_t(text.size() / (pulled ? 2 : 1))), 0);
-        fz_buffer *saved = nullptr;
-        std::string reason;
-        fz_try(ctx) saved = kw_pdf_write_to_buffer(ctx, pdf);
-        fz_catch(ctx) reason = fz_caught_message(ctx);
-        EXPECT_EQ(saved == nullptr, pulled);
+        const std::string reason = whyNotSaved(ctx, pdf);
         EXPECT_EQ(reason.find("无法读取") != reason.npos, pulled) << reason;
-        fz_drop_buffer(ctx, saved);
+        EXPECT_EQ(reason.empty(), !pulled) << reason;
         pdf_drop_document(ctx, pdf);
         fz_drop_stream(ctx, stream);
     }
