@@ -13,6 +13,8 @@
 static int s_waiting = 0; // of the window's thread alone
 
 bool waitsForWork() { return s_waiting > 0; }
+WaitForWork::WaitForWork() { ++s_waiting; }
+WaitForWork::~WaitForWork() { --s_waiting; }
 
 void workBesideWindow(const std::function<void()> &work)
 {
@@ -32,9 +34,8 @@ void workBesideWindow(const std::function<void()> &work)
             loop.quit();
     });
     looks.start(lookEvery);
-    ++s_waiting;
+    const WaitForWork waiting;
     loop.exec(QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers);
-    --s_waiting;
     done.wait(); // the application may have ended the loop
 }
 

@@ -1,5 +1,6 @@
 #include "engine/mupdf/time_limit.h"
 
+#include "engine/fitz/progress.h"
 #include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
@@ -47,7 +48,7 @@ bool isOver(unsigned calls)
     const bool looks = (limit.calls += calls) >= 256;
     if (looks)
         limit.calls = 0;
-    if (!limit.over && (memory.taken > limit.bytes || (looks && now() > limit.end)))
+    if (!limit.over && (memory.taken > limit.bytes || (looks && (now() > limit.end || !kw_may_go_on(0, 0)))))
         end();
     return limit.over;
 }

@@ -417,6 +417,22 @@ TEST_F(Convert, LeavesNoFileWithAllPagesWhenItIsStopped)
     EXPECT_EQ(read(part).first, 1);
 }
 
+// Callers of the table know no exceptions: one would end their program with all that nobody has saved.
+TEST_F(Convert, AnExceptionIsAFailureAndTheDocumentGoesOn)
+{
+    PackageBuilder package;
+    package.page("").page("").page("");
+    kwpw_document *doc = open(package.file());
+    const std::string part = target + "-part.ofd";
+    ops->watch_progress([](void *, int, int) -> int { throw std::bad_alloc(); }, nullptr);
+    for (int i = 0; i < 300; ++i) // the engine may have so many tries open at once
+        ASSERT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_NO_MEMORY);
+    ops->watch_progress(nullptr, nullptr);
+    EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(read(part).first, 1);
+}
+
 TEST_F(Convert, JoinsWhatCanBeRead)
 {
     const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);

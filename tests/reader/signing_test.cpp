@@ -1,4 +1,7 @@
 // Hosts seal and check documents.
+#include <csignal>
+#include <sys/resource.h>
+
 #include <QBuffer>
 #include <QImage>
 #include <QLabel>
@@ -225,6 +228,30 @@ TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)
     dialog.accept();
     EXPECT_EQ(dialog.result(), QDialog::Rejected);
     EXPECT_TRUE(says("该印章已于 2021-01-01 过期，不能盖章")) << "and the PIN was not tried";
+}
+
+// A host that hears -1 tries again: the document would have the seal twice.
+TEST_F(HostSeals, LeaveNothingBehindWhenTheyCannotBeSaved)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    const auto sign = [&] {
+        return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
+    };
+    signal(SIGXFSZ, SIG_IGN); // a limit on file sizes stands in for a full disk
+    rlimit old = {}, full = {};
+    getrlimit(RLIMIT_FSIZE, &old);
+    full = old;
+    full.rlim_cur = 100;
+    QSignalSpy saves(frame, &IKWChildFrame::OnSave);
+    setrlimit(RLIMIT_FSIZE, &full);
+    const int answer = sign();
+    setrlimit(RLIMIT_FSIZE, &old);
+    EXPECT_EQ(answer, -1);
+    EXPECT_EQ(saves.size(), 1) << "it was signed";
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+    EXPECT_EQ(sign(), 0);
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1);
 }
 
 TEST_F(HostSeals, TakeSignaturesAway)

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 
 static void drawPart(
@@ -60,4 +61,32 @@ QImage PreviewPicture::draw() const
             drawEdges(&painter, part.place, layout.sheetsAcross);
     }
     return image;
+}
+
+PreviewThread::PreviewThread() { m_pool.setMaxThreadCount(1); }
+
+PreviewThread::~PreviewThread()
+{
+    leave();
+    m_pool.waitForDone();
+}
+
+void PreviewThread::draw(const PreviewPicture &picture, const Show &show)
+{
+    m_pool.clear();
+    m_pool.start([this, picture, show] {
+        watchProgress(&m_progress);
+        const QImage image = picture.draw();
+        watchProgress(nullptr);
+        const std::lock_guard<std::mutex> showing(m_showing);
+        if (!m_progress.stopped)
+            show(image);
+    });
+}
+
+void PreviewThread::leave()
+{
+    const std::lock_guard<std::mutex> showing(m_showing);
+    m_progress.stopped = true;
+    m_pool.clear();
 }

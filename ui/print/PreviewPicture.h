@@ -2,9 +2,13 @@
 #ifndef UI_PRINT_PREVIEWPICTURE_H
 #define UI_PRINT_PREVIEWPICTURE_H
 
-#include <QImage>
-#include <QRunnable>
+#include <functional>
+#include <mutex>
 
+#include <QImage>
+#include <QThreadPool>
+
+#include "base/KWProgress.h"
 #include "ui/print/PrintLayout.h"
 
 class IKWDocument;
@@ -20,18 +24,21 @@ struct PreviewPicture {
     QImage draw() const; // on any thread
 };
 
-class PreviewTask : public QRunnable {
+// Draws on a thread, the last request first: a heavy page holds up nobody. Deleting it breaks off what it
+// draws and waits for that.
+class PreviewThread {
 public:
-    PreviewTask(const PreviewPicture &picture, const std::function<void(const QImage &)> &show)
-        : m_picture(picture)
-        , m_show(show)
-    {
-    }
-    void run() override { m_show(m_picture.draw()); }
+    using Show = std::function<void(const QImage &)>; // on the thread, and never once leave() is back
+
+    PreviewThread();
+    ~PreviewThread();
+    void draw(const PreviewPicture &picture, const Show &show);
+    void leave(); // does not wait
 
 private:
-    const PreviewPicture m_picture;
-    const std::function<void(const QImage &)> m_show;
+    QThreadPool m_pool;
+    KWProgress m_progress;
+    std::mutex m_showing;
 };
 
 #endif
