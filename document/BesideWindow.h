@@ -10,16 +10,6 @@
 // than anybody notices, the window goes on painting; what the user or another program wants of it comes
 // later.
 void workBesideWindow(const std::function<void()> &work);
-// Whoever asks the user now asks him in the middle of something, such as saving: what can wait comes later.
-KW_EXPORT bool waitsForWork();
-// On the window's thread, while it waits for work in another way.
-class KW_EXPORT WaitForWork {
-public:
-    WaitForWork();
-    ~WaitForWork();
-    WaitForWork(const WaitForWork &) = delete;
-    WaitForWork &operator=(const WaitForWork &) = delete;
-};
 
 // For what is no longer wanted. One after another on one thread: a document ends after all who were drawing
 // it when they were told to stop.

@@ -10,11 +10,7 @@
 #include <QThread>
 #include <QTimer>
 
-static int s_waiting = 0; // of the window's thread alone
-
-bool waitsForWork() { return s_waiting > 0; }
-WaitForWork::WaitForWork() { ++s_waiting; }
-WaitForWork::~WaitForWork() { --s_waiting; }
+#include "base/KWWaiting.h"
 
 void workBesideWindow(const std::function<void()> &work)
 {
@@ -34,7 +30,7 @@ void workBesideWindow(const std::function<void()> &work)
             loop.quit();
     });
     looks.start(lookEvery);
-    const WaitForWork waiting;
+    const KWWaiting waiting;
     loop.exec(QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers);
     done.wait(); // the application may have ended the loop
 }

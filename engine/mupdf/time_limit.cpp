@@ -13,6 +13,11 @@
 
 KW_REDIRECT(pdf_process_contents);
 KW_REDIRECT(pdf_eval_function);
+// What it draws a shape with that it has laid out; both stand in none of its headers.
+extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
+    fz_pixmap *target, unsigned char *color, void *overprint);
+extern "C" void __wrap_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
+    fz_pixmap *target, unsigned char *color, void *overprint);
 
 namespace {
 
@@ -146,4 +151,12 @@ void __wrap_pdf_eval_function(
     if (isOver(64))
         kwpw_give_up_page(ctx);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
+}
+
+// Shapes that are drawn from a recording take no memory, and there may be a million.
+void __wrap_fz_convert_rasterizer(
+    fz_context *ctx, void *rasterizer, int even_odd, fz_pixmap *target, unsigned char *color, void *overprint)
+{
+    if (!isOver(16))
+        __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
 }

@@ -12,8 +12,8 @@
 #include <QTableWidget>
 #include <QTimer>
 
-#include "document/BesideWindow.h"
 #include "base/KWProgress.h"
+#include "base/KWWaiting.h"
 #include "document/DocumentRecords.h"
 #include "document/IKWDocEncryptManager.h"
 #include "ui/jobs/KWConvertDlg.h"

@@ -9,7 +9,7 @@
 #include <QTimer>
 
 #include "base/KWProgress.h"
-#include "document/BesideWindow.h"
+#include "base/KWWaiting.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWProgressDialog.h"
@@ -57,7 +57,7 @@ private:
 void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
-    const WaitForWork waiting;
+    const KWWaiting waiting;
     const QPointer<QWidget> before = QApplication::activeModalWidget();
     window = dialogParent(window);
     const bool canGiveUp = progress && progress->giveUp, inDialog = progress && !canGiveUp;
