@@ -4,6 +4,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QPushButton>
+#include <QTextEdit>
 #include <QtTest>
 
 #include "programs/yHandwriting/CODHandWriting.h"
@@ -162,7 +163,7 @@ TEST(HandwritingProgram, KeepsWhatIsStillBeingComposed)
     view->SetDrawMode(DM_TEXT);
     QTest::mouseClick(view, Qt::LeftButton, {}, { 300, 200 });
     QInputMethodEvent composed("张三", {});
-    QApplication::sendEvent(QApplication::focusWidget(), &composed);
+    QApplication::sendEvent(view->findChild<QTextEdit *>(), &composed);
     QTest::mouseClick(view, Qt::LeftButton, {}, { 100, 100 });
     view->SetDrawMode(DM_SELECT);
     ASSERT_EQ(view->GetModel()->GetShapes().size(), 1);

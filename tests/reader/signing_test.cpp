@@ -1,8 +1,6 @@
 // Hosts seal and check documents.
-#include <csignal>
-#include <sys/resource.h>
-
 #include <QBuffer>
+#include <QDir>
 #include <QImage>
 #include <QLabel>
 #include <QLineEdit>
@@ -233,25 +231,26 @@ TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)
 // A host that hears -1 tries again: the document would have the seal twice.
 TEST_F(HostSeals, LeaveNothingBehindWhenTheyCannotBeSaved)
 {
-    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
-    ASSERT_TRUE(frame);
-    const auto sign = [&] {
-        return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
-    };
-    signal(SIGXFSZ, SIG_IGN); // a limit on file sizes stands in for a full disk
-    rlimit old = {}, full = {};
-    getrlimit(RLIMIT_FSIZE, &old);
-    full = old;
-    full.rlim_cur = 100;
-    QSignalSpy saves(frame, &IKWChildFrame::OnSave);
-    setrlimit(RLIMIT_FSIZE, &full);
-    const int answer = sign();
-    setrlimit(RLIMIT_FSIZE, &old);
-    EXPECT_EQ(answer, -1);
-    EXPECT_EQ(saves.size(), 1) << "it was signed";
-    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
-    EXPECT_EQ(sign(), 0);
-    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1);
+    for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
+        IKWFixedChildFrame *frame = open(name, name == "a.pdf" ? pdfOf({ "one" }) : ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        const auto sign = [&] {
+            return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
+        };
+        const QString aside = folder.filePath("aside");
+        int saves = 0; // a folder takes the place of the file meanwhile
+        const auto spoil = QObject::connect(frame, &IKWChildFrame::OnSave, [&] {
+            ++saves;
+            EXPECT_TRUE(QFile::rename(folder.filePath(name), aside) && QDir(folder.path()).mkdir(name));
+        });
+        EXPECT_EQ(sign(), -1) << qPrintable(name);
+        QObject::disconnect(spoil);
+        EXPECT_EQ(saves, 1) << "it was signed";
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << qPrintable(name);
+        EXPECT_TRUE(QDir(folder.path()).rmdir(name) && QFile::rename(aside, folder.filePath(name)));
+        EXPECT_EQ(sign(), 0) << qPrintable(name);
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1) << qPrintable(name);
+    }
 }
 
 TEST_F(HostSeals, TakeSignaturesAway)
