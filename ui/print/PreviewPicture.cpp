@@ -73,13 +73,14 @@ PreviewThread::~PreviewThread()
 
 void PreviewThread::draw(const PreviewPicture &picture, const Show &show)
 {
-    m_pool.clear();
-    m_pool.start([this, picture, show] {
-        watchProgress(&m_progress);
+    leave();
+    m_latest = std::make_shared<KWProgress>();
+    m_pool.start([this, picture, show, progress = m_latest] {
+        watchProgress(progress.get());
         const QImage image = picture.draw();
         watchProgress(nullptr);
         const std::lock_guard<std::mutex> showing(m_showing);
-        if (!m_progress.stopped)
+        if (!progress->stopped)
             show(image);
     });
 }
@@ -87,6 +88,7 @@ void PreviewThread::draw(const PreviewPicture &picture, const Show &show)
 void PreviewThread::leave()
 {
     const std::lock_guard<std::mutex> showing(m_showing);
-    m_progress.stopped = true;
+    if (m_latest)
+        m_latest->stopped = true;
     m_pool.clear();
 }

@@ -3,6 +3,7 @@
 #define UI_PRINT_PREVIEWPICTURE_H
 
 #include <functional>
+#include <memory>
 #include <mutex>
 
 #include <QImage>
@@ -24,20 +25,19 @@ struct PreviewPicture {
     QImage draw() const; // on any thread
 };
 
-// Draws on a thread, the last request first: a heavy page holds up nobody. Deleting it breaks off what it
-// draws and waits for that.
+// Draws on a thread. A heavy page holds up nobody: the next request breaks it off, and so does leaving.
 class PreviewThread {
 public:
     using Show = std::function<void(const QImage &)>; // on the thread, and never once leave() is back
 
     PreviewThread();
-    ~PreviewThread();
+    ~PreviewThread(); // waits for it
     void draw(const PreviewPicture &picture, const Show &show);
     void leave(); // does not wait
 
 private:
     QThreadPool m_pool;
-    KWProgress m_progress;
+    std::shared_ptr<KWProgress> m_latest;
     std::mutex m_showing;
 };
 

@@ -26,9 +26,12 @@ protected:
                 held = { static_cast<QWidget *>(watched),
                     static_cast<QInputMethodEvent *>(event)->preeditString() };
             break;
+        case QEvent::Close:
+            if (!watched->isWidgetType() || isPassing(static_cast<QWidget *>(watched)))
+                break;
+            [[fallthrough]];
         case QEvent::MouseButtonPress:
         case QEvent::Shortcut:
-        case QEvent::Close:
         case QEvent::FocusAboutToChange:
             takeComposed();
             break;
@@ -36,6 +39,13 @@ protected:
             break;
         }
         return false;
+    }
+
+private:
+    // A tool tip closes by itself while he types.
+    static bool isPassing(const QWidget *window)
+    {
+        return window->windowType() != Qt::Window && window->windowType() != Qt::Dialog;
     }
 };
 
