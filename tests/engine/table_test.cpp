@@ -21,7 +21,8 @@ TEST(Table, IsOneForTheProcessAndFull)
 
 TEST(Table, HelpersHandBackWhatTheyThrow)
 {
-    const auto work = [] {}, fail = [] { throw std::out_of_range("broken"); };
+    const auto work = [] {};
+    const auto fail = [] { throw std::out_of_range("broken"); };
     EXPECT_THROW(kw_share_work(2, fail, work), std::out_of_range);
     EXPECT_THROW(kw_share_work(2, work, fail), std::out_of_range);
 }
