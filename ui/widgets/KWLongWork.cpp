@@ -106,6 +106,6 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
     }
     worker.join();
     delete mark;
-    if (focus)
+    if (focus && focus->isVisible()) // else he types in another tab by now
         focus->setFocus();
 }

@@ -41,7 +41,7 @@ bool KWFixedChildFrame::save()
     const QPointer<IKWDocument> document(m_document);
     const bool saved = m_document->isModified() && featuresLetSave()
         && saveFile(m_document->filePath(), false);
-    if (goOnTyping && alive && document && m_document == document)
+    if (goOnTyping && alive && document && m_document == document && isVisible()) // else he is elsewhere
         goOnTyping();
     return saved;
 }
