@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <locale.h>
 #include <mutex>
 #include <new>
 
@@ -86,6 +87,27 @@ Result carryOut(Result (*operation)(Arguments...), Arguments... arguments)
     }
 }
 
+// Numbers in documents have a point. The program that has loaded the engine may write them with a comma, and
+// so would the C library here.
+class PlainNumbers {
+public:
+    PlainNumbers()
+        : before(uselocale(plain()))
+    {
+    }
+    ~PlainNumbers() { uselocale(before); }
+    PlainNumbers(const PlainNumbers &) = delete;
+    PlainNumbers &operator=(const PlainNumbers &) = delete;
+
+private:
+    static locale_t plain() // the program's own in all else
+    {
+        static const locale_t made = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
+        return made;
+    }
+    const locale_t before;
+};
+
 template <auto operation, bool locks> struct kwpw_entry;
 template <class Result, class... Arguments, Result (*operation)(Arguments...), bool locks>
 struct kwpw_entry<operation, locks> {
@@ -100,6 +122,7 @@ struct kwpw_entry<operation, locks> {
             if (!lock)
                 return without<Result>(KWPW_TRY_LATER);
             const Tries tries(doc);
+            const PlainNumbers numbers;
             return carryOut(operation, arguments...);
         }
     }
