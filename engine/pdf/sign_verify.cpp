@@ -102,7 +102,7 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values 
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
-        && checked->places.count_readers(range[1], range[2]) <= 1;
+        && checked->places.is_string(range[1], range[2]);
 }
 
 std::string methodName(const kw_pdf_value_info &info)
@@ -399,25 +399,6 @@ int64_t firstSignedEnd(fz_context *ctx, pdf_document *pdf)
     return first;
 }
 
-bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &password)
-{
-    const int64_t first = firstSignedEnd(ctx, pdf);
-    if (first >= pdf->file_size || pdf->repair_attempted)
-        return false;
-    pdf_document *other = nullptr;
-    bool hides = true; // as long as nobody knows
-    fz_var(other);
-    fz_var(hides);
-    fz_try(ctx)
-    {
-        other = kw_pdf_open_beginning(ctx, pdf->file, pdf->file_size, password.c_str());
-        hides = kw_pdf_hides_objects(ctx, pdf, other, first);
-    }
-    fz_always(ctx) pdf_drop_document(ctx, other);
-    fz_catch(ctx) fz_warn(ctx, "cannot read the file anew: %s", fz_caught_message(ctx));
-    return hides;
-}
-
 bool endsEarly(fz_context *ctx, pdf_document *pdf)
 {
     bool ends = true; // as long as nobody knows
@@ -427,22 +408,24 @@ bool endsEarly(fz_context *ctx, pdf_document *pdf)
     return ends;
 }
 
-// Where nothing is known of a file, no signature in it is good.
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
+void checkDrawings(fz_context *ctx, pdf_document *pdf, void *early)
+{
+    *static_cast<bool *>(early) = endsEarly(ctx, pdf);
+}
+
+// Where nothing is known of a file, each signature in it is doubtful.
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {} };
+    bool early = false;
     fz_try(ctx)
     {
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places);
-        checked->places.ambiguous = checked->places.ambiguous || hidesObjects(ctx, pdf, password)
-            || endsEarly(ctx, pdf);
+            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &early);
+        checked->places.ambiguous = checked->places.ambiguous || early
+            || checked->places.passed_over > firstSignedEnd(ctx, pdf);
     }
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
-        checked->places.stretches.assign(2, { 0, INT64_MAX });
-    }
+    fz_catch(ctx) fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
     return checked;
 }
 
@@ -451,7 +434,7 @@ class DigestBeside {
 public:
     DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
     {
-        const int64_t least = 1 << 20,
+        const int64_t least = 1 << 17,
                       most = 16 << 20; // for a larger one nobody waits with the document locked
         kw_pdf_signature_value value;
         if (!pdf->file || pdf->file_size < least || pdf->file_size > most
@@ -460,7 +443,12 @@ public:
             return;
         work = { id, pdf->file, { value, {}, 0 }, false };
         try {
-            helper = std::thread(kw_pdf_digest, &work);
+            helper = std::thread([this] {
+                try {
+                    kw_pdf_digest(&work);
+                } catch (const std::bad_alloc &) { // it is not done
+                }
+            });
         } catch (const std::system_error &) { // there are no more threads
         }
     }
@@ -486,27 +474,26 @@ private:
     std::thread helper;
 };
 
-void fitValues(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
     DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf, password);
+    *checked = newValues(ctx, pdf);
     digest.keep(ctx, pdf, *checked);
 }
 
 } // namespace
 
 kw_pdf_digesting *kw_pdf_begin_digesting(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return nullptr;
-    fitValues(ctx, pdf, password, id, checked);
+    fitValues(ctx, pdf, id, checked);
     const auto known = (*checked)->by_id.find(id);
     if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
         || !coversFile(ctx, pdf, *checked, value))
@@ -548,7 +535,7 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    fitValues(ctx, pdf, password, signature->id, checked);
+    fitValues(ctx, pdf, signature->id, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
