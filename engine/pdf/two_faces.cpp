@@ -1,6 +1,7 @@
 #include "engine/pdf/two_faces.h"
 
 #include "engine/fitz/below.h"
+#include "engine/pdf/far_drawings.h"
 #include "engine/pdf/odd_looks.h"
 #include "engine/pdf/sign_looks.h"
 
@@ -163,6 +164,8 @@ bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *action)
 
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
 {
+    if (const int far = kw_pdf_find_far_page(ctx, pdf))
+        return far;
     const bool layers = hasTwoFacedLayers(ctx, pdf);
     if (changesByItself(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root))))
         return 1;
