@@ -8,6 +8,29 @@ static const int mostDigits = 7; // before the point: 3,500 km in points
 
 static bool isDigit(char byte) { return byte >= '0' && byte <= '9'; }
 
+bool kw_may_name_far_places(std::string_view text, size_t *ending)
+{
+    const size_t wanted = mostDigits + 1, length = text.size();
+    size_t first = 0, last = length;
+    while (first < length && isDigit(text[first]))
+        ++first;
+    if (*ending + first >= wanted)
+        return true;
+    while (last > first && isDigit(text[last - 1]))
+        --last;
+    *ending = first == length ? *ending + length : length - last;
+    for (size_t at = first + wanted; at < length; at += wanted) { // no row of them lies between two looks
+        size_t from = at, to = at;
+        while (isDigit(text[from]) && from > first)
+            --from;
+        while (to < length && isDigit(text[to]))
+            ++to;
+        if (to > from + wanted)
+            return true;
+    }
+    return *ending >= wanted;
+}
+
 bool kw_far_places::read(std::string_view drawing)
 {
     const auto isWord = [this](const char *word) {

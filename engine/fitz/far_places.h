@@ -5,6 +5,10 @@
 
 #include <string_view>
 
+// Whether so many digits stand in a row, with those that the text before ended with: soon known, and nearly
+// never so.
+bool kw_may_name_far_places(std::string_view text, size_t *ending);
+
 // What a drawing of a PDF document has read so far. Texts, names and the data of images name no places.
 class kw_far_places {
 public:

@@ -123,7 +123,7 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
 // MuPDF draws a cell into whole pixels and puts these one beside the other: of cells with less than a few
 // pixels little is left, or all is covered. These are drawn as large as whole pixels. Nobody sees it, for
 // together they are as dark as before.
-const float tinyCell = 4; // pixels
+const float tinyCell = 8; // pixels
 
 // Pixels for a cell that has so many. Larger ones cover the same area sooner.
 float wholePixels(float side, float area)

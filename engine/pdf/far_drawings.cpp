@@ -6,22 +6,32 @@
 #include <cmath>
 #include <unordered_map>
 
-static bool isFar(fz_context *ctx, pdf_document *pdf, pdf_obj *content)
+// `is(text)`: of what was read so far, with the next piece.
+template <class Question>
+static bool askText(fz_context *ctx, pdf_document *pdf, pdf_obj *content, const Question &is)
 {
     fz_stream *stream = pdf_open_contents_stream(ctx, pdf, content);
-    kw_far_places places;
-    bool far = false;
-    fz_var(far);
+    bool answer = false;
+    fz_var(answer);
     fz_try(ctx)
     {
-        while (const size_t length = far ? 0 : fz_available(ctx, stream, 1 << 16)) {
-            far = places.read({ reinterpret_cast<const char *>(stream->rp), length });
+        while (const size_t length = answer ? 0 : fz_available(ctx, stream, 1 << 16)) {
+            answer = is({ reinterpret_cast<const char *>(stream->rp), length });
             stream->rp += length;
         }
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx) fz_rethrow(ctx);
-    return far;
+    return answer;
+}
+
+static bool isFar(fz_context *ctx, pdf_document *pdf, pdf_obj *content)
+{
+    size_t ending = 0;
+    kw_far_places places;
+    return askText(ctx, pdf, content, [&](std::string_view text) {
+        return kw_may_name_far_places(text, &ending);
+    }) && askText(ctx, pdf, content, [&](std::string_view text) { return places.read(text); });
 }
 
 using Known = std::unordered_map<int, bool>; // drawings, by number

@@ -6,6 +6,7 @@
 #include "tests/engine/table_test.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -168,6 +169,19 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
         for (const float zoom : { 0.5f, 1.f, 3.f, 6.25f })
             EXPECT_NEAR(darkness(zoom), one.dark, 10) << one.what << " " << zoom;
     }
+}
+
+TEST(FarPlaces, AreFoundWhereverTheyStand)
+{
+    for (size_t before = 0; before < 40; ++before)
+        for (size_t cut = 0; cut < 60; ++cut)
+            for (const char *number : { "1234567", "12345678" }) {
+                const std::string text = std::string(before, 'a') + number + std::string(12, ' ');
+                size_t ending = 0;
+                const bool found = kw_may_name_far_places(text.substr(0, cut), &ending)
+                    || (cut < text.size() && kw_may_name_far_places(text.substr(cut), &ending));
+                ASSERT_EQ(found, strlen(number) > 7) << before << " " << cut;
+            }
 }
 
 TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
