@@ -443,7 +443,12 @@ public:
             return;
         work = { id, pdf->file, { value, {}, 0 }, false };
         try {
-            helper = std::thread(kw_pdf_digest, &work);
+            helper = std::thread([this] {
+                try {
+                    kw_pdf_digest(&work);
+                } catch (const std::bad_alloc &) { // it is not done
+                }
+            });
         } catch (const std::system_error &) { // there are no more threads
         }
     }

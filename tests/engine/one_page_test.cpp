@@ -1,5 +1,6 @@
 // Screen, paper and files show one page.
 #include "engine/fitz/far_places.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/far_drawings.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
@@ -169,6 +170,36 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
         for (const float zoom : { 0.5f, 1.f, 3.f, 6.25f })
             EXPECT_NEAR(darkness(zoom), one.dark, 10) << one.what << " " << zoom;
     }
+}
+
+// Shapes that were recorded take no memory: nothing else asks for the time.
+TEST_F(OnePage, EndsWithItsTime)
+{
+    const TestContext ctx;
+    const float black = 0;
+    fz_display_list *list = fz_new_display_list(ctx, { 0, 0, 50, 50 });
+    fz_device *recorder = fz_new_list_device(ctx, list);
+    for (int i = 0; i < 1000; ++i) {
+        fz_path *path = fz_new_path(ctx);
+        fz_rectto(ctx, path, 1, 1, 9, 9);
+        fz_fill_path(
+            ctx, recorder, path, 0, fz_identity, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+        fz_drop_path(ctx, path);
+    }
+    fz_close_device(ctx, recorder);
+    fz_drop_device(ctx, recorder);
+
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_gray(ctx), 50, 50, nullptr, 0);
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
+    fz_cookie cookie = {};
+    kwpw_begin_time_limit(&cookie, -1);
+    fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+    EXPECT_TRUE(kwpw_end_time_limit());
+    EXPECT_LT(cookie.progress, 500);
+    fz_close_device(ctx, device);
+    fz_drop_device(ctx, device);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_display_list(ctx, list);
 }
 
 TEST(FarPlaces, AreFoundWhereverTheyStand)
