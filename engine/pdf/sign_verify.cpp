@@ -9,8 +9,10 @@
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/two_faces.h"
+#include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
@@ -25,6 +27,11 @@ struct kw_pdf_checked_value {
     kw_pdf_value_info info;
     int code;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
+    // Once the document was compared with what was signed: how it differs, and later signatures that show
+    // something.
+    bool compared = false;
+    kw_finding<int> changes = {};
+    std::vector<int> later = {};
 };
 
 struct kw_pdf_digesting {
@@ -37,7 +44,10 @@ struct kw_pdf_digesting {
 struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
+    const char *untold; // why nobody can tell how others read the file; else null
     std::unordered_map<int, kw_pdf_checked_value> by_id;
+    bool compared, edited; // all of them, with the document as it was changed here
+    int64_t signed_end;    // how far good signatures and timestamps reach
 };
 
 void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values)
@@ -160,58 +170,101 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return known->second.code;
 }
 
-// Whoever signs later answers for his picture, but not for what it hides.
-int findHiddenPage(
+// Whoever signs later answers for his picture, but not for what it hides. Of these signatures, which are in
+// order.
+kw_finding<int> findHiddenPage(
     fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
 {
     for (ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         const auto known = checked->by_id.find(signature->id);
-        if (known == checked->by_id.end()
-            || std::find(later.begin(), later.end(), signature->id) == later.end())
+        if (known == checked->by_id.end() || !std::binary_search(later.begin(), later.end(), signature->id))
             continue;
-        if (known->second.hidden_page < 0)
-            known->second.hidden_page = kw_pdf_hides_content(ctx, pdf, signature);
+        if (known->second.hidden_page < 0) {
+            const kw_finding<int> page = kw_pdf_hides_content(ctx, pdf, signature);
+            if (page.untold)
+                return page;
+            known->second.hidden_page = page.value;
+        }
         if (known->second.hidden_page > 0)
-            return known->second.hidden_page;
+            return { known->second.hidden_page, nullptr };
     }
-    return 0;
+    return { 0, nullptr };
 }
 
-// How far good signatures and timestamps reach, of which the last one is listed last. Those that show nothing
-// don't count among the changes.
-int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int64_t end)
+bool isForeign(int code) { return code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY; }
+
+// Later signatures are asked for what they have found themselves.
+void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
+    kw_pdf_checked_values *checked, int id, kw_pdf_checked_value *own)
 {
-    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
-    for (auto signature = all.rbegin(); signature != all.rend(); ++signature) {
+    const char *untold = nullptr;
+    own->later.clear();
+    const kw_pdf_value_judge judge = [&](int other) -> int64_t {
+        const auto known = checked->by_id.find(other);
+        if (known == checked->by_id.end() || !known->second.compared
+            || (known->second.changes.value & PDF_PAGES_CHANGED))
+            return 0;
+        untold = untold ? untold : known->second.changes.untold;
+        own->later.push_back(other);
+        return known->second.value.end();
+    };
+    own->changes = kw_find_out(ctx, "what was changed since a signature", 0,
+        [&] { return kw_pdf_changed_since(ctx, pdf, password, id, own->value.end(), judge); });
+    own->changes.untold = own->changes.untold ? own->changes.untold : untold;
+    own->compared = true;
+    std::sort(own->later.begin(), own->later.end());
+}
+
+// Each signature is compared once, the latest first: it is asked by all those before it.
+void compareAll(fz_context *ctx, pdf_document *pdf, const char *password, kw_pdf_checked_values *checked)
+{
+    const bool edited = pdf_has_unsaved_changes(ctx, pdf);
+    if (checked->compared && !edited && !checked->edited)
+        return;
+    std::vector<std::pair<int64_t, int>> ends;
+    checked->signed_end = 0;
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
         kw_pdf_value_info info;
-        if (!kw_pdf_read_signature_value(ctx, pdf, (*signature)->id, &value))
+        if (!kw_pdf_read_signature_value(ctx, pdf, signature->id, &value))
             continue;
-        if (value.end() <= end)
-            return end;
-        if (checkValue(ctx, pdf, checked, (*signature)->id, value, &info) == 0)
-            return value.end();
+        const int code = checkValue(ctx, pdf, checked, signature->id, value, &info);
+        checked->by_id[signature->id].compared = false;
+        if (code == 0 || (isForeign(code) && coversFile(ctx, pdf, checked, value)))
+            ends.emplace_back(value.end(), signature->id);
+        if (code == 0)
+            checked->signed_end = std::max(checked->signed_end, value.end());
     }
-    return end;
+    std::sort(ends.rbegin(), ends.rend());
+    for (const auto &[end, id] : ends)
+        compareWithSigned(ctx, pdf, password, checked, id, &checked->by_id[id]);
+    checked->compared = true;
+    checked->edited = edited;
+}
+
+// Somebody whom nobody here knows, or who has signed in a way that is not understood here: what he shows on
+// the pages could be anything.
+bool isStranger(const kw_pdf_checked_value &signature, ofd_provider *provider)
+{
+    const kw_pdf_value_info &info = signature.info;
+    return isForeign(signature.code) || info.weak_digest
+        || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
 }
 
 // Whoever signs a form that its author has opened to others knows that they go on filling it in.
 bool isOpenForm(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
 {
-    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
-        kw_pdf_signature_value value;
-        kw_pdf_value_info info;
-        bool opens = false;
-        fz_var(opens);
-        fz_try(ctx) opens = kw_pdf_opens_form(ctx, pdf, signature->id);
-        fz_catch(ctx) fz_warn(ctx, "cannot read a signature's rights: %s", fz_caught_message(ctx));
-        if (opens && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() < end
-            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0 && !info.weak_digest
-            && provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)))
-            return true;
-    }
-    return false;
+    const auto opens = [&](int id) {
+        return kw_find_out(ctx, "a signature's rights", false, [&] {
+            return kw_pdf_opens_form(ctx, pdf, id);
+        }).value;
+    };
+    return std::any_of(checked->by_id.begin(), checked->by_id.end(), [&](const auto &each) {
+        return each.second.code == 0 && each.second.value.end() < end
+            && (each.second.changes.value & PDF_CERTIFIED) && opens(each.first)
+            && !isStranger(each.second, provider);
+    });
 }
 
 // What was done since, for the user; empty when it leaves no doubt.
@@ -222,6 +275,10 @@ std::string doubtAbout(int changes, bool strangers)
         return "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
     if (changes & PDF_CHANGED_OTHERWISE)
         return "签章有效，但之后文档有其他改动，所显示的内容可能与签章时不同。";
+    if (changes & PDF_ATTACHED)
+        return "签章有效，但之后添加了附件，附件不受该签章保护。"
+            + std::string(changes & PDF_COMMENTED ? "签章之后还添加了批注，批注可能遮盖原文。" : "")
+            + (filled ? "签章之后填写了表单。" : "");
     if (changes & PDF_COMMENTED)
         return "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。"
             + std::string(filled ? "签章之后填写了表单。" : "");
@@ -229,57 +286,35 @@ std::string doubtAbout(int changes, bool strangers)
 }
 
 // 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when others have changed something since that the signer does not
-// answer for, or have signed in a way that is not understood here: what they show on the pages could be
-// anything. -1 when it cannot be told. The verdict has the words for doubts.
-int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end, std::vector<int> *later)
+// answer for, or nobody can tell. The verdict has the words for that.
+int judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked,
+    ofd_signature *signature)
 {
-    bool strangers = false;
-    const kw_pdf_value_judge judge = [&](int other) -> int64_t {
-        kw_pdf_signature_value value;
-        kw_pdf_value_info info;
-        // A value that ends no later is none of a later signature; that saves its digest.
-        if (!kw_pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
-            return 0;
-        const int code = checkValue(ctx, pdf, checked, other, value, &info);
-        const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
-        if (code && !foreign)
-            return 0;
-        strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
-        later->push_back(other);
-        return value.end();
-    };
-    int changes = -1;
-    fz_var(changes);
-    fz_try(ctx) changes = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
-    fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
-    signature->open_parts = lastSignedEnd(ctx, pdf, checked, end) < pdf->file_size ? KWPW_OPEN_LATER_STATE
-                                                                                   : 0;
-    if (changes < 0) {
-        signature->verdict = "无法确定签章之后文档是否被修改";
-        return -1;
-    }
-    if (changes & PDF_PAGES_CHANGED)
+    const kw_pdf_checked_value &own = checked->by_id[signature->id];
+    int changes = own.changes.value;
+    signature->open_parts = checked->signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
+    if (changes & PDF_PAGES_CHANGED) {
+        if (changes & PDF_ATTACHED)
+            signature->verdict = "签章之后文档的附件被更换或删除。";
         return KWPW_PAGES_CHANGED;
+    }
+    if (own.changes.untold) {
+        signature->verdict = kw_untold_text(own.changes.untold, "签章之后文档是否被修改");
+        return PARTLY_COVERED;
+    }
     // Who repairs a file in his own way may find other objects in what nobody has signed.
     if (pdf->repair_attempted && signature->open_parts)
         changes |= PDF_CHANGED_OTHERWISE;
     if (changes & PDF_FILLED_IN) {
         signature->open_parts |= KWPW_OPEN_FORM;
-        changes |= isOpenForm(ctx, pdf, provider, checked, end) ? PDF_CERTIFIED : 0;
+        changes |= isOpenForm(ctx, pdf, provider, checked, own.value.end()) ? PDF_CERTIFIED : 0;
     }
+    if (changes & PDF_ATTACHED)
+        signature->open_parts |= KWPW_OPEN_ATTACHMENTS;
+    const bool strangers = std::any_of(own.later.begin(), own.later.end(),
+        [&](int other) { return isStranger(checked->by_id[other], provider); });
     signature->verdict = doubtAbout(changes, strangers);
     return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
-}
-
-bool hasTwoFaces(fz_context *ctx, pdf_document *pdf)
-{
-    int page = 0;
-    fz_var(page);
-    fz_try(ctx) page = kw_pdf_find_two_faced_page(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "cannot tell what is printed: %s", fz_caught_message(ctx));
-    return page > 0;
 }
 
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
@@ -306,23 +341,28 @@ void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &inf
     signature->seal.method = methodName(info);
 }
 
-// Whether the pages say what a signature with a good value has signed. The verdict has the words for doubts.
-int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end)
+// Whether the pages say what a signature with a good value has signed: 0, or a doubt in the words of the
+// verdict.
+int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, ofd_signature *signature)
 {
-    std::vector<int> later;
-    const int changed = changesSince(ctx, pdf, password, provider, checked, signature, end, &later);
-    if (changed)
-        return changed < 0 ? int(SES_BAD_SIGNATURE) : changed;
-    if (const int hidden = findHiddenPage(ctx, pdf, checked, later))
-        signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden) + " 页的内容。";
+    const kw_finding<int> hidden = findHiddenPage(ctx, pdf, checked, checked->by_id[signature->id].later);
+    if (hidden.value)
+        signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden.value)
+            + " 页的内容。";
+    else if (hidden.untold)
+        signature->verdict = kw_untold_text(hidden.untold, "之后的签章是否遮盖文档内容");
     else if (checked->places.ambiguous)
         signature->verdict = ofd_verify_text(OTHER_READING);
-    else if (hasTwoFaces(ctx, pdf))
-        signature->verdict = ofd_verify_text(TWO_FACED);
-    else
-        return 0;
-    return PARTLY_COVERED;
+    else if (checked->untold)
+        signature->verdict = kw_untold_text(checked->untold, "文件是否只有一种读法");
+    else {
+        const kw_finding<int> page = kw_find_out(
+            ctx, "what is printed", 0, [&] { return kw_pdf_find_two_faced_page(ctx, pdf); });
+        signature->verdict = page.value ? ofd_verify_text(TWO_FACED)
+            : page.untold ? kw_untold_text(page.untold, "打印的内容与屏幕上显示的是否相同")
+                          : "";
+    }
+    return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
 }
 
 // All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
@@ -378,45 +418,27 @@ bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &passwor
     const int64_t first = firstSignedEnd(ctx, pdf);
     if (first >= pdf->file_size || pdf->repair_attempted)
         return false;
-    pdf_document *other = nullptr;
-    bool hides = true; // as long as nobody knows
-    fz_var(other);
+    pdf_document *other = kw_pdf_open_beginning(ctx, pdf->file, pdf->file_size, password.c_str());
+    bool hides = false;
     fz_var(hides);
-    fz_try(ctx)
-    {
-        other = kw_pdf_open_beginning(ctx, pdf->file, pdf->file_size, password.c_str());
-        hides = kw_pdf_hides_objects(ctx, pdf, other, first);
-    }
+    fz_try(ctx) hides = kw_pdf_hides_objects(ctx, pdf, other, first);
     fz_always(ctx) pdf_drop_document(ctx, other);
-    fz_catch(ctx) fz_warn(ctx, "cannot read the file anew: %s", fz_caught_message(ctx));
+    fz_catch(ctx) fz_rethrow(ctx);
     return hides;
 }
 
-bool endsEarly(fz_context *ctx, pdf_document *pdf)
-{
-    bool ends = true; // as long as nobody knows
-    fz_var(ends);
-    fz_try(ctx) ends = kw_pdf_ends_drawings_early(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "cannot read the drawings: %s", fz_caught_message(ctx));
-    return ends;
-}
-
-// Where nothing is known of a file, no signature in it is good.
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
 {
-    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {} };
-    fz_try(ctx)
-    {
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {}, false,
+        false, 0 };
+    const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places);
-        checked->places.ambiguous = checked->places.ambiguous || hidesObjects(ctx, pdf, password)
-            || endsEarly(ctx, pdf);
-    }
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
-        checked->places.stretches.assign(2, { 0, INT64_MAX });
-    }
+        return checked->places.ambiguous || hidesObjects(ctx, pdf, password)
+            || kw_pdf_ends_drawings_early(ctx, pdf);
+    });
+    checked->places.ambiguous = found.value;
+    checked->untold = found.untold;
     return checked;
 }
 
@@ -545,14 +567,17 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
     if (code == SES_UNSUPPORTED
         && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
-        std::vector<int> later;
-        const int changed = changesSince(
-            ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
+        compareAll(ctx, pdf, password.c_str(), *checked);
+        const int changed = judgeChanges(ctx, pdf, provider, *checked, signature);
         code = changed == KWPW_PAGES_CHANGED ? changed : code;
-        signature->verdict.clear();
+        if (!changed || code != changed)
+            signature->verdict.clear();
     }
-    if (code == 0)
-        code = judgePages(ctx, pdf, password.c_str(), provider, *checked, signature, value.end());
+    if (code == 0) {
+        compareAll(ctx, pdf, password.c_str(), *checked);
+        code = judgeChanges(ctx, pdf, provider, *checked, signature);
+        code = code ? code : judgePages(ctx, pdf, *checked, signature);
+    }
     const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
     if (maker && !isStranger
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
@@ -574,8 +599,11 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
-    if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
-        signature->verdict = ofd_verify_text(OTHER_PICTURE);
+    const kw_finding<bool> shown = ofd_is_wrong(code) ? kw_finding<bool>{ true, nullptr }
+                                                      : kw_pdf_shows_seal(ctx, pdf, signature, files.seal);
+    if (!shown.value) {
+        signature->verdict = shown.untold ? kw_untold_text(shown.untold, "页面上的图案是否为这枚印章的图样")
+                                          : ofd_verify_text(OTHER_PICTURE);
         if (code == SIGN_UNKNOWN_SIGNER)
             signature->verdict += ofd_unknown_signer_too;
         code = OTHER_PICTURE;
