@@ -358,9 +358,9 @@ int compareForms(fz_context *ctx, comparison *all)
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *annot = pdf_array_get(ctx, annots, k),
                     *looks = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
-            looks = looks ? looks : pdf_dict_get(ctx, old, PDF_NAME(DA));
-            if ((!pdf_dict_getp(ctx, annot, "AP/N") || (isWidget(ctx, annot) && drawsValues(ctx, all->now)))
-                && looks && !isSignatureField(ctx, annot)
+            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot);
+            looks = looks || !isField ? looks : pdf_dict_get(ctx, old, PDF_NAME(DA));
+            if (looks && (!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now)))
                 && (differs || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))
                 return PDF_PAGES_CHANGED;
         }

@@ -4,6 +4,7 @@
 #include "crypto/ses.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/steady_file.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
@@ -16,6 +17,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <cstring>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -427,6 +429,22 @@ bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &passwor
     return hides;
 }
 
+// Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
+// rights are kept under the true one (ISO 32000-2, 7.6.4.4.12).
+bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_crypt *crypt = kw_pdf_crypt(pdf);
+    if (!crypt || pdf_crypt_revision(ctx, crypt) < 5)
+        return false;
+    unsigned char plain[16], start[16] = {};
+    fz_aes aes;
+    fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, crypt), 256);
+    fz_aes_crypt_cbc(
+        &aes, FZ_AES_DECRYPT, sizeof plain, start, pdf_crypt_permissions_encryption(ctx, crypt), plain);
+    const unsigned rights = plain[0] | plain[1] << 8 | plain[2] << 16 | unsigned(plain[3]) << 24;
+    return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
+}
+
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {}, false,
@@ -434,7 +452,7 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places);
-        return checked->places.ambiguous || hidesObjects(ctx, pdf, password)
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || hidesObjects(ctx, pdf, password)
             || kw_pdf_ends_drawings_early(ctx, pdf);
     });
     checked->places.ambiguous = found.value;
@@ -596,6 +614,10 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             provider, info.carried, when, code, isStranger ? against : std::string(), signature);
     if (code == 0 && info.is_timestamp)
         signature->verdict = "文档时间戳有效，此后文档未被修改。";
+    if (code == SIGN_UNKNOWN_SIGNER && info.is_timestamp) { // that says nothing of who signed
+        signature->verdict = "文档时间戳之后文档未被修改，但本机不认识签发该时间戳的机构，无法确认其时间。";
+        code = PARTLY_COVERED;
+    }
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
