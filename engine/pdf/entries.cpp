@@ -210,12 +210,13 @@ bool kw_pdf_part_walk::isNew(int number, kw_pdf_kind kind)
 
 void kw_pdf_walk_on(fz_context *ctx, kw_pdf_part_walk *walk, const kw_pdf_part &part)
 {
-    for (int i = 0; i < pdf_array_len(ctx, part.object); ++i)
-        walk->open.push_back({ pdf_array_get(ctx, part.object, i), part.kind });
-    for (int i = 0; i < pdf_dict_len(ctx, part.object); ++i) {
+    pdf_obj *object = pdf_resolve_indirect_chain(ctx, part.object);
+    for (int i = 0; i < pdf_array_len(ctx, object); ++i)
+        walk->open.push_back({ pdf_array_get(ctx, object, i), part.kind });
+    for (int i = 0; i < pdf_dict_len(ctx, object); ++i) {
         const kw_pdf_entry entry = kw_pdf_entry_of(
-            part.kind, pdf_to_name(ctx, pdf_dict_get_key(ctx, part.object, i)));
+            part.kind, pdf_to_name(ctx, pdf_dict_get_key(ctx, object, i)));
         if (isWalked(entry))
-            walk->open.push_back({ pdf_dict_get_val(ctx, part.object, i), entry.kind });
+            walk->open.push_back({ pdf_dict_get_val(ctx, object, i), entry.kind });
     }
 }

@@ -130,14 +130,15 @@ bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
     return !((pdf_dict_get_int(ctx, pair.old, key) ^ pdf_dict_get_int(ctx, pair.now, key)) & ~locks);
 }
 
-void openEntry(fz_context *ctx, comparison *all, const object_pair &owner, pdf_obj *key, pdf_obj *now)
+void openEntry(
+    fz_context *ctx, comparison *all, const object_pair &owner, bool isStream, pdf_obj *key, pdf_obj *now)
 {
     const kw_pdf_entry entry = kw_pdf_entry_of(owner.kind, pdf_to_name(ctx, key));
     if (entry.use == USE_APART || entry.use == USE_LEADS || entry.use == USE_DESCRIBES
         || entry.use == USE_SIGNS
         || differsInLocksAlone(ctx, owner, key)
         // A repair corrects the length that a stream states: its bytes are compared.
-        || (pdf_name_eq(ctx, key, PDF_NAME(Length)) && pdf_is_stream(ctx, owner.now)))
+        || (isStream && pdf_name_eq(ctx, key, PDF_NAME(Length))))
         return;
     pdf_obj *old = owner.old == owner.now ? now : pdf_dict_get(ctx, owner.old, key);
     if (!old && entry.use == USE_ASKED)
@@ -149,24 +150,50 @@ void openEntry(fz_context *ctx, comparison *all, const object_pair &owner, pdf_o
                                          : entry.use });
 }
 
-int compareDicts(fz_context *ctx, comparison *all, const object_pair &pair)
+// The dictionaries are those that the pair refers to: looking for them again and again takes long in a file
+// of many revisions.
+int compareDicts(fz_context *ctx, comparison *all, const object_pair &pair, object_pair dicts)
 {
-    if (pdf_is_stream(ctx, pair.old) != pdf_is_stream(ctx, pair.now)
-        || (pdf_is_stream(ctx, pair.old) && !sameBytes(ctx, all, pair.old, pair.now)))
+    const bool isStream = pdf_is_stream(ctx, pair.now);
+    if (pdf_is_stream(ctx, pair.old) != isStream || (isStream && !sameBytes(ctx, all, pair.old, pair.now)))
         return meaningOf(pair.use);
-    for (int i = 0; i < pdf_dict_len(ctx, pair.now); ++i)
-        openEntry(ctx, all, pair, pdf_dict_get_key(ctx, pair.now, i), pdf_dict_get_val(ctx, pair.now, i));
-    for (int i = 0; pair.old != pair.now && i < pdf_dict_len(ctx, pair.old); ++i)
-        if (!pdf_dict_get(ctx, pair.now, pdf_dict_get_key(ctx, pair.old, i)))
-            openEntry(ctx, all, pair, pdf_dict_get_key(ctx, pair.old, i), nullptr);
+    for (int i = 0; i < pdf_dict_len(ctx, dicts.now); ++i)
+        openEntry(ctx, all, dicts, isStream, pdf_dict_get_key(ctx, dicts.now, i),
+            pdf_dict_get_val(ctx, dicts.now, i));
+    for (int i = 0; dicts.old != dicts.now && i < pdf_dict_len(ctx, dicts.old); ++i)
+        if (!pdf_dict_get(ctx, dicts.now, pdf_dict_get_key(ctx, dicts.old, i)))
+            openEntry(ctx, all, dicts, isStream, pdf_dict_get_key(ctx, dicts.old, i), nullptr);
     return 0;
 }
 
 // Whether a layer is hidden is listed by its reference: a copy of it would be seen.
-bool isOtherLayer(fz_context *ctx, pdf_obj *old, pdf_obj *now)
+bool isOtherLayer(fz_context *ctx, const object_pair &pair, pdf_obj *dict)
 {
-    return pdf_name_eq(ctx, pdf_dict_get(ctx, old, PDF_NAME(Type)), PDF_NAME(OCG))
-        && (pdf_to_num(ctx, old) != pdf_to_num(ctx, now) || pdf_to_gen(ctx, old) != pdf_to_gen(ctx, now));
+    return pair.old != pair.now && pdf_name_eq(ctx, pdf_dict_get(ctx, dict, PDF_NAME(Type)), PDF_NAME(OCG))
+        && (pdf_to_num(ctx, pair.old) != pdf_to_num(ctx, pair.now)
+            || pdf_to_gen(ctx, pair.old) != pdf_to_gen(ctx, pair.now));
+}
+
+// An object that stands in the same bytes in both states is read once.
+void joinPair(fz_context *ctx, comparison *all, object_pair *pair)
+{
+    const int number = pdf_to_num(ctx, pair->now);
+    if (!number || number != pdf_to_num(ctx, pair->old)
+        || pdf_to_gen(ctx, pair->old) != pdf_to_gen(ctx, pair->now))
+        return;
+    pdf_obj *length = pdf_dict_get(ctx, pdf_resolve_indirect_chain(ctx, pair->now), PDF_NAME(Length));
+    const bool touched = isTouched(ctx, all, number)
+        || (pdf_is_indirect(ctx, length) && isTouched(ctx, all, pdf_to_num(ctx, length)));
+    pair->old = !touched ? pair->now : pair->old == pair->now ? inOldState(ctx, all, pair->now) : pair->old;
+}
+
+bool sameValues(fz_context *ctx, pdf_obj *old, pdf_obj *now, kw_pdf_kind kind)
+{
+    const float unseen = 0.006f; // points: programs round places
+    return old == now
+        || (kind == KIND_DATA && pdf_is_number(ctx, old) && pdf_is_number(ctx, now)
+                ? std::fabs(pdf_to_real(ctx, old) - pdf_to_real(ctx, now)) < unseen
+                : old && now && pdf_objcmp_resolve(ctx, old, now) == 0);
 }
 
 // One step: what lies inside is put on the list.
@@ -175,12 +202,6 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
     const int old = pdf_to_num(ctx, pair.old), now = pdf_to_num(ctx, pair.now);
     if ((pair.kind == KIND_DATA || pair.kind == KIND_PAGE_TREE) && all->pages.count(now))
         return old == now ? 0 : meaningOf(pair.use);
-    if (now && old == now && pdf_to_gen(ctx, pair.old) == pdf_to_gen(ctx, pair.now)) {
-        pdf_obj *length = pdf_dict_get(ctx, pair.now, PDF_NAME(Length));
-        const bool touched = isTouched(ctx, all, now)
-            || (pdf_is_indirect(ctx, length) && isTouched(ctx, all, pdf_to_num(ctx, length)));
-        pair.old = !touched ? pair.now : pair.old == pair.now ? inOldState(ctx, all, pair.now) : pair.old;
-    }
     pair.kind = kw_pdf_kind_of(ctx, pair.kind, pair.now);
     if (old && now) {
         const uint64_t both = uint64_t(old) << 32 | uint64_t(now) << 5 | unsigned(pair.kind);
@@ -190,26 +211,26 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
     }
     if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && pair.use == USE_SHOWS && old)
         all->drawings.insert(old);
-    const bool noneOld = !pair.old || pdf_is_null(ctx, pair.old),
-               none = !pair.now || pdf_is_null(ctx, pair.now);
+    joinPair(ctx, all, &pair);
+    const auto objectOf = [ctx](pdf_obj *reference) {
+        pdf_obj *object = pdf_resolve_indirect_chain(ctx, reference);
+        return pdf_is_null(ctx, object) ? nullptr : object;
+    };
+    const object_pair found = { objectOf(pair.old), objectOf(pair.now), pair.kind, pair.use };
     const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) {
-        return (noneOld || is(ctx, pair.old)) && (none || is(ctx, pair.now)) && !(none && noneOld);
+        return (found.old || found.now) && (!found.old || is(ctx, found.old))
+            && (!found.now || is(ctx, found.now));
     };
     if (areBoth(pdf_is_dict))
-        return isOtherLayer(ctx, pair.old, pair.now) ? int(PDF_PAGES_CHANGED) : compareDicts(ctx, all, pair);
-    if (areBoth(pdf_is_array)) {
-        const int length = pdf_array_len(ctx, pair.now);
-        for (int i = 0; i < length; ++i)
-            all->open.push_back(
-                { pdf_array_get(ctx, pair.old, i), pdf_array_get(ctx, pair.now, i), pair.kind, pair.use });
-        return length == pdf_array_len(ctx, pair.old) ? 0 : meaningOf(pair.use);
-    }
-    const float unseen = 0.006f; // points: programs round places
-    const bool same = pair.old == pair.now || (none && noneOld)
-        || (pair.kind == KIND_DATA && pdf_is_number(ctx, pair.old) && pdf_is_number(ctx, pair.now)
-                ? std::fabs(pdf_to_real(ctx, pair.old) - pdf_to_real(ctx, pair.now)) < unseen
-                : !none && !noneOld && pdf_objcmp_resolve(ctx, pair.old, pair.now) == 0);
-    return same ? 0 : meaningOf(pair.use);
+        return isOtherLayer(ctx, pair, found.old) ? int(PDF_PAGES_CHANGED)
+                                                  : compareDicts(ctx, all, pair, found);
+    if (!areBoth(pdf_is_array))
+        return sameValues(ctx, found.old, found.now, pair.kind) ? 0 : meaningOf(pair.use);
+    const int length = pdf_array_len(ctx, found.now);
+    for (int i = 0; i < length; ++i)
+        all->open.push_back(
+            { pdf_array_get(ctx, found.old, i), pdf_array_get(ctx, found.now, i), pair.kind, pair.use });
+    return length == pdf_array_len(ctx, found.old) ? 0 : meaningOf(pair.use);
 }
 
 // What the differences mean: some of kw_pdf_change.

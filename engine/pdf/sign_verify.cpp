@@ -237,9 +237,18 @@ void compareAll(fz_context *ctx, pdf_document *pdf, const char *password, kw_pdf
         if (code == 0)
             checked->signed_end = std::max(checked->signed_end, value.end());
     }
+    // Each is compared with the whole document, and MuPDF looks for every object in one revision after the
+    // other.
+    const int64_t objects = std::max(pdf_xref_len(ctx, pdf), 1),
+                  most = std::clamp<int64_t>(40000000 / (objects * pdf->num_xref_sections), 4, 200);
     std::sort(ends.rbegin(), ends.rend());
-    for (const auto &[end, id] : ends)
-        compareWithSigned(ctx, pdf, password, checked, id, &checked->by_id[id]);
+    for (size_t i = 0; i < ends.size(); ++i) {
+        kw_pdf_checked_value &own = checked->by_id[ends[i].second];
+        if (int64_t(i) < most)
+            compareWithSigned(ctx, pdf, password, checked, ends[i].second, &own);
+        else
+            own.changes = { 0, "签章过多" };
+    }
     checked->compared = true;
     checked->edited = edited;
 }
