@@ -200,7 +200,8 @@ bool sameValues(fz_context *ctx, pdf_obj *old, pdf_obj *now, kw_pdf_kind kind)
 int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
 {
     const int old = pdf_to_num(ctx, pair.old), now = pdf_to_num(ctx, pair.now);
-    if ((pair.kind == KIND_DATA || pair.kind == KIND_PAGE_TREE) && all->pages.count(now))
+    const bool names = pair.kind == KIND_DATA || pair.kind == KIND_ACTION || pair.kind == KIND_PAGE_TREE;
+    if (names && all->pages.count(now)) // it is compared itself
         return old == now ? 0 : meaningOf(pair.use);
     pair.kind = kw_pdf_kind_of(ctx, pair.kind, pair.now);
     if (old && now) {

@@ -445,11 +445,17 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     pdf_crypt *crypt = kw_pdf_crypt(pdf);
     if (!crypt || pdf_crypt_revision(ctx, crypt) < 5)
         return false;
-    unsigned char plain[16], start[16] = {};
+    pdf_obj *protection = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Encrypt)), *own = nullptr;
+    if (const int number = pdf_to_num(ctx, protection)) // its strings are not encrypted
+        protection = own = pdf_load_unencrypted_object(ctx, pdf, number);
+    size_t length = 0;
+    const char *sealed = pdf_to_string(ctx, pdf_dict_get(ctx, protection, PDF_NAME(Perms)), &length);
+    unsigned char plain[16] = {}, start[16] = {};
     fz_aes aes;
-    fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, crypt), 256);
-    fz_aes_crypt_cbc(
-        &aes, FZ_AES_DECRYPT, sizeof plain, start, pdf_crypt_permissions_encryption(ctx, crypt), plain);
+    if (length >= sizeof plain && !fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, crypt), 256))
+        fz_aes_crypt_cbc(&aes, FZ_AES_DECRYPT, sizeof plain, start,
+            reinterpret_cast<const unsigned char *>(sealed), plain);
+    pdf_drop_obj(ctx, own);
     const unsigned rights = plain[0] | plain[1] << 8 | plain[2] << 16 | unsigned(plain[3]) << 24;
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
