@@ -169,14 +169,25 @@ bool hasTwoShapes(fz_context *ctx, pdf_obj *file)
     return found;
 }
 
+// Letters of most fonts are known by their names. Where their codes count, MuPDF may take another table of
+// the font file than it should (9.6.5.4).
+bool goesByCodes(fz_context *ctx, pdf_obj *font)
+{
+    const int symbolic = 4, other = 32;
+    const int flags = pdf_dict_get_int(
+        ctx, pdf_dict_get(ctx, font, PDF_NAME(FontDescriptor)), PDF_NAME(Flags));
+    return !pdf_dict_get(ctx, font, PDF_NAME(Encoding)) || (flags & (symbolic | other)) == symbolic;
+}
+
 // Of no kind that there is (9.5), or with two shapes for a letter.
 bool isOddFont(fz_context *ctx, looks *all, pdf_obj *font)
 {
     const char *kind = pdf_dict_get_name(ctx, font, PDF_NAME(Subtype));
-    pdf_obj *file = strcmp(kind, "TrueType") ? nullptr : pdf_dict_getp(ctx, font, "FontDescriptor/FontFile2");
-    return !isOneOf(kind, { "Type0", "Type1", "MMType1", "Type3", "TrueType" })
-        || (pdf_is_stream(ctx, file) && all->walk.isNew(pdf_to_num(ctx, file), KIND_INK)
-            && hasTwoShapes(ctx, file));
+    if (!isOneOf(kind, { "Type0", "Type1", "MMType1", "Type3", "TrueType" }))
+        return true;
+    pdf_obj *file = pdf_dict_getp(ctx, font, "FontDescriptor/FontFile2");
+    return !strcmp(kind, "TrueType") && goesByCodes(ctx, font) && pdf_is_stream(ctx, file)
+        && all->walk.isNew(pdf_to_num(ctx, file), KIND_INK) && hasTwoShapes(ctx, file);
 }
 
 // Functions that change all colours are left out here (10.5).
