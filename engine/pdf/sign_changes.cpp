@@ -20,6 +20,8 @@
 
 namespace {
 
+using name_set = std::set<std::string, std::less<>>; // asked without a copy
+
 struct object_pair { // one object, where both states have it in the same bytes
     pdf_obj *old, *now;
     kw_pdf_kind kind;
@@ -40,7 +42,7 @@ struct comparison {
     std::vector<pdf_obj *> held;
     std::map<std::pair<int, int>, bool> streams; // whose bytes were compared
     std::unordered_set<int> drawings;            // of the old state
-    std::set<std::string> new_names;             // of resources
+    name_set new_names;                          // of resources
     kw_pdf_sign_rights rights;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
@@ -477,36 +479,30 @@ int comparePage(fz_context *ctx, comparison *all, int number)
 
 // ---- names that drawings ask for ----
 
-// As drawings write them behind a slash (7.3.5).
-std::string readName(const std::string &text, size_t at, size_t end)
+// Of all that follows a slash, also in data that are no words of a drawing.
+bool usesName(fz_context *ctx, fz_buffer *drawing, const name_set &names)
 {
-    std::string name;
-    for (; at < end; ++at) {
-        const bool coded = text[at] == '#' && end - at > 2 && isxdigit((unsigned char)text[at + 1])
-            && isxdigit((unsigned char)text[at + 2]);
-        const char code = coded ? char(std::stoi(text.substr(at + 1, 2), nullptr, 16)) : '\0';
-        name += code ? code : text[at];
-        at += code ? 2 : 0;
+    const auto from = reinterpret_cast<const char *>(drawing->data), end = from + drawing->len;
+    fz_stream *stream = fz_open_buffer(ctx, drawing);
+    pdf_lexbuf word;
+    bool uses = false;
+    fz_var(uses);
+    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
+    fz_try(ctx) for (auto at = std::find(from, end, '/'); at < end && !uses; at = std::find(at + 1, end, '/'))
+    {
+        fz_seek(ctx, stream, at - from, SEEK_SET);
+        uses = pdf_lex(ctx, stream, &word) == PDF_TOK_NAME && names.count(word.scratch);
     }
-    return name;
+    fz_always(ctx)
+    {
+        pdf_lexbuf_fin(ctx, &word);
+        fz_drop_stream(ctx, stream);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return uses;
 }
 
-// The last name may go on in the next part of a page's drawing.
-bool usesName(fz_buffer *drawing, const std::set<std::string> &names)
-{
-    const std::string text(reinterpret_cast<const char *>(drawing->data), drawing->len);
-    for (size_t at = text.find('/'); at != std::string::npos; at = text.find('/', at)) {
-        const size_t end = text.find_first_of(std::string("\0\t\n\f\r ()<>[]{}/%", 16), ++at);
-        const std::string name = readName(text, at, std::min(end, text.size()));
-        const auto found = names.lower_bound(name);
-        if (found != names.end()
-            && (*found == name || (end == std::string::npos && found->compare(0, name.size(), name) == 0)))
-            return true;
-    }
-    return false;
-}
-
-bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const std::set<std::string> &names)
+bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const name_set &names)
 {
     pdf_obj *object = pdf_load_object(ctx, pdf, drawing);
     const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image)),
@@ -515,8 +511,11 @@ bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const std::set<std
     if (picture || !pdf_obj_num_is_stream(ctx, pdf, drawing))
         return asks;
     fz_buffer *bytes = pdf_load_stream_number(ctx, pdf, drawing);
-    const bool uses = usesName(bytes, names);
-    fz_drop_buffer(ctx, bytes);
+    bool uses = false;
+    fz_var(uses);
+    fz_try(ctx) uses = usesName(ctx, bytes, names);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
     return uses;
 }
 
