@@ -90,8 +90,8 @@ const row rows[] = {
     { KIND_FIELD, "Kids TU TM DV", USE_DESCRIBES, KIND_DATA },
     { KIND_GROUND, "I IF", USE_FILLED_IN, KIND_INK },
     // 12.7.3
-    { KIND_FORM, "DR", USE_SHOWS, KIND_RESOURCES },
-    { KIND_FORM, "DA Q", USE_SHOWS, KIND_DATA },
+    { KIND_FORM, "DR", USE_APART, KIND_RESOURCES },
+    { KIND_FORM, "DA Q NeedAppearances", USE_APART, KIND_DATA },
     { KIND_FORM, "*", USE_DESCRIBES, KIND_DATA },
     { KIND_OTHER_FORM, "datasets form", USE_FILLED_IN, KIND_INK },
     { KIND_OTHER_FORM, "*", USE_SHOWS, KIND_INK },

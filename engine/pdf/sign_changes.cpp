@@ -295,7 +295,7 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->rights.closes && hasPlace(ctx, annot))
         return PDF_PAGES_CHANGED;
-    if (all->rights.takes_comments && !isWidget(ctx, annot)) {
+    if (all->rights.takes_comments && !isWidget(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(FT))) {
         const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
         if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS
             || kw_pdf_is_two_faced_annot(ctx, annot))
@@ -369,23 +369,31 @@ bool asksForNewFont(fz_context *ctx, pdf_obj *fonts, pdf_obj *others, const char
     return false;
 }
 
-// The form says how text looks that has no looks of its own.
+// The form says how text looks where a field does not say so itself, and has the fonts for what has no looks.
 int compareForms(fz_context *ctx, comparison *all)
 {
     pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now),
             *fonts = pdf_dict_getp(ctx, old, "DR/Font"), *others = pdf_dict_getp(ctx, now, "DR/Font");
-    const bool differs = compare(ctx, all, old, now, KIND_FORM);
-    if (!differs && pdf_dict_len(ctx, fonts) == pdf_dict_len(ctx, others))
+    const auto differs = [&](pdf_obj *key, kw_pdf_kind kind) {
+        return compare(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), kind) != 0;
+    };
+    const bool text = differs(PDF_NAME(DA), KIND_DATA)
+        || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
+    const bool resources = differs(PDF_NAME(DR), KIND_RESOURCES);
+    if (!text && !resources && pdf_dict_len(ctx, fonts) == pdf_dict_len(ctx, others))
         return 0;
     for (int i = 0; i < pdf_count_pages(ctx, all->now); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *annot = pdf_array_get(ctx, annots, k),
-                    *looks = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
-            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot);
-            looks = looks || !isField ? looks : pdf_dict_get(ctx, old, PDF_NAME(DA));
-            if (looks && (!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now)))
-                && (differs || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))
+                    *own = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
+            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot),
+                       isDrawn = !pdf_dict_getp(ctx, annot, "AP/N")
+                || (isField && drawsValues(ctx, all->now));
+            pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
+            if (looks
+                && ((text && (isDrawn || !own)) || (resources && isDrawn)
+                    || (isDrawn && asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks)))))
                 return PDF_PAGES_CHANGED;
         }
     }
