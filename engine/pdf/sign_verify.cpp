@@ -320,8 +320,6 @@ int judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_
         signature->open_parts |= KWPW_OPEN_FORM;
         changes |= isOpenForm(ctx, pdf, provider, checked, own.value.end()) ? PDF_CERTIFIED : 0;
     }
-    if (changes & PDF_ATTACHED)
-        signature->open_parts |= KWPW_OPEN_ATTACHMENTS;
     const bool strangers = std::any_of(own.later.begin(), own.later.end(),
         [&](int other) { return isStranger(checked->by_id[other], provider); });
     signature->verdict = doubtAbout(changes, strangers);
