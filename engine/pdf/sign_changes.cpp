@@ -343,20 +343,21 @@ bool isForReading(fz_context *ctx, pdf_obj *field)
 
 int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    const int found = compare(ctx, all, old, now, KIND_FIELD), number = pdf_to_num(ctx, now);
-    if (!(found & PDF_FILLED_IN)) {
-        if (!found && all->draws_anew && !isSignatureField(ctx, now))
-            all->drawn_anew.push_back(number);
-        return found;
+    const bool isSeal = isSignatureField(ctx, old);
+    const int number = pdf_to_num(ctx, now);
+    if (isSeal && !isSigned(ctx, old) && isSigned(ctx, now)) {
+        all->changed.push_back(number);
+        return all->rights.closes ? int(PDF_PAGES_CHANGED) : judgeSignature(ctx, all, now);
     }
-    if (all->rights.closes || !number)
-        return PDF_PAGES_CHANGED;
+    const int found = compare(ctx, all, old, now, KIND_FIELD);
+    if (!found && all->draws_anew && !isSeal)
+        all->drawn_anew.push_back(number);
+    if (!(found & PDF_FILLED_IN))
+        return found;
     all->changed.push_back(number);
-    if (isSignatureField(ctx, old))
-        return !isSigned(ctx, old) && isSigned(ctx, now) ? judgeSignature(ctx, all, now)
-                                                         : int(PDF_PAGES_CHANGED);
-    return isLocked(ctx, all, old) ? int(PDF_PAGES_CHANGED)
-                                   : found | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
+    return all->rights.closes || !number || isSeal || isLocked(ctx, all, old)
+        ? int(PDF_PAGES_CHANGED)
+        : found | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
 }
 
 bool asksForNewFont(fz_context *ctx, pdf_obj *fonts, pdf_obj *others, const char *looks)
