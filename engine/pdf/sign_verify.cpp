@@ -29,10 +29,10 @@ struct kw_pdf_checked_value {
     kw_pdf_value_info info;
     int code;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
-    // Once the document was compared with what was signed: how it differs, and later signatures that show
-    // something.
-    bool compared = false;
-    kw_finding<int> changes = {};
+    // How the document differs from what was signed, and the later signatures that show something; `edited`:
+    // as it was changed here meanwhile.
+    bool compared = false, edited = false;
+    kw_finding<int> changes = { 0, "签章过多" };
     std::vector<int> later = {};
 };
 
@@ -48,8 +48,6 @@ struct kw_pdf_checked_values {
     kw_pdf_places places;
     const char *untold; // why nobody can tell how others read the file; else null
     std::unordered_map<int, kw_pdf_checked_value> by_id;
-    bool compared, edited; // all of them, with the document as it was changed here
-    int64_t signed_end;    // how far good signatures and timestamps reach
 };
 
 void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values)
@@ -217,40 +215,44 @@ void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
     std::sort(own->later.begin(), own->later.end());
 }
 
-// Each signature is compared once, the latest first: it is asked by all those before it.
-void compareAll(fz_context *ctx, pdf_document *pdf, const char *password, kw_pdf_checked_values *checked)
+// Compares the signature and those after it, the latest first: each is asked by all before it.
+void compareFrom(fz_context *ctx, pdf_document *pdf, const char *password, kw_pdf_checked_values *checked,
+    int id, int64_t from)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
-    if (checked->compared && !edited && !checked->edited)
-        return;
     std::vector<std::pair<int64_t, int>> ends;
-    checked->signed_end = 0;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
         kw_pdf_value_info info;
-        if (!kw_pdf_read_signature_value(ctx, pdf, signature->id, &value))
-            continue;
-        const int code = checkValue(ctx, pdf, checked, signature->id, value, &info);
-        checked->by_id[signature->id].compared = false;
-        if (code == 0 || (isForeign(code) && coversFile(ctx, pdf, checked, value)))
-            ends.emplace_back(value.end(), signature->id);
-        if (code == 0)
-            checked->signed_end = std::max(checked->signed_end, value.end());
+        if ((edited || !checked->by_id.count(signature->id))
+            && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() >= from)
+            checkValue(ctx, pdf, checked, signature->id, value, &info);
+        const auto known = checked->by_id.find(signature->id);
+        if (known != checked->by_id.end() && known->second.value.end() >= from
+            && (known->second.code == 0 || isForeign(known->second.code)))
+            ends.emplace_back(known->second.value.end(), signature->id);
     }
-    // Each is compared with the whole document, and MuPDF looks for every object in one revision after the
-    // other.
+    // MuPDF looks for each object of the document in one revision after the other.
     const int64_t objects = std::max(pdf_xref_len(ctx, pdf), 1),
                   most = std::clamp<int64_t>(40000000 / (objects * pdf->num_xref_sections), 4, 200);
     std::sort(ends.rbegin(), ends.rend());
-    for (size_t i = 0; i < ends.size(); ++i) {
-        kw_pdf_checked_value &own = checked->by_id[ends[i].second];
-        if (int64_t(i) < most)
-            compareWithSigned(ctx, pdf, password, checked, ends[i].second, &own);
-        else
-            own.changes = { 0, "签章过多" };
+    ends.resize(std::min(ends.size(), size_t(most)));
+    for (const auto &[end, other] : ends) {
+        kw_pdf_checked_value &one = checked->by_id[other];
+        if (one.compared && !one.edited && !(edited && other == id))
+            continue;
+        compareWithSigned(ctx, pdf, password, checked, other, &one);
+        one.edited = edited;
     }
-    checked->compared = true;
-    checked->edited = edited;
+}
+
+// How far good signatures and timestamps reach.
+int64_t signedEnd(const kw_pdf_checked_values *checked)
+{
+    int64_t end = 0;
+    for (const auto &each : checked->by_id)
+        end = each.second.code == 0 ? std::max(end, each.second.value.end()) : end;
+    return end;
 }
 
 // Somebody whom nobody here knows, or who has signed in a way that is not understood here: what he shows on
@@ -303,7 +305,7 @@ int judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_
 {
     const kw_pdf_checked_value &own = checked->by_id[signature->id];
     int changes = own.changes.value;
-    signature->open_parts = checked->signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
+    signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
         if (changes & PDF_ATTACHED)
             signature->verdict = "签章之后文档的附件被更换或删除。";
@@ -460,8 +462,7 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
 
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
 {
-    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {}, false,
-        false, 0 };
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {} };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places);
@@ -596,16 +597,15 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
     const std::string against = provider->message;
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
-    if (code == SES_UNSUPPORTED
-        && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
-        compareAll(ctx, pdf, password.c_str(), *checked);
+    if (code == 0 || code == SES_UNSUPPORTED)
+        compareFrom(ctx, pdf, password.c_str(), *checked, signature->id, value.end());
+    if (code == SES_UNSUPPORTED) { // what was added since shows all the same
         const int changed = judgeChanges(ctx, pdf, provider, *checked, signature);
         code = changed == KWPW_PAGES_CHANGED ? changed : code;
         if (!changed || code != changed)
             signature->verdict.clear();
     }
     if (code == 0) {
-        compareAll(ctx, pdf, password.c_str(), *checked);
         code = judgeChanges(ctx, pdf, provider, *checked, signature);
         code = code ? code : judgePages(ctx, pdf, *checked, signature);
     }
