@@ -16,7 +16,7 @@ struct row {
 const row rows[] = {
     // 7.7.2
     { KIND_CATALOG, "Pages", USE_APART, KIND_PAGE_TREE },
-    { KIND_CATALOG, "AcroForm", USE_APART, KIND_FORM },
+    { KIND_CATALOG, "AcroForm", USE_APART, KIND_DATA },
     { KIND_CATALOG, "OCProperties OutputIntents Collection", USE_SHOWS, KIND_INK },
     { KIND_CATALOG, "Names", USE_SHOWS, KIND_NAMES },
     { KIND_CATALOG, "ViewerPreferences", USE_SHOWS, KIND_WISHES },
@@ -63,10 +63,9 @@ const row rows[] = {
 
     // 12.5
     { KIND_ANNOT,
-        "Type Subtype Rect Contents F AS Border C CA ca BM BS BE IC RC DA Q DS RD L LE LL LLE LLO Cap CO CP "
-        "IT "
-        "CL QuadPoints InkList Vertices Path Sy FS Name T Subj State StateModel RT OverlayText Repeat RO "
-        "Measure Dest A AA PA H FT Ff Opt MaxLen Sound Movie",
+        "Type Subtype Rect Contents F AS Border C CA ca BM BS BE IC RC DA Q DS RD L LE LL LLE LLO Cap CO "
+        "CP IT CL QuadPoints InkList Vertices Path Sy FS Name T Subj State StateModel RT OverlayText "
+        "Repeat RO Measure Dest A AA PA H FT Ff Opt MaxLen Sound Movie",
         USE_SHOWS, KIND_DATA },
     { KIND_ANNOT, "AP", USE_SHOWS, KIND_LOOKS },
     { KIND_ANNOT, "OC", USE_SHOWS, KIND_LAYER },
@@ -89,10 +88,7 @@ const row rows[] = {
     { KIND_FIELD, "Lock SV", USE_SIGNS, KIND_DATA },
     { KIND_FIELD, "Kids TU TM DV", USE_DESCRIBES, KIND_DATA },
     { KIND_GROUND, "I IF", USE_FILLED_IN, KIND_INK },
-    // 12.7.3
-    { KIND_FORM, "DR", USE_APART, KIND_RESOURCES },
-    { KIND_FORM, "DA Q NeedAppearances", USE_APART, KIND_DATA },
-    { KIND_FORM, "*", USE_DESCRIBES, KIND_DATA },
+    // 12.7.8
     { KIND_OTHER_FORM, "datasets form", USE_FILLED_IN, KIND_INK },
     { KIND_OTHER_FORM, "*", USE_SHOWS, KIND_INK },
     // 12.8.1

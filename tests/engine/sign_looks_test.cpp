@@ -218,3 +218,18 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
     EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 9 re f")), 0) << "beside the text";
     EXPECT_EQ(hides(file("Multiply", "1 0.9 0.9 rg 0 0 40 40 re f")), 0);
 }
+
+TEST(SignLooks, ACheckThatFailsFindsNothingAndSaysWhy)
+{
+    const TestContext ctx;
+    const auto fail = [&](int code) {
+        return kw_find_out(ctx, "anything", false, [&] {
+            ofd_throw(ctx, code, "no matter why");
+            return true;
+        });
+    };
+    EXPECT_FALSE(fail(OFD_ERROR_GENERIC).value);
+    EXPECT_STREQ(fail(OFD_ERROR_GENERIC).untold, "文件中有无法读取的内容");
+    EXPECT_STREQ(fail(OFD_ERROR_RESOURCE).untold, "检查用时过长");
+    EXPECT_EQ(kw_find_out(ctx, "anything", 0, [] { return 7; }).untold, nullptr);
+}
