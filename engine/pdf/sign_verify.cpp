@@ -447,7 +447,8 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
         return false;
     pdf_obj *protection = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Encrypt)), *own = nullptr;
     if (const int number = pdf_to_num(ctx, protection)) // its strings are not encrypted
-        protection = own = pdf_load_unencrypted_object(ctx, pdf, number);
+        own = pdf_load_unencrypted_object(ctx, pdf, number);
+    protection = own ? own : protection; // packed ones never are
     size_t length = 0;
     const char *sealed = pdf_to_string(ctx, pdf_dict_get(ctx, protection, PDF_NAME(Perms)), &length);
     unsigned char plain[16] = {}, start[16] = {};
