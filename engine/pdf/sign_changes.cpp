@@ -380,6 +380,7 @@ int compareForms(fz_context *ctx, comparison *all)
     };
     const bool text = differs(PDF_NAME(DA), KIND_DATA)
         || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
+    const bool says = pdf_dict_get(ctx, now, PDF_NAME(DA)); // some signers take that away: nothing looks so
     const bool resources = differs(PDF_NAME(DR), KIND_RESOURCES);
     if (!text && !resources && pdf_dict_len(ctx, fonts) == pdf_dict_len(ctx, others))
         return 0;
@@ -393,7 +394,7 @@ int compareForms(fz_context *ctx, comparison *all)
                 || (isField && drawsValues(ctx, all->now));
             pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
             if (looks
-                && ((text && (isDrawn || !own)) || (resources && isDrawn)
+                && ((text && (isDrawn || (!own && says))) || (resources && isDrawn)
                     || (isDrawn && asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks)))))
                 return PDF_PAGES_CHANGED;
         }
