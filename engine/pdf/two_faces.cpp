@@ -221,17 +221,12 @@ bool isOdd(fz_context *ctx, looks *all, const kw_pdf_part &part)
 
 // ---- annotations (12.5) ----
 
-bool isSeenOrPrinted(fz_context *ctx, pdf_obj *annot)
-{
-    return !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & PDF_ANNOT_IS_HIDDEN)
-        && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
-}
-
 bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
 {
     const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F));
-    return (flags & PDF_ANNOT_IS_PRINT) && (flags & (PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW))
-        && isSeenOrPrinted(ctx, annot);
+    return (flags & PDF_ANNOT_IS_PRINT) && !(flags & PDF_ANNOT_IS_HIDDEN)
+        && (flags & (PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW))
+        && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
 }
 
 // What has no looks of its own is drawn as if with a marker, or in thin lines.
@@ -314,17 +309,20 @@ bool draws(fz_context *ctx, pdf_obj *looks)
 
 bool hasOddAnnot(fz_context *ctx, looks *all, pdf_obj *annot)
 {
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
     pdf_obj *place = pdf_dict_get(ctx, annot, PDF_NAME(Rect)), *drawing = pdf_dict_getp(ctx, annot, "AP/N");
     if (isOnPaperAlone(ctx, annot))
         return true;
-    if (!drawing || (isBox(ctx, place) && !isSeenOrPrinted(ctx, annot))
-        || (pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)))
+    if ((pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen)
+        || (isBox(ctx, place) && fz_is_empty_rect(pdf_to_rect(ctx, place))))
+        return false;
+    all->walk.open.push_back({ pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER });
+    if (!drawing)
         return false;
     if (!isBox(ctx, place))
         return true;
     if (isLeftOutHere(ctx, annot))
         return draws(ctx, drawing);
-    all->walk.open.push_back({ pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER });
     all->walk.open.push_back({ drawing, KIND_LOOKS });
     return false;
 }

@@ -230,6 +230,14 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                     pdfStream(
                         "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "0") } },
             "partly", {}, "partly" },
+        { "a note in a layer on paper alone",
+            { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<</OFF[7 0 R]>>>>>>" },
+                { 5, page(ownPage + "/Annots[8 0 R]") },
+                { 7, "<</Type/OCG/Name(a)/Usage<</Print<</PrintState/ON>>>>>>" },
+                { 8,
+                    "<</Type/Annot/Subtype/FreeText/F 4/OC 7 0 R/Rect[9 9 99 99]/Contents(1)/DA(/Helv 9 "
+                    "Tf)>>" } },
+            "partly", {}, "partly" },
         { "a layer on paper alone",
             { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<<>>>>>>" },
                 { 5, page("/Resources<</Properties<</L 7 0 R>>>>/Contents 6 0 R") },
