@@ -264,20 +264,21 @@ bool isStranger(const kw_pdf_checked_value &signature, ofd_provider *provider)
         || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
 }
 
-// Whoever signs a form that its author has opened to others knows that they go on filling it in.
+// Whoever signs a form that its author has opened to others knows that they go on filling it in. Only the
+// first signature is an author's (12.8.2.2).
 bool isOpenForm(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
 {
-    const auto opens = [&](int id) {
-        return kw_find_out(ctx, "a signature's rights", false, [&] {
-            return kw_pdf_opens_form(ctx, pdf, id);
-        }).value;
-    };
-    return std::any_of(checked->by_id.begin(), checked->by_id.end(), [&](const auto &each) {
-        return each.second.code == 0 && each.second.value.end() < end
-            && (each.second.changes.value & PDF_CERTIFIED) && opens(each.first)
-            && !isStranger(each.second, provider);
-    });
+    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
+    const int first = all.empty() ? 0 : all.front()->id;
+    const bool opens = first && kw_find_out(ctx, "a signature's rights", false, [&] {
+        return kw_pdf_opens_form(ctx, pdf, first);
+    }).value;
+    kw_pdf_signature_value value;
+    kw_pdf_value_info info;
+    return opens && kw_pdf_read_signature_value(ctx, pdf, first, &value) && value.end() < end
+        && checkValue(ctx, pdf, checked, first, value, &info) == 0
+        && !isStranger(checked->by_id[first], provider);
 }
 
 // What was done since, for the user; empty when it leaves no doubt.
