@@ -206,9 +206,9 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
     if (names && all->pages.count(now)) // it is compared itself
         return old == now ? 0 : meaningOf(pair.use);
     pair.kind = kw_pdf_kind_of(ctx, pair.kind, pair.now);
-    if (old && now) {
+    if ((old && now) || !pair.old || !pair.now) { // what one state lacks may lead back to itself, too
         const uint64_t both = uint64_t(old) << 32 | uint64_t(now) << 5 | unsigned(pair.kind);
-        if (!all->seen.insert(both).second)
+        if ((old || now) && !all->seen.insert(both).second)
             return 0;
         all->fresh.push_back(both);
     }

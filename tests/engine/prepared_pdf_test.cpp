@@ -161,6 +161,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "an entry that stands there twice and says the same", {}, "0",
             { { 5, page("/Resources<<>>/Rotate 0/Contents 6 0 R/Rotate 0/CropBox[0 0 595.276 841.890]") } },
             "0" },
+        { "what leads back to itself", {}, "0", { { 1, "+/AA 90 0 R" }, { 90, "<</O 90 0 R>>" } }, "0" },
         { "what nobody knows", {}, "0", { { 1, "+/OpenAction<</S/JavaScript/JS(a)>>" } }, "partly" },
         { "a comment on paper alone",
             { { 5, page(ownPage + "/Annots[7 0 R]") },
