@@ -196,12 +196,11 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     bool done;
     if (isWebUrl(path)) {
         const QByteArray data = savedState(embedFonts);
+        m_lastError = QStringLiteral("文件上传失败");
         done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
         if (!alive)
             return false;
-        if (!done)
-            m_lastError = QStringLiteral("文件上传失败");
-        else if (switchToPath)
+        if (done && switchToPath)
             changeDocStatus(false);
     } else if (switchToPath) {
         const auto save = embedFonts ? kwEngine()->document_ofd_embedded_font_saveas
@@ -337,13 +336,13 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
-    if (copy) {
-        kwEngine()->document_hide_same_layers(d->handle(), copy);
-        use.unlock();
-    }
     kwpw_document *source = copy ? copy : d->handle();
-    const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
-        QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    kwpw_result result = copy ? kwEngine()->document_show_same(d->handle(), copy) : KWPW_OK;
+    if (copy)
+        use.unlock();
+    if (result == KWPW_OK)
+        result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
+            QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
     if (result != KWPW_OK) {
         const QString cause = takeText(kwEngine()->error_message(source, KWPW_FAILED));
         *reason = result == KWPW_PAGE_UNREADABLE ? cause : systemReason(cause);
@@ -365,7 +364,10 @@ std::unique_ptr<KWHttpFile> KWFixedDocument::newUpload()
     auto transfer = std::make_unique<KWHttpFile>(nullptr);
     if (QThread::currentThread() == thread())
         transfer->setWorkRunner(m_runner);
-    connect(transfer.get(), &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
+    connect(transfer.get(), &IKWHttpFile::uploadURLError, this, [this, sender = transfer.get()] {
+        m_lastError = withReason(QStringLiteral("文件上传失败"), sender->reason());
+        emit uploadURLError();
+    });
     connect(transfer.get(), &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
     return transfer;
 }

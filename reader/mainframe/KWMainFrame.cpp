@@ -3,17 +3,21 @@
 #include <QClipboard>
 #include <QCloseEvent>
 #include <QDesktopServices>
+#include <QEventLoop>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMenu>
 #include <QMimeData>
 #include <QPainter>
 #include <QScreen>
+#include <QSessionManager>
 #include <QStackedWidget>
+#include <QTimer>
 #include <QUrl>
 #include <QVBoxLayout>
 
 #include "base/IKWConfigManager.h"
+#include "base/KWText.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWHomePage.h"
@@ -56,6 +60,11 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
         setWindowFlags(
             Qt::Window | Qt::FramelessWindowHint | Qt::WindowSystemMenuHint | Qt::WindowMinMaxButtonsHint);
         setWindowIcon(svgPixmap(themeFile(QStringLiteral("home/product.svg")), 64, 64));
+        QGuiApplication::setFallbackSessionManagementEnabled(false); // it takes a question for a refusal
+        connect(qApp, &QGuiApplication::commitDataRequest, this, &KWMainFrame::endSession);
+        // The next login would bring a window without the documents.
+        connect(qApp, &QGuiApplication::saveStateRequest, this,
+            [](QSessionManager &session) { session.setRestartHint(QSessionManager::RestartNever); });
         new WindowBorder(this);
         const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
         setMinimumSize(room.size().boundedTo({ dpiScaled(800), dpiScaled(560) }));
@@ -103,7 +112,8 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     if (!frame || tabOf(frame))
         return;
     m_pages->addWidget(frame);
-    KWTitleBarTabItem *tab = tabs()->addItem(frame, captionOf(frame), frame->infoText(TabTip));
+    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
+    nameTabs();
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
@@ -182,19 +192,22 @@ void KWMainFrame::onCurrentTab(int)
     if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
         pagesOf(frame)->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
-    setTitle(captionOf(frame));
+    nameTabs();
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
 }
 
-// Of documents with the same title, such as a copy with masks and what it was made of, the later one goes by
-// the name of its file.
-QString KWMainFrame::captionOf(IKWChildFrame *frame) const
+// Of documents with the same name or title each one says what tells it apart: the wrong one is soon sealed.
+void KWMainFrame::nameTabs()
 {
-    const QString caption = frame->infoText(TabCaption);
+    QList<QPair<QString, QString>> files;
     for (int i = 0; i < tabs()->count(); ++i)
-        if (frameAt(i) != frame && tabs()->itemAt(i)->text() == caption)
-            return frame->infoText(BareFileName);
-    return caption;
+        files.append({ frameAt(i)->infoText(TabCaption), frameAt(i)->infoText(PlainFilePath) });
+    const QStringList names = namesApart(files);
+    for (int i = 0; i < tabs()->count(); ++i) {
+        tabs()->itemAt(i)->setText(names[i]);
+        if (tabs()->itemAt(i) == tabs()->currentItem())
+            setTitle(names[i]);
+    }
 }
 
 void KWMainFrame::refreshTab(IKWChildFrame *frame)
@@ -202,11 +215,9 @@ void KWMainFrame::refreshTab(IKWChildFrame *frame)
     KWTitleBarTabItem *tab = tabOf(frame);
     if (!tab)
         return;
-    tab->setText(captionOf(frame));
+    nameTabs();
     tab->setTips(frame->infoText(TabTip));
     tab->setModified(frame->invoke(QStringLiteral("DocumentModified"), {}).toBool());
-    if (tab == tabs()->currentItem())
-        setTitle(tab->text());
 }
 
 void KWMainFrame::updateCurrentFrame()
@@ -337,6 +348,31 @@ void KWMainFrame::closeEvent(QCloseEvent *event)
     if (!m_embedded)
         m_manager->setUserValue(QStringLiteral("geometry"), saveGeometry());
     event->accept();
+}
+
+// The desktop logs out. It waits while the user is asked about unsaved changes, and goes on with his answer.
+void KWMainFrame::endSession(QSessionManager &session)
+{
+    bool isChanged = false;
+    for (int i = 0; i < tabs()->count(); ++i)
+        isChanged |= frameAt(i) != m_home
+            && frameAt(i)->invoke(QStringLiteral("DocumentModified"), {}).toBool();
+    if (isChanged && !session.allowsInteraction())
+        return; // who ends it has decided that
+    const QPointer<KWMainFrame> alive(this);
+    QEventLoop answered;
+    QTimer look;
+    connect(&look, &QTimer::timeout, &answered, [&] {
+        if (!alive || !m_closingWaitsFor)
+            answered.quit();
+    });
+    look.start(50);
+    if (!close() && m_closingWaitsFor)
+        answered.exec();
+    if (alive && isVisible())
+        session.cancel();
+    else
+        session.release();
 }
 
 void KWMainFrame::dropDocuments()

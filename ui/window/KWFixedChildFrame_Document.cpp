@@ -22,6 +22,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/window/NaviViews.h"
 #include "ui/window/SharedLayers.h"
 
@@ -99,7 +100,9 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openURLError, this, &KWFixedChildFrame::onOpenURLError);
     connect(document, &IKWDocument::downloadCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
-    connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
+    connect(document, &IKWDocument::documentSave, this, &KWFixedChildFrame::sendToOrigin);
+    connect(document, &IKWDocument::uploadURLError, this,
+        [this] { tellUploadError(m_document ? m_document->lastError() : QString()); });
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     document->setWorkRunner([this](const QString &text, const auto &work, KWProgress *progress) {
         const QPointer<KWFixedChildFrame> alive(this);
@@ -246,7 +249,12 @@ void KWFixedChildFrame::onOpenError()
 
 void KWFixedChildFrame::onOpenURLError()
 {
-    tell(errorTitle, QStringLiteral("文件下载失败\n%1").arg(withoutLogin(GetFilePath())).trimmed(), m_window);
+    const QString reason = m_window->globalManager()->docManager()->lastReason();
+    tell(errorTitle,
+        QStringLiteral("文件下载失败%1\n%2")
+            .arg(reason.isEmpty() ? reason : QStringLiteral("：") + reason, withoutLogin(GetFilePath()))
+            .trimmed(),
+        m_window);
     emit OnFileDownloadFinished(false);
     if (m_document)
         closeTab();
@@ -316,8 +324,8 @@ void KWFixedChildFrame::askBeforeClosing()
         m_window->titleBar()->navigationBar()->setCurrentItem(item);
     const int save = KWMessageBox::Yes, discard = KWMessageBox::No, cancel = KWMessageBox::Cancel;
     m_closeQuestion = new KWMessageBox(this, QStringLiteral("提示"),
-        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel,
-        KWMessageBox::Question);
+        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(tab() ? tab()->text() : currentFileName()),
+        save | discard | cancel, KWMessageBox::Question);
     m_closeQuestion->setButtonText(save, QStringLiteral("保存"));
     m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
     m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));
