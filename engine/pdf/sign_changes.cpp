@@ -3,7 +3,7 @@
 // that counts, never where it stands in the file: programs write objects anew without changing them.
 #include "engine/pdf/sign_changes.h"
 
-#include "engine/fitz/errors.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/sign_looks.h"
@@ -623,14 +623,20 @@ int comparePages(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     return found;
 }
 
+bool sameProtection(fz_context *ctx, const comparison *all)
+{
+    pdf_crypt *old = kw_pdf_crypt(all->old), *now = kw_pdf_crypt(all->now);
+    return old && now ? !memcmp(pdf_crypt_key(ctx, old), pdf_crypt_key(ctx, now), 32)
+            && !strcmp(pdf_crypt_method(ctx, old), pdf_crypt_method(ctx, now))
+                      : old == now;
+}
+
 int compareDocuments(fz_context *ctx, comparison *all, int id)
 {
-    pdf_obj *oldTrailer = pdf_trailer(ctx, all->old), *trailer = pdf_trailer(ctx, all->now),
-            *old = pdf_dict_get(ctx, oldTrailer, PDF_NAME(Root)),
-            *now = pdf_dict_get(ctx, trailer, PDF_NAME(Root));
+    pdf_obj *old = pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Root)),
+            *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
     all->draws_anew = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
-    int found = compare(ctx, all, pdf_dict_get(ctx, oldTrailer, PDF_NAME(Encrypt)),
-        pdf_dict_get(ctx, trailer, PDF_NAME(Encrypt)), KIND_INK);
+    int found = sameProtection(ctx, all) ? 0 : PDF_PAGES_CHANGED;
     const auto go = [&](auto step) { found |= found & PDF_PAGES_CHANGED ? 0 : step(); };
     go([&] { return comparePages(ctx, all, old, now); }); // first: all else only names them
     go([&] { return compareSignature(ctx, all, id); });

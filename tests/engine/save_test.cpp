@@ -325,6 +325,8 @@ TEST_F(SavePdf, AllPasswordsLeadToOneKey)
         Signed document(signed_name);
         ASSERT_EQ(kwpw_authenticate_password(document, password), 1);
         EXPECT_EQ(document.verify(provider), codes) << password;
+        ASSERT_EQ(kwpw_set_title(document, "later"), KWPW_OK);
+        EXPECT_EQ(document.verify(provider), codes) << password;
     }
 }
 
