@@ -112,7 +112,7 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values 
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
-        && checked->places.count_readers(range[1], range[2]) <= 1;
+        && checked->places.is_string(range[1], range[2]);
 }
 
 std::string methodName(const kw_pdf_value_info &info)
@@ -425,20 +425,6 @@ int64_t firstSignedEnd(fz_context *ctx, pdf_document *pdf)
     return first;
 }
 
-bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &password)
-{
-    const int64_t first = firstSignedEnd(ctx, pdf);
-    if (first >= pdf->file_size || pdf->repair_attempted)
-        return false;
-    pdf_document *other = kw_pdf_open_beginning(ctx, pdf->file, pdf->file_size, password.c_str());
-    bool hides = false;
-    fz_var(hides);
-    fz_try(ctx) hides = kw_pdf_hides_objects(ctx, pdf, other, first);
-    fz_always(ctx) pdf_drop_document(ctx, other);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return hides;
-}
-
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
 // rights are kept under the true one (ISO 32000-2, 7.6.4.4.12).
 bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
@@ -462,17 +448,24 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
+void checkDrawings(fz_context *ctx, pdf_document *pdf, void *early)
+{
+    *static_cast<kw_finding<bool> *>(early) = kw_find_out(
+        ctx, "how drawings end", false, [&] { return kw_pdf_ends_drawings_early(ctx, pdf); });
+}
+
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {} };
+    kw_finding<bool> early = { false, nullptr };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || hidesObjects(ctx, pdf, password)
-            || kw_pdf_ends_drawings_early(ctx, pdf);
+            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &early);
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || early.value
+            || checked->places.passed_over > firstSignedEnd(ctx, pdf);
     });
     checked->places.ambiguous = found.value;
-    checked->untold = found.untold;
+    checked->untold = found.untold ? found.untold : early.untold;
     return checked;
 }
 
@@ -481,7 +474,7 @@ class DigestBeside {
 public:
     DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
     {
-        const int64_t least = 1 << 20,
+        const int64_t least = 1 << 17,
                       most = 16 << 20; // for a larger one nobody waits with the document locked
         kw_pdf_signature_value value;
         if (!pdf->file || pdf->file_size < least || pdf->file_size > most
@@ -516,27 +509,26 @@ private:
     std::thread helper;
 };
 
-void fitValues(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
     DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf, password);
+    *checked = newValues(ctx, pdf);
     digest.keep(ctx, pdf, *checked);
 }
 
 } // namespace
 
 kw_pdf_digesting *kw_pdf_begin_digesting(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return nullptr;
-    fitValues(ctx, pdf, password, id, checked);
+    fitValues(ctx, pdf, id, checked);
     const auto known = (*checked)->by_id.find(id);
     if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
         || !coversFile(ctx, pdf, *checked, value))
@@ -578,7 +570,7 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    fitValues(ctx, pdf, password, signature->id, checked);
+    fitValues(ctx, pdf, signature->id, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;

@@ -11,8 +11,8 @@ void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values)
 // The signed bytes of a large file take long to digest. Between the first and the last of these steps others
 // may use and change the document.
 struct kw_pdf_digesting;
-kw_pdf_digesting *kw_pdf_begin_digesting(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    int id, kw_pdf_checked_values **checked); // null: there is no need
+kw_pdf_digesting *kw_pdf_begin_digesting(
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked); // null: there is no need
 void kw_pdf_digest(kw_pdf_digesting *work);
 void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked);
 

@@ -429,7 +429,7 @@ kwpw_result digestAhead(kwpw_document *doc, int signature, kwpw_lock *lock)
 {
     kw_pdf_digesting *work = nullptr;
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        work = kw_pdf_begin_digesting(ctx, doc->pdf, doc->password, signature, &doc->checked_values);
+        work = kw_pdf_begin_digesting(ctx, doc->pdf, signature, &doc->checked_values);
     });
     if (work) {
         lock->lend([work] { kw_pdf_digest(work); });
