@@ -60,15 +60,19 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token, bool all)
         number = number * 10 + uint64_t(*at - '0');
     const bool isNumber = token->kind == KW_PLAIN_WORD && at != bytes && at - bytes < 18
         && (at == last || kw_pdf_kind_of(char(*at)) != KW_PDF_REGULAR);
+    if (isNumber && !all) {
+        token->number = int64_t(number);
+        token->length = size_t(at - bytes);
+        text.skip(token->length);
+        return true;
+    }
     while (at != last && kw_pdf_kind_of(char(*at)) == KW_PDF_REGULAR && *at != '#')
         ++at;
     const size_t length = size_t(at - bytes);
     if (length == kw_pdf_longest_name || (at != last && *at == '#'))
         return false;
     token->number = isNumber ? int64_t(number) : -1;
-    token->sum = 0;
-    if (all || !isNumber)
-        Summing(token).addAll(bytes, length);
+    Summing(token).addAll(bytes, length);
     text.skip(length);
     return true;
 }
@@ -163,12 +167,18 @@ void kw_pdf_skip_blanks(kw_pdf_text &text, bool to_end) // and comments
 
 bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
 {
-    if (const int first = text.peek(); first == '%' || kw_pdf_is_blank(first))
+    int byte = text.peek();
+    if (byte == ' ' || byte == '\n') { // mostly that is all
+        text.next();
+        byte = text.peek();
+    }
+    if (byte == '%' || kw_pdf_is_blank(byte)) {
         kw_pdf_skip_blanks(text, false);
+        byte = text.peek();
+    }
     token->place = text.place();
     token->number = -1;
     token->sum = 0;
-    const int byte = text.peek();
     if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);

@@ -164,8 +164,8 @@ void writeAllOf(fz_context *ctx, fz_output *out, int file, int64_t offset, size_
     while (length > 0) {
         const ssize_t got = pread(file, piece, std::min(length, sizeof piece), offset);
         if (got == 0 || (got < 0 && errno != EINTR))
-            ofd_throw(
-                ctx, OFD_ERROR_GENERIC, "cannot copy: %s", got ? strerror(errno) : "the file ends early");
+            fz_throw(
+                ctx, FZ_ERROR_TRYLATER, "cannot copy: %s", got ? strerror(errno) : "the file ends early");
         if (got > 0) {
             fz_write_data(ctx, out, piece, size_t(got));
             offset += got;

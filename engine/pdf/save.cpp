@@ -193,7 +193,7 @@ template <class Write> void writeReadable(fz_context *ctx, const pdf_document *p
     fz_try(ctx) steps();
     fz_catch(ctx)
     {
-        if (kw_count_failures(pdf->file) == before)
+        if (kw_count_failures(pdf->file) == before && fz_caught(ctx) != FZ_ERROR_TRYLATER)
             fz_rethrow(ctx);
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "%s", reason);
     }
