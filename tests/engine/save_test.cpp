@@ -306,6 +306,34 @@ TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
     }
 }
 
+// Whoever protects a document can have the owner's password lead to a key of its own, and so to other pages.
+TEST_F(SavePdf, AllPasswordsLeadToOneKey)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 0 0 rg" }, 210, 297);
+    std::string text = readFile(protect(file.name, ~0, "right", PDF_ENCRYPT_AES_256));
+    const size_t key = text.find("/OE<");
+    ASSERT_NE(key, std::string::npos);
+    text[key + 4] = text[key + 4] == '1' ? '2' : '1';
+    const std::string name = writeFile("keys.pdf", text), signed_name = testFolder() + "/signed.pdf";
+    {
+        Signed document(name);
+        ASSERT_EQ(kwpw_authenticate_password(document, "right"), 1);
+        EXPECT_EQ(ops->document_property_verify(document, "owner"), KWPW_WRONG_PASSWORD);
+        EXPECT_EQ(colorAt(document, 1, 5, 5), "900") << "the key is still the true one";
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+        ASSERT_EQ(kwpw_save_document_as(document, signed_name.c_str()), KWPW_OK);
+    }
+    for (const auto &[password, codes] : { std::pair("right", "0"), std::pair("owner", "partly") }) {
+        Signed document(signed_name);
+        ASSERT_EQ(kwpw_authenticate_password(document, password), 1);
+        EXPECT_EQ(document.verify(provider), codes) << password;
+        ASSERT_EQ(kwpw_set_title(document, "later"), KWPW_OK);
+        EXPECT_EQ(document.verify(provider), codes) << password;
+    }
+}
+
 // Who may not print a document does not get a copy that he may print.
 TEST_F(SavePdf, APackageMadeOfItForbidsTheSame)
 {

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
+#include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
@@ -17,6 +18,7 @@ struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
     bool is_odd = false;
+    bool is_far = false; // it draws from places that no page needs
 };
 
 struct KnownPart {
@@ -147,6 +149,7 @@ static void noteWords(const unsigned char *data, size_t length, PartWords *words
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
     words->is_odd = kw_xml_has_doctype(data, length)
         || hasForeignObjects({ reinterpret_cast<const char *>(data), length });
+    words->is_far = kw_xml_names_far_places({ reinterpret_cast<const char *>(data), length });
     words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -226,6 +229,11 @@ static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return wordsOf(ctx, doc, path).substitutes;
+}
+
+bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).is_far;
 }
 
 bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path)

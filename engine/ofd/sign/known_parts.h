@@ -28,6 +28,8 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 // paper.
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether it draws from far places (far_places.h).
+bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether strict readers see something else in the part: it has a document type, or objects of a foreign
 // name.
 bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path);
