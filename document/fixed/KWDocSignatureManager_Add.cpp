@@ -55,7 +55,7 @@ int KWDocSignatureManager::twoFacedPage()
         KWDocumentUse use(m_document->d);
         page = use ? kwEngine()->find_two_faced_page(handle()) : 0;
     });
-    return qMax(0, page);
+    return page;
 }
 
 QString KWDocSignatureManager::signingRefusal()

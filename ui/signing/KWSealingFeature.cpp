@@ -180,10 +180,11 @@ bool KWSealingFeature::isSameOnPaper()
         return false;
     if (page == 0)
         return true;
+    const QString reason = page < 0
+        ? QStringLiteral("无法确定文档打印出来是否与屏幕上显示的相同")
+        : QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同").arg(page);
     KWMessageBox question(frame(), title,
-        QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同，"
-                       "盖章后验证会提示“签章存疑”。\n仍要盖章吗？")
-            .arg(page),
+        reason + QStringLiteral("，盖章后验证会提示“签章存疑”。\n仍要盖章吗？"),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     return question.exec() == KWMessageBox::Yes && alive && document();
 }
