@@ -15,7 +15,7 @@ set(redirected
     fz_begin_group pdf_find_item fz_stroke_path fz_fill_text fz_stroke_text fz_fill_image fz_fill_image_mask
     fz_fill_shade pdf_load_shading opj_decode pdf_load_font pdf_load_function pdf_dict_gets pdf_xobject_knockout
     fz_get_pixmap_from_image fz_open_image_decomp_stream_from_buffer pdf_process_annot pdf_dict_get_int
-    fz_new_image_from_buffer pdf_set_annot_appearance pdf_run_page_annots)
+    fz_new_image_from_buffer pdf_set_annot_appearance pdf_run_page_annots fz_transform_path)
 
 find_path(MUPDF_HEADERS mupdf/fitz/version.h REQUIRED)
 file(STRINGS ${MUPDF_HEADERS}/mupdf/fitz/version.h found REGEX "define FZ_VERSION ")
