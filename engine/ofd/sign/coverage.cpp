@@ -83,7 +83,7 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     ofd_xml *node = fz_xml_find_down(references, "Reference");
     if (!node)
         return OFD_ERROR_NO_ENTRY;
-    if (ofd_has_ambiguous_parts(ctx, doc))
+    if (ofd_walk_archive(ctx, doc).twins)
         return KWPW_PART_CHANGED;
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
