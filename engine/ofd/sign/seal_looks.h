@@ -7,8 +7,12 @@
 
 // The annotation that shows a signature is known once its page is loaded: this loads them. It may raise.
 void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
-// Also true where nothing is shown, and when it cannot be told.
-bool ofd_shows_seal(
+enum ofd_seal_look {
+    SEAL_SHOWN,  // or nothing at all
+    SEAL_OTHER,  // the page shows something else, or a part of it
+    SEAL_UNSEEN, // its picture or its page cannot be drawn here
+};
+ofd_seal_look ofd_look_at_seal(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files);
 
 #endif
