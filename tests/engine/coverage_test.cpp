@@ -108,6 +108,13 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
         EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), one.open))), one.verdict)
             << (one.open.empty() ? "" : *one.open.begin());
 
+    // What accounting programs read of an invoice.
+    PackageParts data = invoice();
+    partOf(data, "OFD.xml") = replaced(partOf(data, "OFD.xml"), "</ofd:DocInfo>",
+        "<ofd:CustomDatas><ofd:CustomData Name=\"sum\">100</ofd:CustomData></ofd:CustomDatas></ofd:DocInfo>");
+    EXPECT_EQ(verdictOf(provider, sealed(provider, data, namesOf(data, {}))),
+        "0 " + std::to_string(KWPW_OPEN_DATA) + " 090 ");
+
     // An older version that is covered, too, could be shown in place of this one.
     PackageParts parts = invoice();
     parts.emplace_back("Doc_0/Old.xml", partOf(parts, "Doc_0/Document.xml"));

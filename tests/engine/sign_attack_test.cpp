@@ -255,6 +255,24 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
     }
 }
 
+// Who has no password reads a part of that name, too.
+TEST(SignAttack, AProtectedPartLiesInOnePlace)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string path = document.save(), locked = testFolder() + "/locked.ofd";
+    ASSERT_EQ(kwpw_file_pwd_encrypt(path.c_str(), locked.c_str(), nullptr, "secret"), KWPW_OK);
+    const PackageParts plain = partsOf(path);
+    PackageParts parts = partsOf(locked);
+    for (const char *codes : { "0", "partly" }) {
+        Signed opened(writeFile("opened.ofd", zipOf(parts)));
+        ASSERT_EQ(kwpw_open_encrypt_document(opened, nullptr, "secret"), KWPW_OK);
+        EXPECT_EQ(opened.verify(provider), codes);
+        parts.emplace_back("Doc_0/Res/a.png", partOf(plain, "Doc_0/Res/a.png"));
+    }
+}
+
 // A later revision takes away what tells of the signature, and leaves its picture on another page.
 TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
 {

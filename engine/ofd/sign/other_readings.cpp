@@ -2,6 +2,7 @@
 
 #include "engine/fitz/picture_profile.h"
 #include "engine/fitz/two_shapes.h"
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
@@ -163,8 +164,8 @@ bool isReadOtherwise(fz_context *ctx, ofd_document *doc)
 bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)
 {
     const ofd_zip_walk &walk = ofd_walk_archive(ctx, doc);
-    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || isReadOtherwise(ctx, doc)
-        || ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & ~XML_UNKNOWN)
+    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || ofd_has_two_protected_places(doc)
+        || isReadOtherwise(ctx, doc) || ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & ~XML_UNKNOWN)
         return true;
     // What is attached is another program's, and so are the words of tags. Whoever signs later may have
     // changed what tells of signatures, and left the old bytes in the file.
