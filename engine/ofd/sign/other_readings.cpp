@@ -147,32 +147,54 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
         [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoFaces(ctx, doc, path); });
 }
 
-bool isReadOtherwise(fz_context *ctx, ofd_document *doc)
+// What is attached is another program's, and so are the words of tags.
+bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
+{
+    const int harmless = role > PART_ATTACHMENT ? 0 : XML_FOREIGN | XML_UNKNOWN;
+    return role == PART_ATTACHMENT || !(ofd_part_by_the_letter(ctx, doc, part) & ~harmless);
+}
+
+bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    return ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & ~XML_UNKNOWN
+        || std::any_of(shown.begin(), shown.end(),
+            [&](const auto &part) { return !isByTheLetter(ctx, doc, part.first, part.second); })
+        || hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
+}
+
+} // namespace
+
+bool ofd_has_other_parts(fz_context *ctx, ofd_document *doc)
 {
     const std::string question = "otherwise " + doc->active->doc_root;
     ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
     if (kept && kept->count(question))
         return kept->at(question);
-    const bool answer = hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
+    const bool answer = areReadOtherwise(ctx, doc);
     if (kept)
         kept->emplace(question, answer);
     return answer;
 }
 
-} // namespace
-
 bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)
 {
     const ofd_zip_walk &walk = ofd_walk_archive(ctx, doc);
     if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || ofd_has_two_protected_places(doc)
-        || isReadOtherwise(ctx, doc) || ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & ~XML_UNKNOWN)
+        || ofd_has_other_parts(ctx, doc))
         return true;
-    // What is attached is another program's, and so are the words of tags. Whoever signs later may have
-    // changed what tells of signatures, and left the old bytes in the file.
+    // Whoever signs later may have changed what tells of signatures, and left the old bytes in the file.
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
-        const int harmless = part.second > PART_ATTACHMENT ? 0 : XML_FOREIGN | XML_UNKNOWN;
-        return walk.older.count(part.first.substr(1))
-            || (part.second != PART_ATTACHMENT && ofd_part_by_the_letter(ctx, doc, part.first) & ~harmless);
-    });
+    return std::any_of(walk.older.begin(), walk.older.end(),
+        [&](const std::string &name) { return shown.count("/" + name); });
+}
+
+const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->pages.empty() || doc->progressive)
+        return nullptr;
+    ofd_digest_ahead(ctx, doc, "SM3", ofd_list_parts(ctx, doc)); // who seals asks for that next
+    return ofd_has_other_parts(ctx, doc) || ofd_archive_is_undecided(doc->archive)
+        ? "文件有两种读法，其他程序显示的内容可能与屏幕上的不同"
+        : nullptr;
 }
