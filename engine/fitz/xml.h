@@ -20,13 +20,15 @@ ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t le
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name);
 bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *text); // the same of any words
 
-enum kw_xml_kind { XML_UNHEARD_OF, XML_DESCRIBES, XML_SHOWS }; // of elements, by their names
+// Of elements, by their names. Who looks for some of them adds bits of XML_HAS_ANY.
+enum kw_xml_kind { XML_UNHEARD_OF = 0, XML_DESCRIBES = 1, XML_SHOWS = 2 };
 // What a part is by the letter, where the names have these kinds in a namespace that begins so.
 enum kw_xml_letter {
-    XML_IMPROPER = 1, // no XML, or other characters by its stated encoding: others refuse it, or read it
-                      // otherwise
-    XML_FOREIGN = 2,  // an element has the name of one that shows, and belongs to somebody else
-    XML_UNKNOWN = 4,  // one belongs to the namespace, and nobody here knows it
+    XML_IMPROPER = 1,     // no XML, or other characters by its stated encoding: others refuse it, or read it
+                          // otherwise
+    XML_FOREIGN = 2,      // an element has the name of one that shows, and belongs to somebody else
+    XML_UNKNOWN = 4,      // one belongs to the namespace, and nobody here knows it
+    XML_HAS_ANY = 0xff00, // the bits of the names that were found; all of them where it is improper
 };
 int kw_xml_by_the_letter(
     const unsigned char *data, size_t length, std::string_view own, int (*kindOf)(std::string_view name));

@@ -4,6 +4,7 @@
 #include "engine/fitz/xml.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -13,6 +14,14 @@ namespace {
 using text = std::string_view;
 
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '\0'; }
+
+// By the character: whether it ends a name.
+const auto endsName = [] {
+    std::array<bool, 256> ends = {};
+    for (const unsigned char c : { ' ', '\t', '\r', '\n', '\0', '=', '/', '>', '<' })
+        ends[c] = true;
+    return ends;
+}();
 
 class Letter {
 public:
@@ -28,32 +37,35 @@ public:
     int run()
     {
         at += text(at, size_t(end - at)).substr(0, 3) == "\xef\xbb\xbf" ? 3 : 0;
-        while (const char *mark = find('<')) {
+        const char *mark = find('<');
+        while (mark) {
             if (!isProperText({ at, size_t(mark - at) }))
-                return XML_IMPROPER;
+                return unread;
             at = mark + 1;
             const char next = at < end ? *at : 0;
+            const bool isTag = next != '?' && next != '!';
+            mark = isTag ? find('<') : nullptr;
             if (!(next == '?'         ? pass("?>")
                         : next == '!' ? passMarked()
                         : next == '/' ? endTag()
-                                      : startTag()))
-                return XML_IMPROPER;
+                                      : startTag())
+                || (mark && at > mark)) // no value has one (XML 1.0, 3.1)
+                return unread;
+            mark = isTag ? mark : find('<');
         }
         if (!open.empty() || !hasRoot || !isProperText({ at, size_t(end - at) }))
-            return XML_IMPROPER;
-        return hasOwn ? found : 0; // else nothing at all is its own, and nobody can tell more
+            return unread;
+        return hasOwn ? found : found & ~(XML_FOREIGN | XML_UNKNOWN); // else nothing at all is its own
     }
 
 private:
+    static const int unread = XML_IMPROPER | XML_HAS_ANY;
+
     struct Binding {
         text prefix;
         bool own;
         size_t depth;
     };
-    struct Attribute {
-        text name, value;
-    };
-
     const char *find(char c) const { return static_cast<const char *>(memchr(at, c, size_t(end - at))); }
 
     bool pass(text mark)
@@ -122,7 +134,7 @@ private:
     text readName()
     {
         const char *const from = at;
-        while (at < end && !isBlank(*at) && *at != '=' && *at != '/' && *at != '>' && *at != '<')
+        while (at < end && !endsName[(unsigned char)*at])
             ++at;
         return { from, size_t(at - from) };
     }
@@ -135,6 +147,8 @@ private:
         hasRoot = true;
         open.push_back(name);
         attributes.clear();
+        traits = 0;
+        mayRepeat = false;
         for (;;) {
             const char *const before = at;
             passBlanks();
@@ -168,9 +182,12 @@ private:
             return false;
         const text value(at, size_t(close - at));
         at = close + 1;
-        if (value.find('<') != text::npos || !hasPlainEntities(value))
+        if (!hasPlainEntities(value))
             return false;
-        attributes.push_back({ name, value });
+        attributes.push_back(name);
+        const uint64_t trait = uint64_t(1) << ((name.size() * 7 + (unsigned char)name[0]) % 64);
+        mayRepeat = mayRepeat || traits & trait;
+        traits |= trait;
         if (name.substr(0, 5) == "xmlns" && (name.size() == 5 || name[5] == ':')) {
             const bool isOwn = value.substr(0, own.size()) == own;
             hasOwn = hasOwn || isOwn;
@@ -180,20 +197,13 @@ private:
         return true;
     }
 
-    // XML 1.0, 3.1.
+    // XML 1.0, 3.1. Most differ by their length or their first letter.
     bool areDifferent()
     {
-        const auto before = [](const Attribute &a, const Attribute &b) { return a.name < b.name; };
-        const auto same = [](const Attribute &a, const Attribute &b) { return a.name == b.name; };
-        if (attributes.size() > 12) {
-            std::sort(attributes.begin(), attributes.end(), before);
-            return std::adjacent_find(attributes.begin(), attributes.end(), same) == attributes.end();
-        }
-        for (size_t i = 1; i < attributes.size(); ++i)
-            for (size_t j = 0; j < i; ++j)
-                if (same(attributes[i], attributes[j]))
-                    return false;
-        return true;
+        if (!mayRepeat)
+            return true;
+        std::sort(attributes.begin(), attributes.end());
+        return std::adjacent_find(attributes.begin(), attributes.end()) == attributes.end();
     }
 
     // Nearly all elements have one of a few names.
@@ -212,7 +222,8 @@ private:
             bindings.rbegin(), bindings.rend(), [&](const Binding &one) { return one.prefix == prefix; });
         const bool isOwn = binding != bindings.rend() && binding->own;
         const int kind = kindOf(local);
-        found |= isOwn && !kind ? XML_UNKNOWN : !isOwn && kind == XML_SHOWS ? XML_FOREIGN : 0;
+        found |= kind & XML_HAS_ANY;
+        found |= isOwn && !kind ? XML_UNKNOWN : !isOwn && kind & XML_SHOWS ? XML_FOREIGN : 0;
     }
 
     const char *at, *const end;
@@ -221,7 +232,9 @@ private:
     const bool hasEntities;
     std::vector<text> open;
     std::vector<Binding> bindings;
-    std::vector<Attribute> attributes;
+    std::vector<text> attributes; // of the element that is being read
+    uint64_t traits = 0;
+    bool mayRepeat = false;
     text judged[64];
     bool hasRoot = false, hasOwn = false;
     int found = 0;
@@ -234,7 +247,7 @@ int kw_xml_by_the_letter(
 {
     std::string converted;
     if (!kw_xml_says_its_encoding(data, length, &converted))
-        return XML_IMPROPER;
+        return XML_IMPROPER | XML_HAS_ANY;
     const std::string_view part = converted.empty()
         ? std::string_view(reinterpret_cast<const char *>(data), length)
         : converted;

@@ -128,6 +128,8 @@ int ofd_element_kind(std::string_view name)
                 kinds.emplace(names.substr(from, end - from), kind);
                 from = end + 1;
             }
+        kinds["PageRes"] |= XML_HAS_PAGE_RES;
+        kinds["CommonData"] |= XML_HAS_COMMON_DATA;
         return kinds;
     }();
     const auto found = kinds.find(name);

@@ -133,13 +133,13 @@ static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, 
 {
     known->looked_into = true;
     noteWords(data, length, &known->words);
-    if (kw_xml_may_have(data, length, "PageRes")) {
+    if (known->words.letter & XML_HAS_PAGE_RES) {
         ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
         page = page ? page : ofd_parse_bytes(ctx, data, length);
         known->page_resources = namedResources(page);
         kw_drop_xml_tree(ctx, page);
     }
-    if (kw_xml_may_have(data, length, "CommonData")) {
+    if (known->words.letter & XML_HAS_COMMON_DATA) {
         ofd_xml *root = ofd_parse_bytes(ctx, data, length);
         known->is_root = isDocumentRoot(root);
         kw_drop_xml_tree(ctx, root);

@@ -150,14 +150,14 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
 // What is attached is another program's, and so are the words of tags.
 bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
 {
-    const int harmless = role > PART_ATTACHMENT ? 0 : XML_FOREIGN | XML_UNKNOWN;
+    const int harmless = XML_HAS_ANY | (role > PART_ATTACHMENT ? 0 : XML_FOREIGN | XML_UNKNOWN);
     return role == PART_ATTACHMENT || !(ofd_part_by_the_letter(ctx, doc, part) & ~harmless);
 }
 
 bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & ~XML_UNKNOWN
+    return ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & (XML_IMPROPER | XML_FOREIGN)
         || std::any_of(shown.begin(), shown.end(),
             [&](const auto &part) { return !isByTheLetter(ctx, doc, part.first, part.second); })
         || hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
