@@ -34,8 +34,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case OTHER_PICTURE:
     case TWO_FACED:
     case OTHER_READING:
-    case UNSEEN_PAGE:
-    case UNSEEN_SEAL:
+    case UNTOLD:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:
         return KWPW_UNKNOWN_SIGNER;

@@ -446,6 +446,16 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
     }
 }
 
+TEST(Coverage, ASealWhosePictureCannotBeReadIsDoubtful)
+{
+    TestProvider provider;
+    TestSeal seal;
+    seal.picture = "no picture";
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), {}))).substr(13),
+        "签章有效，但因文件中有无法读取的内容，无法确定页面上的图案是不是这枚印章的图样。");
+}
+
 // Somebody's own seal, of a single stroke, over a picture of another's.
 TEST(Coverage, APictureOnThePagePassesForNoSeal)
 {

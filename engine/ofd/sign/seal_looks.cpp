@@ -149,8 +149,8 @@ bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signa
         {
             below = kw_new_paper(ctx, width, height);
             kw_draw_on(ctx, below, [&](fz_device *device) {
-                ofd_run_page(
-                    ctx, page, device, matrix, nullptr, "View", PART_LAYERS | PART_TEMPLATES | PART_ANNOTS);
+                ofd_run_page(ctx, page, device, matrix, nullptr, "View",
+                    PART_LAYERS | PART_TEMPLATES | (signature.by_annot ? 0 : PART_ANNOTS));
             });
             outweighed = kw_coloured_ink(below) * side * side > own * width * height;
         }
@@ -166,7 +166,7 @@ bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signa
 
 // ---- annotations, which show any picture ----
 
-bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box, float ratio)
+bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box)
 {
     int width = 0, height = 0;
     const fz_rect place = fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity));
@@ -180,8 +180,7 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = kw_shows_part(ctx, shown, picture, 0, turn) // stretched, as stamps are
-                || kw_shows_part(ctx, shown, picture, ratio, turn);
+            alike = kw_shows_part(ctx, shown, picture, 0, turn); // whole, and stretched as stamps are
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -209,8 +208,7 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
     {
         ofd_annot *annot = page ? findAnnot(page, signature) : nullptr;
         if (annot)
-            shows = isPictureOf(
-                ctx, annot, picture, ofd_box_rect(stamp.box), float(picture->w) / float(picture->h));
+            shows = isPictureOf(ctx, annot, picture, ofd_box_rect(stamp.box));
     }
     fz_always(ctx)
     {
@@ -222,33 +220,36 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
     return shows;
 }
 
-} // namespace
-
-ofd_seal_look ofd_look_at_seal(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
+bool showsAlone(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture, const ses_seal &stated)
 {
-    ses_seal stated;
-    fz_pixmap *seal = nullptr;
-    ofd_seal_look look = SEAL_UNSEEN;
-    fz_var(seal);
-    fz_var(look);
+    fz_pixmap *const seal = drawSeal(ctx, picture);
+    bool shows = false;
+    fz_var(shows);
     fz_try(ctx)
     {
-        ofd_seek_annot(ctx, doc, signature);
-        fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
-        if (signature->stamps.empty()) {
-            look = SEAL_SHOWN; // it claims nothing
-        } else if (picture && signature->by_annot) {
-            look = annotShowsSeal(ctx, doc, signature, picture) ? SEAL_SHOWN : SEAL_OTHER;
-        } else if (picture && ses_read_seal(der_from(files.seal), &stated)) {
-            seal = drawSeal(ctx, picture);
-            look = isSeenWhole(ctx, doc, *signature, seal, stated)
-                    && !isOutweighed(ctx, doc, *signature, seal)
-                ? SEAL_SHOWN
-                : SEAL_OTHER;
-        }
+        shows = signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
+                                    : isSeenWhole(ctx, doc, *signature, seal, stated);
+        shows = shows && !isOutweighed(ctx, doc, *signature, seal);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_warn(ctx, "cannot compare a seal with its picture: %s", fz_caught_message(ctx));
-    return look;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return shows;
+}
+
+} // namespace
+
+kw_finding<bool> ofd_shows_seal(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
+{
+    return kw_find_out(ctx, "what a seal shows", false, [&] {
+        ofd_seek_annot(ctx, doc, signature);
+        if (signature->stamps.empty())
+            return true;
+        ses_seal stated;
+        fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
+        if (!picture || !ses_read_seal(der_from(files.seal), &stated))
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
+        return showsAlone(ctx, doc, signature, picture, stated);
+    });
 }

@@ -7,6 +7,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 
@@ -72,28 +73,23 @@ bool isShownAsStored(const ofd_document *doc, const fixpage *page)
         && std::none_of(above.begin(), above.end(), isHidden);
 }
 
-enum Answer { NO, YES, UNSEEN };
+using Answer = kw_finding<bool>;
 
 template <class Question>
 Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts)
 {
-    ofd_page *page = nullptr;
-    Answer answer = UNSEEN;
     const int flags = doc->run_flags;
-    fz_var(page);
-    fz_var(answer);
     doc->run_flags |= RUN_HIDDEN;
-    fz_try(ctx)
-    {
-        page = ofd_load_page(ctx, doc, number - 1);
-        answer = question(ctx, page, parts) ? YES : NO;
-    }
-    fz_always(ctx)
-    {
-        doc->run_flags = flags;
-        fz_drop_page(ctx, page ? &page->super : nullptr);
-    }
-    fz_catch(ctx) fz_warn(ctx, "cannot see what page %d shows: %s", number, fz_caught_message(ctx));
+    const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
+        ofd_page *const page = ofd_load_page(ctx, doc, number - 1);
+        bool found = false;
+        fz_var(found);
+        fz_try(ctx) found = question(ctx, page, parts);
+        fz_always(ctx) fz_drop_page(ctx, &page->super);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return found;
+    });
+    doc->run_flags = flags;
     return answer;
 }
 
@@ -106,10 +102,10 @@ Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Questi
         + std::to_string(page->number);
     auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_keep_answers(ctx, doc) : nullptr;
     if (kept && kept->count(key))
-        return kept->at(key) ? YES : NO;
+        return { kept->at(key), nullptr };
     const Answer answer = askPage(ctx, doc, page->number, question, parts);
-    if (kept && answer != UNSEEN)
-        kept->emplace(key, answer == YES);
+    if (kept && !answer.untold)
+        kept->emplace(key, answer.value);
     return answer;
 }
 
@@ -129,9 +125,9 @@ ofd_found_page ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const o
         const std::string &path = paths[page->id];
         const Answer answer = !path.empty() && isOpen(doc, signature, path)
             ? ask(ctx, doc, page, isCovered, 0, "covered")
-            : NO;
-        if (answer != NO)
-            return { page->number, answer == UNSEEN };
+            : Answer();
+        if (answer.value || answer.untold)
+            return { page->number, answer.untold };
     }
     return {};
 }
@@ -179,9 +175,9 @@ ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const
             && ofd_has_one_sided_annots(ctx, doc, path);
         const Answer answer = any || annots || (some && ofd_may_substitute(ctx, doc, page->path))
             ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
-            : NO;
-        if (answer != NO)
-            return { page->number, answer == UNSEEN };
+            : Answer();
+        if (answer.value || answer.untold)
+            return { page->number, answer.untold };
     }
     return {};
 }

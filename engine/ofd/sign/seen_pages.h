@@ -5,8 +5,8 @@
 #include "engine/ofd/sign/signatures.h"
 
 struct ofd_found_page {
-    int number = 0;      // from 1; 0 when there is none
-    bool unseen = false; // it cannot be drawn here, so nobody can tell
+    int number = 0;               // from 1; 0 when there is none
+    const char *untold = nullptr; // why nobody can tell of it, as in kw_finding
 };
 // The first page where annotations that the signature leaves open lie over content like a sheet of
 // paper, on the screen or in print. Lines and marks in colour hide nothing.
