@@ -62,7 +62,7 @@ bool kw_is_alike(const fz_pixmap *a, const fz_pixmap *b)
     return true;
 }
 
-int64_t kw_ink(const fz_pixmap *pixels)
+double kw_ink(const fz_pixmap *pixels)
 {
     int64_t sum = 0;
     for (int y = 0; y < pixels->h; ++y)
@@ -70,10 +70,10 @@ int64_t kw_ink(const fz_pixmap *pixels)
             const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
             sum += 255 - std::min({ pixel[0], pixel[1], pixel[2] });
         }
-    return sum;
+    return double(sum) / (255. * pixels->w * pixels->h);
 }
 
-int64_t kw_coloured_ink(const fz_pixmap *pixels)
+double kw_coloured_ink(const fz_pixmap *pixels)
 {
     // Red and blue of each pixel beside its green: black, grey and white have none.
     std::vector<int> reds, blues;
@@ -92,7 +92,7 @@ int64_t kw_coloured_ink(const fz_pixmap *pixels)
     int64_t sum = 0;
     for (size_t i = 0; i < reds.size(); ++i)
         sum += std::max(std::abs(reds[i] - red), std::abs(blues[i] - blue));
-    return sum;
+    return double(sum) / (255. * pixels->w * pixels->h);
 }
 
 bool kw_shows_part(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio, int turn)

@@ -124,13 +124,11 @@ fz_pixmap *drawSeal(fz_context *ctx, fz_image *picture)
     return seal;
 }
 
-// A picture on the page must not pass for the seal, under a stroke or two of it. Most seals have more ink
-// than could do that.
+// A picture on the page must not pass for the seal, under a stroke or two of it.
 bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal)
 {
-    const int sparse = 10; // percent
-    const int64_t own = kw_ink(seal);
-    if (own * 100 >= sparse * int64_t(255) * side * side)
+    const double own = kw_ink(seal);
+    if (own >= kw_dense_seal)
         return false;
     bool outweighed = false;
     for (size_t i = 0; i < signature.stamps.size() && !outweighed; ++i) {
@@ -152,7 +150,7 @@ bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signa
                 ofd_run_page(ctx, page, device, matrix, nullptr, "View",
                     PART_LAYERS | PART_TEMPLATES | (signature.by_annot ? 0 : PART_ANNOTS));
             });
-            outweighed = kw_coloured_ink(below) * side * side > own * width * height;
+            outweighed = kw_coloured_ink(below) > own;
         }
         fz_always(ctx)
         {
