@@ -79,6 +79,7 @@ int ofd_provider::refused(int code)
 {
     long status = -1;
     const int result = failed(code, &status);
+    refuses_signer = status == 12052;
     if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
         message.clear();
         return SES_UNSUPPORTED;

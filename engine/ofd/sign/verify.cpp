@@ -166,7 +166,8 @@ static int verifyPlainFile(
     ofd_provider *provider, const std::string &file, const std::string &value, int answer)
 {
     signed_message message;
-    if (!signed_message_read(der_from(value), &message) || message.signers.size() != 1
+    if (provider->refuses_signer || !signed_message_read(der_from(value), &message)
+        || message.signers.size() != 1
         || !signed_message_verify(message, message.signers.front(), source_of(der_from(file))))
         return answer;
     const message_signer &signer = message.signers.front();
