@@ -75,7 +75,7 @@ static bool readMap(
         std::string &place = (*map)[ofd_absolute_path(path)];
         const std::string other = place;
         place = ofd_absolute_path(stored);
-        encryption->ambiguous = encryption->ambiguous || (!other.empty() && other != place)
+        doc->has_two_places = doc->has_two_places || (!other.empty() && other != place)
             || (place != ofd_absolute_path(path) && ofd_has_archive_entry(ctx, doc, path));
     }
     kw_drop_xml_tree(ctx, root);
@@ -88,12 +88,7 @@ static void compareMaps(fz_context *ctx, ofd_document *doc, ofd_encryption *encr
     parts_map all = encryption->map;
     for (const ofd_encrypt_info &info : ofd_read_encrypt_infos(ctx, doc))
         if (info.map != encryption->info.map && !readMap(ctx, doc, info.map, encryption, &all))
-            encryption->ambiguous = true;
-}
-
-bool ofd_has_two_protected_places(const ofd_document *doc)
-{
-    return doc->encryption && doc->encryption->ambiguous;
+            doc->has_two_places = true;
 }
 
 void ofd_name_protected_parts(const ofd_document *doc, std::vector<std::string> *names)
@@ -229,6 +224,7 @@ void ofd_drop_encryption(fz_context *ctx, ofd_document *doc)
         ofd_encrypt_parts_done(ctx, doc, false);
     delete doc->encryption;
     doc->encryption = nullptr;
+    doc->has_two_places = false;
 }
 
 // ---- protecting ----

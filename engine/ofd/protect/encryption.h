@@ -14,8 +14,6 @@ bool ofd_is_protected_part(ofd_document *doc, const char *path);
 std::string ofd_find_protected_part(const ofd_document *doc, const std::string &path);
 // For names of the archive: a stored encrypted form becomes the part that it holds.
 void ofd_name_protected_parts(const ofd_document *doc, std::vector<std::string> *names);
-// Whether another password, or none, may show another part under the same name.
-bool ofd_has_two_protected_places(const ofd_document *doc);
 // Another saving has written the archive that the document has now: learns where its parts are stored. False
 // when the password no longer opens it, or the protection is being changed here; then nothing was learned.
 bool ofd_read_protected_places(fz_context *ctx, ofd_document *doc);

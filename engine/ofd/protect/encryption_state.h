@@ -27,7 +27,6 @@ struct ofd_encryption {
     sm4crypto key, next_key;
     std::string wrapped;
     parts_map map, next_map;
-    bool ambiguous = false;   // two places are named for one part, or may be
     bool protect_all = false; // parts that are plain on disk, too
     bool dropped = false;     // the protection on disk ended: the next saving keeps none of it
     std::vector<part_change> changes;

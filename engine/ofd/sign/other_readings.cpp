@@ -2,7 +2,6 @@
 
 #include "engine/fitz/picture_profile.h"
 #include "engine/fitz/two_shapes.h"
-#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
@@ -180,7 +179,7 @@ bool ofd_has_other_parts(fz_context *ctx, ofd_document *doc)
 bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)
 {
     const ofd_zip_walk &walk = ofd_walk_archive(ctx, doc);
-    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || ofd_has_two_protected_places(doc)
+    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || doc->has_two_places
         || ofd_has_other_parts(ctx, doc))
         return true;
     // Whoever signs later may have changed what tells of signatures, and left the old bytes in the file.

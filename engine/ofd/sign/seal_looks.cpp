@@ -240,13 +240,14 @@ bool showsAlone(
 kw_finding<bool> ofd_shows_seal(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
+    ses_seal stated;
+    const bool readable = ses_read_seal(der_from(files.seal), &stated);
     return kw_find_out(ctx, "what a seal shows", false, [&] {
         ofd_seek_annot(ctx, doc, signature);
         if (signature->stamps.empty())
             return true;
-        ses_seal stated;
         fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
-        if (!picture || !ses_read_seal(der_from(files.seal), &stated))
+        if (!picture || !readable)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
         return showsAlone(ctx, doc, signature, picture, stated);
     });
