@@ -12,6 +12,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWXmlConfig.h"
+#include "base/SettingsCopy.h"
 
 // The platform's core may run in a foreign program: then the library's place counts, not the program's.
 static QString platformLibrary()
@@ -62,40 +63,34 @@ static bool isBroken(const QString &copy)
     return settings.errorCode() == KWXmlConfig::NoXml;
 }
 
-static void makeUserCopy(const QString &installed, const QString &copy)
+static QByteArray contentOf(const QString &path)
 {
-    QFile source(installed);
-    if (!source.open(QIODevice::ReadOnly))
-        return;
-    const KWFolderLock lock(QFileInfo(copy).path());
-    // Another program may have made and changed it meanwhile. What the installation itself has no better,
-    // such as a file that is no XML, would be set aside again at every call.
-    if (!QFileInfo::exists(copy) || (isBroken(copy) && !isBroken(installed) && setAside(copy)))
-        replaceFile(copy, source.readAll());
-}
-
-QString installedCfgFile(const QString &copy)
-{
-    const QString folder = getUserDataPath() + QStringLiteral("/cfgs/");
-    return copy.startsWith(folder) ? getInstallPath() + QStringLiteral("/cfgs/") + copy.mid(folder.size())
-                                   : QString();
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 QString userCfgFile(const QString &name)
 {
     const QString folder = getUserDataPath() + QStringLiteral("/cfgs"),
-                  copy = folder + QLatin1Char('/') + name;
+                  copy = folder + QLatin1Char('/') + name,
+                  known = getUserDataPath() + QStringLiteral("/defaults/cfgs/") + name;
     QDir().mkpath(folder);
     closeFolder(folder); // handwritten signatures are kept there
     const QString installed = getInstallPath() + QStringLiteral("/cfgs/") + name;
-    if (!QFileInfo::exists(copy) || isBroken(copy)) {
-        makeUserCopy(installed, copy);
-    } else if (name == QLatin1String("yMarkMainCfg.dll")) {
-        KWXmlConfig user(copy);
-        const std::string version = KWXmlConfig(installed).value("Global", "Version");
-        if (!version.empty() && user.value("Global", "Version") != version)
-            user.setValue("Global", "Version", version);
-    }
+    const QByteArray now = contentOf(installed);
+    if (now.isEmpty() || (QFileInfo::exists(copy) && contentOf(known) == now && !isBroken(copy)))
+        return copy;
+    const KWFolderLock lock(QFileInfo(copy).path()); // another program may have made and changed it meanwhile
+    // What the installation itself has no better, such as a file that is no XML, would be set aside again at
+    // every call.
+    const bool begins = !QFileInfo::exists(copy)
+        || (isBroken(copy) && !isBroken(installed) && setAside(copy));
+    QByteArray before = contentOf(known);
+    if (before.isEmpty()) // older programs didn't say what they had copied
+        before = contentOf(getInstallPath() + QStringLiteral("/former/cfgs/") + name);
+    if (replaceFile(copy, begins ? now : followedSettings(contentOf(copy), before, now))
+        && QFileInfo(known).dir().mkpath(QStringLiteral(".")))
+        replaceFile(known, now);
     return copy;
 }
 

@@ -12,9 +12,9 @@ KW_EXPORT QString getInstallPath();
 KW_EXPORT QString installPrefix(const QString &file);
 // Neither tested nor made.
 KW_EXPORT QString getUserDataPath();
-// A settings file of the platform in the user's copy, which the first call makes from the installed one.
+// A settings file of the platform in the user's copy. That goes with the installed one, but for what he has
+// set.
 KW_EXPORT QString userCfgFile(const QString &name);
-QString installedCfgFile(const QString &copy); // of such a copy; of other files empty
 // A program of the installation by its bare name; "" when missing.
 KW_EXPORT QString getProgramPath(const QString &name);
 KW_EXPORT QString pathBelow(const QString &folder, const QString &name); // the name may begin with "/"

@@ -29,7 +29,6 @@ static void setText(QDomElement element, const std::string &value)
 KWXmlConfig::KWXmlConfig(const QString &path, const QString &root)
     : m_path(path)
     , m_root(root)
-    , m_installed(installedCfgFile(path))
 {
 }
 
@@ -61,26 +60,13 @@ QDomElement KWXmlConfig::section(const std::string &name)
     return found;
 }
 
-// A user's copy is as old as his first start: what came later stands in the installation alone.
-std::string KWXmlConfig::orInstalled(
-    const std::string &own, const std::function<std::string(KWXmlConfig &)> &read)
-{
-    if (m_error != Missing || m_installed.isEmpty())
-        return own;
-    KWXmlConfig installed(m_installed, m_root);
-    const std::string value = read(installed);
-    m_error = installed.m_error == NoError ? NoError : Missing;
-    return value;
-}
-
 std::string KWXmlConfig::value(const std::string &section, const std::string &key)
 {
     const QDomElement parent = this->section(section);
     const QDomElement element = parent.firstChildElement(text(key));
     if (!parent.isNull() && element.isNull())
         fail(Missing);
-    return orInstalled(
-        element.text().toStdString(), [&](KWXmlConfig &file) { return file.value(section, key); });
+    return element.text().toStdString();
 }
 
 std::string KWXmlConfig::attributeValue(
@@ -90,8 +76,7 @@ std::string KWXmlConfig::attributeValue(
     const QDomElement element = parent.firstChildElement(text(key));
     if (!parent.isNull() && !element.hasAttribute(text(attribute)))
         fail(Missing);
-    return orInstalled(element.attribute(text(attribute)).toStdString(),
-        [&](KWXmlConfig &file) { return file.attributeValue(section, key, attribute); });
+    return element.attribute(text(attribute)).toStdString();
 }
 
 std::string KWXmlConfig::valueByAttribute(const std::string &section, const std::string & /*key*/,

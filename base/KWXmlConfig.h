@@ -11,7 +11,6 @@
 #include "base/KWExport.h"
 
 // Every operation reads the file again. Texts are UTF-8; a failed read answers "", a write its error code.
-// What a user's copy of installed settings lacks is read from the installation.
 class KW_EXPORT KWXmlConfig {
 public:
     enum Error { NoError = 0, CannotOpen = 48, NoXml = 49, Missing = 50, CannotWrite = 51 };
@@ -39,10 +38,8 @@ private:
     QDomElement section(const std::string &name); // null, with the error code, when it cannot be read
     int change(const std::string &section, const std::function<bool(QDomElement)> &edit);
     int fail(int error);
-    std::string orInstalled(const std::string &own, const std::function<std::string(KWXmlConfig &)> &read);
 
     QString m_path, m_root;
-    QString m_installed; // what the file is a user's copy of, or empty
     int m_error = NoError;
 };
 

@@ -86,6 +86,22 @@ inline QSize pictureSize(const QString &path)
     return openPictureFile(&file) && openPicture(&reader, &file) ? shownSize(reader) : QSize();
 }
 
+// Why one of these could not be read, for users.
+inline QString pictureProblem(QIODevice *device)
+{
+    const bool isThere = device->isOpen() || device->open(QIODevice::ReadOnly);
+    return !isThere ? QStringLiteral("图片无法读取：没有这个文件，或没有读取权限")
+        : pictureFormat(device).isEmpty()
+        ? QStringLiteral("图片无法读取：只支持 PNG、JPEG、BMP、TIFF 和 GIF 格式")
+        : QStringLiteral("图片无法读取：文件已损坏，或尺寸过大");
+}
+
+inline QString pictureFileProblem(const QString &path)
+{
+    QFile file(path);
+    return pictureProblem(&file) + QLatin1Char('\n') + path;
+}
+
 inline QImage pictureInFile(const QString &path)
 {
     QFile file(path);

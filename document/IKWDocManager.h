@@ -43,6 +43,7 @@ public:
     // is open already, the new document may be read but not changed: two would write over each other.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
     virtual void breakOffOpening() = 0; // ends a download that open() waits for
+    virtual QString lastReason() = 0;   // why nothing came from an address, for users
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;
     // OfdDocument or PdfDocument; it has one blank page
     virtual IKWDocument *newDocument(int kind, QSizeF pageSizeMM) = 0;

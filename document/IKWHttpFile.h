@@ -26,6 +26,7 @@ public:
     virtual QString fileName() = 0; // as the last download reported it
     virtual int state() = 0;        // 0 prepared, 1 running, 2 failed, 3 done, 11 being set up
     virtual QByteArray data() = 0;
+    virtual QString reason() = 0; // why the last transfer failed, for users; may be empty
     // empty name: the file's own
     virtual bool uploadFile(const QString &url, const QString &path, const QString &fileName) = 0;
     virtual bool uploadFileToOfficeServer(const QString &url, const QString &path) = 0;

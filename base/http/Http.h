@@ -1,7 +1,7 @@
 // One HTTP exchange, carried out on the thread that asks. Its rules hold for all: http and https alone,
-// certificates checked, five redirections, addresses of this machine without a proxy. What is sent never
-// follows to another host, nor do the headers. A library of its own, since what it brings along takes long to
-// load.
+// certificates checked, five redirections, addresses of this machine without a proxy, answers unpacked. What
+// is sent never follows to another host, nor do the headers. A library of its own, since what it brings along
+// takes long to load.
 #ifndef BASE_HTTP_HTTP_H
 #define BASE_HTTP_HTTP_H
 
@@ -9,6 +9,7 @@
 #include <functional>
 
 #include <QByteArray>
+#include <QString>
 
 #include "base/KWExport.h"
 
@@ -21,6 +22,7 @@ struct HttpAnswer { // of the last address, behind all redirections; whole befor
     QByteArray address;
     QByteArray disposition; // what the header Content-Disposition says
     QByteArray error;       // why there is no whole answer
+    QString reason;         // what users know of that, or of a status of 400 and more
 };
 
 struct HttpExchange {

@@ -196,12 +196,11 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     bool done;
     if (isWebUrl(path)) {
         const QByteArray data = savedState(embedFonts);
+        m_lastError = QStringLiteral("文件上传失败");
         done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
         if (!alive)
             return false;
-        if (!done)
-            m_lastError = QStringLiteral("文件上传失败");
-        else if (switchToPath)
+        if (done && switchToPath)
             changeDocStatus(false);
     } else if (switchToPath) {
         const auto save = embedFonts ? kwEngine()->document_ofd_embedded_font_saveas
@@ -365,7 +364,10 @@ std::unique_ptr<KWHttpFile> KWFixedDocument::newUpload()
     auto transfer = std::make_unique<KWHttpFile>(nullptr);
     if (QThread::currentThread() == thread())
         transfer->setWorkRunner(m_runner);
-    connect(transfer.get(), &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
+    connect(transfer.get(), &IKWHttpFile::uploadURLError, this, [this, sender = transfer.get()] {
+        m_lastError = withReason(QStringLiteral("文件上传失败"), sender->reason());
+        emit uploadURLError();
+    });
     connect(transfer.get(), &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
     return transfer;
 }

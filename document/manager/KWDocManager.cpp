@@ -68,9 +68,9 @@ bool hasFile(IKWDocument *document) { return !document->isCloudFile(); }
 // Of a document that has its bytes.
 int resultOf(IKWDocument *document)
 {
-    return document->pageCount() > 0                      ? IKWDocManager::Opened
-        : static_cast<KWDocument *>(document)->isLocked() ? IKWDocManager::Encrypted
-                                                          : IKWDocManager::CannotLoad;
+    if (static_cast<KWDocument *>(document)->isLocked()) // the pages of some can be counted all the same
+        return IKWDocManager::Encrypted;
+    return document->pageCount() > 0 ? IKWDocManager::Opened : IKWDocManager::CannotLoad;
 }
 
 } // namespace
@@ -242,6 +242,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
 {
     QString address = plainDocName(name);
     const QList<QPair<QString, QString>> headers = takeHeaders(&address);
+    m_lastReason.clear();
     KWHttpFile *transfer = new KWHttpFile(this);
     KWHttpFile *outer = m_awaited;
     m_awaited = transfer;
@@ -276,6 +277,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     });
     connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
         loading = false;
+        m_lastReason = transfer->reason();
         stop(transfer->grewTooLarge() ? TooLarge : NothingCame);
     });
     connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
@@ -297,7 +299,10 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     transfer->setParent(loaded);
     connect(transfer, &KWHttpFile::dataArrived, loaded, &IKWDocument::urlAppendData);
     connect(transfer, &KWHttpFile::downloadFinished, loaded, &IKWDocument::urlDownloadFinished);
-    connect(transfer, &KWHttpFile::openURLError, loaded, &IKWDocument::openURLError);
+    connect(transfer, &KWHttpFile::openURLError, loaded, [this, transfer, loaded] {
+        m_lastReason = transfer->reason();
+        emit loaded->openURLError();
+    });
     connect(transfer, &KWHttpFile::downloadFinished, transfer, &QObject::deleteLater);
     connect(transfer, &KWHttpFile::openURLError, transfer, &QObject::deleteLater);
     return Opened;

@@ -23,6 +23,7 @@ public:
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
     IKWDocument *open(const QString &name, int *result) override;
     void breakOffOpening() override;
+    QString lastReason() override { return m_lastReason; }
     IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) override;
     IKWDocument *newDocument(int kind, QSizeF pageSizeMM) override;
     IKWHttpFile *createHttpFile(QObject *parent) override;
@@ -62,6 +63,7 @@ private:
     QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file
     QHash<QString, QByteArray> m_parts; // stamps of what was cut out of files that were granted
     KWHttpFile *m_awaited = nullptr;    // while open() waits for it
+    QString m_lastReason;
 };
 
 #endif

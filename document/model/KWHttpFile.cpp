@@ -111,6 +111,8 @@ QString KWHttpFile::fileName()
 
 bool KWHttpFile::grewTooLarge() const { return m_client && m_client->property("tooLarge").toBool(); }
 
+QString KWHttpFile::reason() { return m_client ? m_client->property("reason").toString() : QString(); }
+
 int KWHttpFile::state() { return m_client ? m_client->state() : 2; }
 
 QByteArray KWHttpFile::data()

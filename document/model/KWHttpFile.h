@@ -17,6 +17,7 @@ public:
     QString fileName() override;
     int state() override;
     QByteArray data() override;
+    QString reason() override;
     bool uploadFile(const QString &url, const QString &path, const QString &fileName) override;
     bool uploadFileToOfficeServer(const QString &url, const QString &path) override;
     bool uploadFileToOfficeServerByData(

@@ -118,8 +118,15 @@ int kwpw_font_is_system(kwpw_document *doc, kwpw_font *font)
     return font->base ? !font->embedded : KWPW_FAILED;
 }
 
+// Of no font of no document: the face in which Chinese text shows where none is installed.
 kwpw_result kwpw_font_get_data(kwpw_document *doc, kwpw_font *font, const void **data, int *length)
 {
+    if (!doc && !font && data && length) {
+        int subfont = 0;
+        fz_context *const none = nullptr; // it stands in the program
+        *data = fz_lookup_cjk_font(none, FZ_ADOBE_GB, length, &subfont);
+        return *data ? KWPW_OK : KWPW_NOT_PROVIDED;
+    }
     if (!doc || !font || !font->base || !font->base->buffer || !data || !length)
         return KWPW_BAD_ARGUMENT;
     *data = font->base->buffer->data;

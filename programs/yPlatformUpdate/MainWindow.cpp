@@ -148,7 +148,7 @@ void MainWindow::showFailure()
 {
     QString text = QStringLiteral("升级失败\n") + m_errorTexts.value(m_errcode);
     if (m_errcode == 0 || m_errcode == 200)
-        text = QStringLiteral("安装失败...");
+        text = (QStringLiteral("安装失败...\n") + m_manager->problem()).trimmed();
     else if (m_errcode == DownloadBusy)
         text = QStringLiteral("该程序正在进行升级，请勿重复调用...");
     showState(text, m_version->text(), { m_close });

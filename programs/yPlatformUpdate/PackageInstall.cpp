@@ -94,7 +94,7 @@ bool UpdateManager::install(QFile *package)
     package->setPermissions(QFile::ReadOwner | QFile::ExeOwner);
     QProcess installer;
     installer.setStandardInputFile(QProcess::nullDevice());
-    installer.setProcessChannelMode(QProcess::ForwardedChannels);
+    installer.setProcessChannelMode(QProcess::ForwardedOutputChannel);
     installer.start(package->fileName(), QStringList());
     if (!installer.waitForStarted(-1)) {
         Y_ERROR(installer.errorString());
@@ -104,6 +104,11 @@ bool UpdateManager::install(QFile *package)
     installer.waitForFinished(-1);
     const bool good = installer.exitStatus() == QProcess::NormalExit && installer.exitCode() == 0;
     Y_DEBUG(QStringLiteral(" exit code:%1").arg(installer.exitCode()));
+    const QByteArray words = installer.readAllStandardError();
+    if (!good && !words.isEmpty())
+        Y_ERROR(QString::fromUtf8(words));
+    // Its own words; other codes are those of the programs that it calls.
+    m_problem = !good && installer.exitCode() == 1 ? QString::fromUtf8(words).trimmed() : QString();
     m_installState = good ? Installed : InstallFailed;
     return good;
 }

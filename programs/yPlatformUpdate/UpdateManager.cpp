@@ -29,9 +29,7 @@ static QString withoutLastSlash(const QString &address)
 
 QString UpdateManager::readConfig(const char *section, const char *key)
 {
-    const std::string own = platformSettings().value(section, key);
-    // Installations name a server when they have one: until then these are empty, also in users' copies.
-    return QString::fromStdString(own.empty() ? installedSettings().value(section, key) : own);
+    return QString::fromStdString(platformSettings().value(section, key));
 }
 
 QStringList UpdateManager::runningSystem()

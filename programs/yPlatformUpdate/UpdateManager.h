@@ -38,7 +38,7 @@ public:
     bool doUpdate();                // true when that one's installer ended with 0
     void stop();                    // what runs ends soon; an installer goes on
 
-    QString problem() const { return m_problem; } // why the last check found nothing out; else empty
+    QString problem() const { return m_problem; } // why the last check or installer failed; else empty
     QString remoteVersion() const { return m_versionRemote; }
     InstallState installState() const { return m_installState; }
 

@@ -47,6 +47,10 @@ void MessageHandler::handleFileAddress(const QString &text)
         if (QFileInfo(path).isFile())
             return m_window->openFiles({ path });
     }
+    // Gone: whoever clicked on it hears so.
+    const QString path = decoded.startsWith('/') ? QString::fromUtf8(decoded) : QUrl(text).toLocalFile();
+    if (!path.isEmpty() && !decoded.trimmed().startsWith('{'))
+        return m_window->openFiles({ path });
     run(decoded);
 }
 

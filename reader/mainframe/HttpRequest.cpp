@@ -8,9 +8,31 @@
 #include "base/KWText.h"
 #include "base/http/Http.h"
 
-static std::string nameOf(const QString &encoded)
+// A name with letters beyond ASCII was not encoded, whatever follows a "%" in it.
+static std::string nameOf(const QString &header)
 {
-    return safeFileName(textFromUtf8OrGbk(QByteArray::fromPercentEncoding(encoded.toLatin1()))).toStdString();
+    static const QRegularExpression letter(QStringLiteral("[^\\x00-\\x7f]")),
+        stray(QStringLiteral("%(?![0-9A-Fa-f]{2})"));
+    const bool isPlain = letter.match(header).hasMatch() || stray.match(header).hasMatch();
+    const QByteArray name = header.toLatin1();
+    return safeFileName(textFromUtf8OrGbk(isPlain ? name : QByteArray::fromPercentEncoding(name)))
+        .toStdString();
+}
+
+// What a server answers to whoever has to log in: with status 200, in place of a receipt.
+static bool isLoginPage(const QByteArray &asked, const QByteArray &answering, const QByteArray &page)
+{
+    static const QRegularExpression field(
+        QStringLiteral("<input[^>]*type\\s*=\\s*[\"']?password"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression name(
+        QStringLiteral("(^|[/._#-])(log-?[io]n|sign-?in|sso|cas|passport|oauth2?)([/._;-]|$)"),
+        QRegularExpression::CaseInsensitiveOption);
+    const auto place = [](const QByteArray &address) {
+        const QUrl url(QString::fromUtf8(address));
+        return url.path() + QLatin1Char('#') + url.fragment();
+    };
+    return field.match(QString::fromUtf8(page)).hasMatch()
+        || (name.match(place(answering)).hasMatch() && !name.match(place(asked)).hasMatch());
 }
 
 static std::string nameInDisposition(const QByteArray &header)
@@ -71,6 +93,11 @@ bool HttpRequest::perform(const std::function<bool(const HttpAnswer &, const cha
     const int status = exchangeHttp(asked, &told);
     nameAnswer(told);
     error = status >= 400 ? "HTTP status " + std::to_string(status) : told.error.toStdString();
+    reason = told.reason;
+    if (upload && error.empty() && isLoginPage(asked.url, told.address, answer)) {
+        error = "a page on which to log in";
+        reason = QStringLiteral("可能需要先登录");
+    }
     return error.empty();
 }
 

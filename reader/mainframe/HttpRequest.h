@@ -8,6 +8,7 @@
 #include <vector>
 
 #include <QByteArray>
+#include <QString>
 
 struct HttpAnswer;
 struct HttpExchange;
@@ -30,6 +31,7 @@ struct HttpRequest {
     QByteArray answer;
     std::string answerName; // the file name that the server gives, a plain one; "" without one
     std::string error;      // why it failed
+    QString reason;         // the same for users
     bool tooLarge = false;  // the answer, for memory
 
     std::atomic<bool> cancelled{ false };

@@ -108,6 +108,7 @@ void KWCurlManager::finish(HttpRequest *request, Kind kind, bool done, bool asyn
     }
     m_state = done ? Finished : Failed;
     m_tooLarge = request->tooLarge;
+    m_reason = done ? QString() : request->reason;
     if (!done) {
         const QUrl url(QString::fromStdString(request->url));
         KW_INFO(KWLogFileOperator,

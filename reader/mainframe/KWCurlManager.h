@@ -18,6 +18,7 @@ class KWCurlManager : public IKWCurlManager {
     // Downloads to memory in the background come as DataArrived alone, and memoryBuffer() stays empty.
     Q_PROPERTY(bool piecesOnly MEMBER m_piecesOnly)
     Q_PROPERTY(bool tooLarge MEMBER m_tooLarge) // the last answer
+    Q_PROPERTY(QString reason MEMBER m_reason)  // why the last request failed, for users
 public:
     explicit KWCurlManager(QObject *parent = nullptr);
     ~KWCurlManager() override; // ends running requests
@@ -55,6 +56,7 @@ private:
     QPointer<QBuffer> m_buffer;
     std::string m_downloadName, m_uploadName, m_response;
     int m_state = Prepared;
+    QString m_reason;
     int m_timeoutMs = 0; // as long as something comes
     bool m_piecesOnly = false, m_tooLarge = false;
 };

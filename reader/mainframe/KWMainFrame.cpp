@@ -3,13 +3,16 @@
 #include <QClipboard>
 #include <QCloseEvent>
 #include <QDesktopServices>
+#include <QEventLoop>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMenu>
 #include <QMimeData>
 #include <QPainter>
 #include <QScreen>
+#include <QSessionManager>
 #include <QStackedWidget>
+#include <QTimer>
 #include <QUrl>
 #include <QVBoxLayout>
 
@@ -56,6 +59,11 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
         setWindowFlags(
             Qt::Window | Qt::FramelessWindowHint | Qt::WindowSystemMenuHint | Qt::WindowMinMaxButtonsHint);
         setWindowIcon(svgPixmap(themeFile(QStringLiteral("home/product.svg")), 64, 64));
+        QGuiApplication::setFallbackSessionManagementEnabled(false); // it takes a question for a refusal
+        connect(qApp, &QGuiApplication::commitDataRequest, this, &KWMainFrame::endSession);
+        // The next login would bring a window without the documents.
+        connect(qApp, &QGuiApplication::saveStateRequest, this,
+            [](QSessionManager &session) { session.setRestartHint(QSessionManager::RestartNever); });
         new WindowBorder(this);
         const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
         setMinimumSize(room.size().boundedTo({ dpiScaled(800), dpiScaled(560) }));
@@ -337,6 +345,31 @@ void KWMainFrame::closeEvent(QCloseEvent *event)
     if (!m_embedded)
         m_manager->setUserValue(QStringLiteral("geometry"), saveGeometry());
     event->accept();
+}
+
+// The desktop logs out. It waits while the user is asked about unsaved changes, and goes on with his answer.
+void KWMainFrame::endSession(QSessionManager &session)
+{
+    bool isChanged = false;
+    for (int i = 0; i < tabs()->count(); ++i)
+        isChanged |= frameAt(i) != m_home
+            && frameAt(i)->invoke(QStringLiteral("DocumentModified"), {}).toBool();
+    if (isChanged && !session.allowsInteraction())
+        return; // who ends it has decided that
+    const QPointer<KWMainFrame> alive(this);
+    QEventLoop answered;
+    QTimer look;
+    connect(&look, &QTimer::timeout, &answered, [&] {
+        if (!alive || !m_closingWaitsFor)
+            answered.quit();
+    });
+    look.start(50);
+    if (!close() && m_closingWaitsFor)
+        answered.exec();
+    if (alive && isVisible())
+        session.cancel();
+    else
+        session.release();
 }
 
 void KWMainFrame::dropDocuments()

@@ -13,6 +13,7 @@ class KWHomePage;
 class KWNavigationBar;
 class KWSetting;
 class KWTitleBarTabItem;
+class QSessionManager;
 class QStackedWidget;
 
 class KWMainFrame : public IKWMainWindow {
@@ -94,6 +95,7 @@ private:
     IKWChildFrame *frameAt(int index) const; // of a tab
     void onCurrentTab(int index);
     void onTabRemoved(int index, bool &remove);
+    void endSession(QSessionManager &session);
     QString captionOf(IKWChildFrame *frame) const;
     void refreshTab(IKWChildFrame *frame);
     void showTabMenu(int index, const QPoint &pos);
@@ -117,8 +119,7 @@ private:
     // Requests by name and dialogs: KWMainFrame_Invoke.cpp.
     bool showSettings(QStringList providers); // none: all
     bool openAddress();
-    bool uploadToCloud(
-        const QString &name, const QString &fileId, const QByteArray &content, bool notClosing);
+    bool uploadToCloud(const QString &name, const QString &fileId, const QByteArray &content);
 
     QStringList keys(); // serial numbers of the provider "ymarkcloud"
 

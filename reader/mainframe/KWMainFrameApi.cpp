@@ -8,6 +8,7 @@
 #include "base/KWPaths.h"
 #include "base/PlatformBridge.h"
 #include "document/IKWDocManager.h"
+#include "document/KWShownFont.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWMainFrame.h"
 #include "ui/widgets/QtTexts.h"
@@ -17,6 +18,7 @@ static KWGlobalManager *s_manager = nullptr; // lives until the process ends
 int KWMainFrame_Init(const char *)
 {
     if (!s_manager) {
+        lendChineseFont();
         s_manager = new KWGlobalManager;
         setKwGlobal(s_manager);
         s_manager->makeServices();

@@ -1,6 +1,8 @@
 // Requests that document windows send to the main window by name.
 #include "reader/mainframe/KWMainFrame.h"
 
+#include <memory>
+
 #include <QFileInfo>
 #include <QHash>
 #include <QUrl>
@@ -15,6 +17,7 @@
 #include "reader/mainframe/KWOpenUrlDlg.h"
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/KWSettingDlg.h"
+#include "ui/widgets/KWLongWork.h"
 
 static const QString oes = QStringLiteral("OES"), defaultKey = QStringLiteral("Default");
 
@@ -62,8 +65,8 @@ QVariant KWMainFrame::invoke(const QString &name, const QVariantList &args)
             } },
         { "uploadMyCloudFile",
             [](KWMainFrame *frame, const QVariantList &args) -> QVariant {
-                return frame->uploadToCloud(args.value(0).toString(), args.value(1).toString(),
-                    args.value(2).toByteArray(), args.value(3).toBool());
+                return frame->uploadToCloud(
+                    args.value(0).toString(), args.value(1).toString(), args.value(2).toByteArray());
             } },
     };
     const Request request = requests.value(name);
@@ -102,8 +105,8 @@ bool KWMainFrame::showSettings(QStringList providers)
     return kept || tellFailure(QStringLiteral("设置无法保存，只在本次运行中有效"));
 }
 
-bool KWMainFrame::uploadToCloud(
-    const QString &name, const QString &fileId, const QByteArray &content, bool notClosing)
+// True once the server has it: until then the document is not saved.
+bool KWMainFrame::uploadToCloud(const QString &name, const QString &fileId, const QByteArray &content)
 {
     QUrl url(m_manager->configManager()->value(QStringLiteral("Cloud"), QStringLiteral("UploadUrl")));
     if (url.isEmpty())
@@ -111,8 +114,11 @@ bool KWMainFrame::uploadToCloud(
     QUrlQuery query(url);
     query.addQueryItem(QStringLiteral("fileID"), QString::fromLatin1(QUrl::toPercentEncoding(fileId)));
     url.setQuery(query);
-    // A window that closes may take the process with it: then the upload is waited for.
-    return m_manager->curlManager()->uploadData(url.toEncoded().toStdString(), name.toStdString(),
-               content.constData(), content.size(), notClosing)
+    const std::unique_ptr<IKWCurlManager> client(m_manager->newCurlManager(nullptr));
+    client->setWorkRunner([this](const QString &text, const auto &work, KWProgress *progress) {
+        doLongWork(this, text, work, progress);
+    });
+    return client->uploadData(
+               url.toEncoded().toStdString(), name.toStdString(), content.constData(), content.size(), false)
         == 0;
 }

@@ -33,13 +33,13 @@ static const int MaxPages = 10; // the home page is one
 static const QString openFailed = QStringLiteral("文件打开失败");
 
 // What went wrong, why, and with which file.
-static QString failure(int status, const QString &name)
+static QString failure(int status, const QString &name, const QString &reason = QString())
 {
     static const QHash<int, const char *> reasons = {
         { IKWDocManager::UnknownFormat, "文件打开失败：不支持这种格式，或文件已损坏" },
-        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应、没有这个文件或不允许访问" },
+        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应" },
         { IKWDocManager::TooLarge, "文件下载失败：文件过大，无法打开" },
-        { IKWDocManager::NoFileName, "文件下载失败：服务器没有说明这是什么文件" },
+        { IKWDocManager::NoFileName, "文件下载失败：服务器没有说明这是什么文件，可能需要先登录" },
         { IKWDocManager::CannotLoad, "文件打开失败：文件已损坏，或尺寸过大" },
         { IKWDocManager::NoSuchFile, "文件打开失败：文件不存在" },
     };
@@ -50,6 +50,8 @@ static QString failure(int status, const QString &name)
     // As archives from other systems leave them: Qt knows no name for such a file.
     const bool isGarbled = status == IKWDocManager::NoSuchFile && name.contains(QChar::ReplacementCharacter);
     const QString text = locked ? QStringLiteral("文件打开失败：没有读取权限")
+        : status == IKWDocManager::NothingCame && !reason.isEmpty()
+        ? QStringLiteral("文件下载失败：") + reason
         : isGarbled ? QStringLiteral("文件打开失败：文件名的编码无法识别，请先重命名文件")
         : isOther ? QStringLiteral("文件打开失败：服务器发来的不是完好的文档，可能需要先登录")
                   : QString::fromUtf8(reasons.value(status, "文件打开失败"));
@@ -91,8 +93,10 @@ bool KWMainFrame::openFile(const QString &path)
         name = askForFile();
     if (name.isEmpty())
         return false;
-    if (showOpenDocument(name))
+    if (showOpenDocument(name)) {
+        offerReload();
         return true;
+    }
     if (m_embedded && !isWebUrl(name) && QFileInfo(name).isRelative()) // its host has another current folder
         return tellFailure(QStringLiteral("文件打开失败：需要文件的完整路径\n%1").arg(name));
     return openDocument(name, nullptr);
@@ -164,7 +168,7 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     if (status == IKWDocManager::UnknownFormat && openWithPlugins(name))
         return true;
     if (!document) {
-        tellFailure(failure(status, name));
+        tellFailure(failure(status, name, documents->lastReason()));
         if (!content && isWebUrl(name))
             emit OnFileDownloadFinished(false);
         return false;

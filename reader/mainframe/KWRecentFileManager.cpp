@@ -4,6 +4,7 @@
 
 #include <QDateTime>
 #include <QFile>
+#include <QFileInfo>
 #include <QXmlStreamReader>
 #include <QXmlStreamWriter>
 
@@ -63,23 +64,29 @@ void KWRecentFileManager::save(const QList<stRecentFile> &files)
 void KWRecentFileManager::addRecentFile(const QString &name, const QString &address, const QString &suffix)
 {
     const QString path = withoutLogin(address);
-    QList<stRecentFile> files = recentFiles();
-    const auto same = [&](const stRecentFile &entry) {
-        return path.isEmpty() ? entry.name == name : entry.path == path;
-    };
-    files.erase(std::remove_if(files.begin(), files.end(), same), files.end());
-    files.prepend({ name, path, suffix, timeToText(QDateTime::currentDateTime()) });
-    save(files.mid(0, MaxFiles));
+    {
+        const KWFolderLock lock(QFileInfo(m_file).path()); // what another reader adds stays
+        QList<stRecentFile> files = recentFiles();
+        const auto same = [&](const stRecentFile &entry) {
+            return path.isEmpty() ? entry.name == name : entry.path == path;
+        };
+        files.erase(std::remove_if(files.begin(), files.end(), same), files.end());
+        files.prepend({ name, path, suffix, timeToText(QDateTime::currentDateTime()) });
+        save(files.mid(0, MaxFiles));
+    }
     emit recentFileAdd(path);
 }
 
 void KWRecentFileManager::removeRecentFile(const QString &nameOrPath)
 {
-    QList<stRecentFile> files = recentFiles();
-    const auto same = [&](const stRecentFile &entry) {
-        return entry.name == nameOrPath || entry.path == nameOrPath;
-    };
-    files.erase(std::remove_if(files.begin(), files.end(), same), files.end());
-    save(files);
+    {
+        const KWFolderLock lock(QFileInfo(m_file).path());
+        QList<stRecentFile> files = recentFiles();
+        const auto same = [&](const stRecentFile &entry) {
+            return entry.name == nameOrPath || entry.path == nameOrPath;
+        };
+        files.erase(std::remove_if(files.begin(), files.end(), same), files.end());
+        save(files);
+    }
     emit recentFileRemove(nameOrPath);
 }

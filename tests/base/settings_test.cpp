@@ -121,15 +121,21 @@ TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
     EXPECT_EQ(KWXmlConfig(copy).value("Global", "Server"), "http://127.0.0.1");
 
     KWXmlConfig(installed).setValue("Global", "Added", "later");
-    KWXmlConfig user(copy);
-    EXPECT_EQ(user.value("Global", "Added"), "later") << "the copy is older";
-    EXPECT_EQ(user.errorCode(), KWXmlConfig::NoError);
-    EXPECT_EQ(user.value("Global", "Never"), "");
-    EXPECT_EQ(user.errorCode(), KWXmlConfig::Missing);
-    user.setValue("Global", "Added", "");
-    EXPECT_EQ(user.value("Global", "Added"), "") << "the user's word holds";
+    EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Added"), "later") << "the copy is older";
+    KWXmlConfig(installed).setValue("Global", "Added", "moved");
+    EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Added"), "moved") << "he never chose it";
+    KWXmlConfig(userCfgFile(name)).setValue("Global", "Added", "");
+    KWXmlConfig(installed).setValue("Global", "Added", "again");
+    EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Added"), "") << "the user's word holds";
 
+    // A copy that an older version has made doesn't tell what it was made from; the installer has kept that.
+    QDir(getUserDataPath() + "/defaults").removeRecursively();
+    KWXmlConfig(install.filePath("former/cfgs/" + name)).setValue("Global", "Server", "http://moved.test");
     KWXmlConfig(installed).setValue("Global", "Server", "http://seal.test");
+    KWXmlConfig(copy).setValue("Global", "Server", "http://moved.test");
+    EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Server"), "http://seal.test");
+    QDir(install.filePath("former")).removeRecursively();
+
     writeFile(copy, "<yMark><Global><Ser");
     EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Server"), "http://seal.test");
     EXPECT_EQ(readFile(copy + ".broken"), "<yMark><Global><Ser");

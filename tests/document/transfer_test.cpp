@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocEncryptManager.h"
 #include "document/IKWHttpFile.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
@@ -22,6 +23,50 @@ TEST(Transfer, OpensADocumentFromAnAddress)
     EXPECT_TRUE(server.request().startsWith("GET /letter.pdf?id=7 ")) << server.request().toStdString();
     EXPECT_TRUE(server.request().contains("X-Token: secret\r\nX-More: yes"))
         << server.request().toStdString();
+    docManager()->close(document);
+}
+
+// Its only page can be counted without the password, which is "u".
+static const char protectedPdf[] = R"(%PDF-1.7
+%1234
+1 0 obj
+<< /Pages 2 0 R /Type /Catalog >>
+endobj
+2 0 obj
+<< /Count 1 /Kids [ 3 0 R ] /Type /Pages >>
+endobj
+3 0 obj
+<< /MediaBox [ 0 0 9 9 ] /Parent 2 0 R /Resources 4 0 R /Rotate 0 /Type /Page >>
+endobj
+4 0 obj
+<< >>
+endobj
+5 0 obj
+<< /Filter /Standard /Length 40 /O <853fee3f6550fc3bc212797eaed99cc9be53347583a738e25fdfb1242bf93366> /P -4 /R 2 /U <9738a6cf16bcf79af16933bdd8c8904c6d3c187fd58a3e14ce0e6107ce7eb87b> /V 1 >>
+endobj
+xref
+0 6
+0000000000 65535 f 
+0000000015 00000 n 
+0000000064 00000 n 
+0000000123 00000 n 
+0000000219 00000 n 
+0000000240 00000 n 
+trailer << /Root 1 0 R /Size 6 /ID [<1ac4bebb518aece8e2fa2842f84a82e5><1ac4bebb518aece8e2fa2842f84a82e5>] /Encrypt 5 0 R >>
+startxref
+446
+%%EOF)";
+
+TEST(Transfer, ProtectedDocumentsAskForTheirPassword)
+{
+    TestServer server(protectedPdf, "locked.pdf");
+    int result = -1;
+    IKWDocument *document = docManager()->open(server.address(), &result);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(result, IKWDocManager::Encrypted);
+    EXPECT_FALSE(document->encryptManager()->openEncryptDoc("admin", "x"));
+    EXPECT_TRUE(document->encryptManager()->openEncryptDoc("admin", "u"));
+    EXPECT_EQ(document->pageCount(), 1);
     docManager()->close(document);
 }
 

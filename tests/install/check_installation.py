@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Installs the build into an empty folder, as packages are made, and uses what came out: check_installation.py BUILD
 
-A program of somebody else's is built against it and shows the installed manual in its window.
+A program of somebody else's is built against it and shows the installed manual in its window. A newer version
+keeps what the administrator has set, and nothing of the older one; in the end all can be taken away.
 """
 import os
 import pathlib
@@ -16,6 +17,39 @@ def run(*command, **settings):
     if done.returncode != 0:
         sys.exit(f'{command[0]} failed:\n{done.stdout}')
     return done.stdout
+
+
+def installer_for(usr, prefix):
+    """What tools/release makes, of the files in `usr` and for another folder."""
+    head = (pathlib.Path(__file__).parents[2] / 'programs/installer/install.sh').read_text()
+    head = head.replace('@prefix@', str(prefix)).replace('@lines@', str(head.count('\n') + 1))
+    (usr / 'lib/quorel/reader/libraries').touch()
+    files = subprocess.run(['tar', '-cJ', '-C', usr, '.'], env={**os.environ, 'XZ_OPT': '-0 -T2'}, check=True,
+                           stdout=subprocess.PIPE).stdout
+    setup = prefix.with_suffix('.run')
+    setup.write_bytes(head.encode() + files)
+    return setup
+
+
+def check_successor(usr, install):
+    tree = usr / 'lib/quorel/reader'
+    main = tree / 'cfgs/yMarkMainCfg.dll'
+    version = main.read_text().split('<Version>')[1].split('<')[0]
+    main.write_text(main.read_text().replace('<Server></Server>', '<Server>https://update.test</Server>')
+                    .replace('<Version>' + version, '<Version>1.0.0.0'))
+    (tree / 'cfgs/signers.pem').write_text('mine')
+    (tree / 'plugins/seal/dropped.so').write_text('')
+    with open(tree / 'files', 'a') as files:
+        files.write('lib/quorel/reader/plugins/seal/dropped.so\n')
+    install()
+    if '<Server>https://update.test<' not in main.read_text() or f'<Version>{version}<' not in main.read_text():
+        sys.exit('a newer version takes the settings for its own:\n' + main.read_text())
+    if not (tree / 'cfgs/signers.pem').exists() or (tree / 'plugins/seal/dropped.so').exists():
+        sys.exit('a newer version keeps the old plug-ins, or not what the administrator has put there')
+    run('sh', tree / 'uninstall')
+    left = [str(path) for path in usr.rglob('*') if path.is_file()]
+    if left or tree.exists():
+        sys.exit('left behind: ' + ', '.join(left))
 
 
 def check(build, folder):
@@ -44,6 +78,11 @@ def check(build, folder):
     finally:
         display.terminate()
         display.wait()
+    machine = folder / 'machine'
+    setup = installer_for(usr, machine)
+    run('sh', setup)
+    check_successor(machine, lambda: run('sh', setup))
+    check_successor(usr, lambda: run('cmake', '--install', build, '--prefix', '/usr', DESTDIR=folder))
 
 
 with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as temporary:

@@ -148,6 +148,7 @@ TEST_F(UpdateProgram, runsOnlyWhatItsSignersSigned)
 {
     newPackage("good", "touch ran; exit 0");
     newPackage("failing", "touch ran; exit 3");
+    newPackage("lacking", "touch ran; echo 缺少运行库 >&2; exit 1");
     newPackage("unsigned", "touch ran", "");
     newPackage("foreign", "touch ran", "stranger");
     newPackage("changed", "touch ran");
@@ -163,6 +164,7 @@ TEST_F(UpdateProgram, runsOnlyWhatItsSignersSigned)
     } cases[] = {
         { "good", "", true },
         { "failing", "安装失败...", true },
+        { "lacking", "安装失败...\n缺少运行库", true },
         { "unsigned", "升级失败\n安装包没有签名，已拒绝运行", false },
         { "foreign", "升级失败\n安装包的签名无效或来自未知的签名者，已拒绝运行", false },
         { "changed", "升级失败\n安装包的签名无效或来自未知的签名者，已拒绝运行", false },

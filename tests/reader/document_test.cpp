@@ -594,7 +594,7 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     frame->invoke("setSaveUrl", { "http://127.0.0.1:1/closed" });
     answerNext("OkBtn");
     EXPECT_FALSE(frame->save());
-    EXPECT_EQ(said, "文件上传失败");
+    EXPECT_EQ(said, "文件上传失败：无法连接服务器");
     EXPECT_TRUE(frame->getDoc()->isModified());
     frame->invoke("setSaveUrl", { host + "/upload" });
     EXPECT_TRUE(frame->save());
@@ -622,8 +622,8 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     EXPECT_TRUE(QTest::qWaitFor([&] { return uploaded.size() == 3; }) && uploaded[2][0].toBool());
     EXPECT_EQ(frame->getDoc()->filePath(), own);
     ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
-    EXPECT_TRUE(frame->save()) << "into the file, without a question";
-    EXPECT_EQ(uploaded.size(), 3);
+    EXPECT_TRUE(frame->save()) << "into the file and to the server, without a question";
+    EXPECT_EQ(uploaded.size(), 4);
     server.closeWriteChannel();
     server.waitForFinished();
 }

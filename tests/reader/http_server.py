@@ -1,4 +1,5 @@
 """A server that behaves well and badly. Prints the ports of http and https, ends with its standard input."""
+import gzip
 import http.server
 import os
 import re
@@ -24,6 +25,13 @@ class Handler(http.server.BaseHTTPRequestHandler):
         elif self.path == "/gbk":
             name = "合同.ofd".encode("gb18030").decode("latin-1")
             self.answer(200, b"text", [("Content-Disposition", 'attachment; filename="%s"' % name)])
+        elif self.path == "/percent":
+            name = "增长100%合同.ofd".encode().decode("latin-1")
+            self.answer(200, b"text", [("Content-Disposition", 'attachment; filename="%s"' % name)])
+        elif self.path == "/packed":
+            self.answer(200, gzip.compress(b"text"), [("Content-Encoding", "gzip")])
+        elif self.path.startswith("/login"):
+            self.answer(200, b"<html><form><input name=p type='password'></form></html>")
         elif self.path == "/moved":
             self.answer(302, b"gone", [("Location", "/a/file.pdf?x=1")])
         elif self.path == "/file-scheme":
@@ -68,6 +76,12 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.answer(200, b"taken")
         elif self.path == "/moved":
             self.answer(301, b"", [("Location", "/upload")])
+        elif self.path == "/taken":
+            self.answer(302, b"", [("Location", "/named")])
+        elif self.path == "/session-over":
+            self.answer(302, b"", [("Location", "/login?to=/upload")])
+        elif self.path == "/asks":
+            self.answer(200, b"<html><input type=password></html>")
         elif self.headers["Content-Type"].startswith("multipart/form-data"):
             head, _, rest = body.partition(b"\r\n\r\n")
             field = re.search(rb'name="([^"]*)"; filename="([^"]*)"', head)

@@ -56,6 +56,9 @@ TEST_F(HttpClient, downloadsAndTellsTheFileName)
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd") << "a name is no path";
     EXPECT_EQ(get(http + "/gbk"), "text");
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd");
+    EXPECT_EQ(get(http + "/percent"), "text");
+    EXPECT_STREQ(client->downloadFileName(), "增长100%合同.ofd");
+    EXPECT_EQ(get(http + "/packed"), "text");
     EXPECT_EQ(get(http + "/moved").size(), 8000);
     EXPECT_STREQ(client->downloadFileName(), "file.pdf");
     EXPECT_EQ(get(http + "/年度 报告.pdf?of=Li Lei").size(), 8000) << "addresses come as people write them";
@@ -94,14 +97,32 @@ TEST_F(HttpClient, failuresAreFailures)
     EXPECT_EQ(old.readAll(), "old") << "a broken download leaves the file alone";
 }
 
+TEST_F(HttpClient, failuresNameTheirCause)
+{
+    const std::pair<std::string, const char *> causes[] = { { https + "/file", "证书" },
+        { http + "/missing", "没有这个文件" }, { "http://no-such-host.invalid/a", "找不到这个服务器" },
+        { "http://127.0.0.1:1/refused", "无法连接" } };
+    for (const auto &[url, cause] : causes) {
+        EXPECT_EQ(get(url), "failed") << url;
+        const QString reason = client->property("reason").toString();
+        EXPECT_TRUE(reason.contains(cause)) << url << ": " << qPrintable(reason);
+    }
+}
+
 TEST_F(HttpClient, uploadsAndPosts)
 {
     EXPECT_EQ(client->uploadData(http + "/upload", "报告.pdf", "a\0b", 3, false), 0);
     EXPECT_STREQ(client->responseText(), "file 报告.pdf 3");
     EXPECT_EQ(client->uploadData(http + "/moved", "b.pdf", "abcd", 4, false), 0);
     EXPECT_STREQ(client->responseText(), "file b.pdf 4") << "a moved address still gets the file";
+    EXPECT_EQ(client->uploadData(http + "/taken", "b.pdf", "abcd", 4, false), 0);
+    EXPECT_STREQ(client->responseText(), "text") << "what the server says of it, by a plain question";
     EXPECT_NE(client->uploadData(http + "/elsewhere", "b.pdf", "abcd", 4, false), 0)
         << "another host gets none";
+    for (const char *login : { "/session-over", "/asks" }) {
+        EXPECT_NE(client->uploadData(http + login, "b.pdf", "abcd", 4, false), 0) << login;
+        EXPECT_EQ(client->property("reason").toString(), "可能需要先登录");
+    }
     EXPECT_NE(client->uploadFile("/no/such/file", http + "/upload", "", false), 0);
 
     client->addHeader("Content-Type", "application/json");

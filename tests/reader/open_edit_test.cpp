@@ -6,6 +6,7 @@
 #include "document/IKWDocTextManager.h"
 #include "tests/reader/document_window.h"
 #include "ui/frame/EditGate.h"
+#include "ui/widgets/Attendance.h"
 
 class OpenEdit : public DocumentWindow {
 protected:
@@ -72,6 +73,11 @@ TEST_F(OpenEdit, HostsWriteInkAndPlacePicturesWithoutAQuestion)
         return frame->invoke("InsertImageExt", { page, 10, 10, 200, 0, path, true, 1.0, 0 });
     };
     EXPECT_EQ(place(1, folder.filePath("missing.png")), false);
+    QFile drawing(folder.filePath("a.svg"));
+    ASSERT_TRUE(drawing.open(QIODevice::WriteOnly) && drawing.write("<svg/>"));
+    drawing.close();
+    EXPECT_EQ(place(1, drawing.fileName()), false);
+    EXPECT_TRUE(lastUnheard(window.get()).contains("只支持 PNG"));
     EXPECT_EQ(place(1, picture("a.png")), true);
 }
 

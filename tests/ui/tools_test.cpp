@@ -1,8 +1,11 @@
+#include <memory>
+
 #include <gtest/gtest.h>
 
 #include <QApplication>
 #include <QFileDialog>
 #include <QLabel>
+#include <QLayout>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -10,6 +13,8 @@
 #include <QWidget>
 
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/NumberField.h"
+#include "ui/widgets/PaperSizes.h"
 
 namespace {
 
@@ -50,6 +55,22 @@ TEST(Tools, WindowsGrowWithTheDesktopsText)
     };
     EXPECT_EQ(lengthAt(18), usual * 3 / 2);
     EXPECT_EQ(lengthAt(9), usual);
+}
+
+TEST(Tools, NumbersAreReadAsTheyAreTyped)
+{
+    QLineEdit side;
+    const std::unique_ptr<QLayout> row(pageSideRow(&side));
+    NumberBox box;
+    box.setRange(0, 10000);
+    for (const char *typed : { "100,5", "100.5", "１００。５" }) {
+        side.clear();
+        side.insert(typed);
+        EXPECT_EQ(side.text().toDouble(), 100.5) << typed;
+        box.selectAll();
+        box.findChild<QLineEdit *>()->insert(typed);
+        EXPECT_EQ(box.value(), 100.5) << typed;
+    }
 }
 
 TEST(Tools, ToolTipsShowNamesAsTheyAreWritten)

@@ -12,6 +12,7 @@
 #include "ui/annot/AnnotGate.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/NumberField.h"
 
 using namespace AnnotProperty;
 
@@ -20,7 +21,7 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     , m_view(view)
     , m_annot(annot)
     , m_transparency(new QSpinBox)
-    , m_width(new QDoubleSpinBox)
+    , m_width(new NumberBox)
     , m_remark(new QTextEdit)
 {
     setWindowTitle(QStringLiteral("属性设置"));

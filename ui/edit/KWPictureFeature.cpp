@@ -87,7 +87,7 @@ QString KWPictureFeature::askForPicture()
     global->setLastOpenFilePath(QFileInfo(path).path());
     if (!pictureSize(path).isEmpty())
         return path;
-    frame()->tell(QStringLiteral("提示"), QStringLiteral("图片无法读取：%1").arg(path));
+    frame()->tell(QStringLiteral("提示"), pictureFileProblem(path));
     return QString();
 }
 

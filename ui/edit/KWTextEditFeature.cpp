@@ -4,7 +4,6 @@
 
 #include <QColorDialog>
 #include <QComboBox>
-#include <QDoubleValidator>
 #include <QPointer>
 
 #include "ui/annot/KWTextEditCtrl.h"
@@ -15,6 +14,7 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
+#include "ui/widgets/NumberField.h"
 
 static const char fontBox[] = "ribb_txtedit_font", sizeBox[] = "ribb_txtedit_fontsize",
                   colorButton[] = "ribb_txtedit_fontcolor", boldButton[] = "ribb_txtedit_bold",
@@ -81,9 +81,7 @@ void KWTextEditFeature::fillLists()
     sizes->clear();
     for (int size : QFontDatabase::standardSizes())
         sizes->addItem(QString::number(size));
-    auto *numbers = new QDoubleValidator(1, 1000, 2, sizes);
-    numbers->setNotation(QDoubleValidator::StandardNotation);
-    sizes->setValidator(numbers);
+    sizes->setValidator(new NumberValidator(1, 1000, 2, sizes));
 }
 
 // What the letters at the cursor look like; this changes nothing there.

@@ -4,7 +4,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDoubleSpinBox>
 #include <QEvent>
 #include <QGridLayout>
 #include <QLabel>
@@ -21,6 +20,7 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
 #include "ui/widgets/PaperSizes.h"
+#include "ui/widgets/NumberField.h"
 
 enum Side { Left, Top, Right, Bottom };
 static const int wholeBox = 2; // of getPageBox
@@ -62,7 +62,7 @@ ClipPageDlg::~ClipPageDlg() = default;
 
 QDoubleSpinBox *ClipPageDlg::newLength(const QString &name)
 {
-    auto *box = new QDoubleSpinBox;
+    auto *box = new NumberBox;
     box->setObjectName(name);
     box->setRange(0, 10000);
     box->setDecimals(2);

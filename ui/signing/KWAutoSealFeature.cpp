@@ -314,17 +314,22 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return -1;
-    const Login login(document(), whileThere(), keySN, pin);
+    QByteArray bytes = QByteArray::fromBase64(image.toLatin1());
     stMakeSealData picture;
-    picture.picture = QPixmap::fromImage(pictureOf(QByteArray::fromBase64(image.toLatin1())));
+    picture.picture = QPixmap::fromImage(pictureOf(bytes));
+    if (picture.picture.isNull()) {
+        QBuffer buffer(&bytes);
+        tellHost(frame(), pictureProblem(&buffer));
+        return -1;
+    }
+    const Login login(document(), whileThere(), keySN, pin);
     picture.widthMM = width;
     picture.heightMM = height;
     picture.pictureType = QStringLiteral("PNG");
     picture.makeFromPicture = true;
     stSealData seal;
-    return login.holds() && !picture.picture.isNull() && width > 0 && height > 0
-            && sealProviders()->makeSealData(picture, &seal) && login.holds()
-            && signOnPages(seal, mode, startPage, endPage, pos, true) && finish()
+    return login.holds() && width > 0 && height > 0 && sealProviders()->makeSealData(picture, &seal)
+            && login.holds() && signOnPages(seal, mode, startPage, endPage, pos, true) && finish()
         ? 0
         : -1;
 }

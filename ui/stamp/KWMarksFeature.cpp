@@ -60,6 +60,8 @@ void KWMarksFeature::addBarCode(
     mark.pages = QString::number(page);
     mark.image = QPixmap::fromImage(
         barCode ? KWBarCode::picture(text, KWBarCode::Pdf417) : pictureInFile(text));
+    if (mark.image.isNull() && !barCode)
+        return tellHost(frame(), pictureFileProblem(text));
     if (!mark.image.isNull() && document()->watermarkManager()->addWatermark(mark, 0))
         view()->reloadPages(page);
 }
@@ -124,8 +126,10 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
 {
     KW_INFO(KWLogAnnot, QStringLiteral("InsertImageExt image(%1)").arg(path));
     const QPixmap picture = QPixmap::fromImage(pictureInFile(path));
-    if (picture.isNull())
+    if (picture.isNull()) {
+        tellHost(frame(), pictureFileProblem(path));
         return false;
+    }
     const int bottomLeft = 6;
     KWWatermarkParam mark;
     mark.type = PictureMark;

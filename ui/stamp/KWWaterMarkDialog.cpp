@@ -129,7 +129,7 @@ void KWWaterMarkDialog::slotLoadBtnClicked()
         return;
     const QPixmap picture = QPixmap::fromImage(pictureInFile(file));
     if (picture.isNull())
-        return KWMessageBox::tell(this, QStringLiteral("图片无法读取：%1").arg(file));
+        return KWMessageBox::tell(this, pictureFileProblem(file));
     global->setLastImagePath(file);
     m_picture = picture;
     redraw();

@@ -56,7 +56,7 @@ QPixmap choosePicture(QWidget *dialog, QString *path)
         QStringLiteral("图片(*.jpg *.jpeg *.png)"));
     const QPixmap picture = QPixmap::fromImage(pictureInFile(file));
     if (picture.isNull() && !file.isEmpty())
-        KWMessageBox::tell(dialog, QStringLiteral("图片无法读取：%1").arg(file));
+        KWMessageBox::tell(dialog, pictureFileProblem(file));
     else if (path)
         *path = file;
     return picture;

@@ -1,11 +1,11 @@
 #include "ui/widgets/PaperSizes.h"
 
-#include <QDoubleValidator>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
 
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/NumberField.h"
 
 const QVector<PaperSize> &paperSizes()
 {
@@ -37,9 +37,7 @@ QString sizeEntry(const QString &name, QSizeF mm)
 
 QLayout *pageSideRow(QLineEdit *edit)
 {
-    auto *validator = new QDoubleValidator(1, 100000, 2, edit);
-    validator->setNotation(QDoubleValidator::StandardNotation);
-    edit->setValidator(validator);
+    edit->setValidator(new NumberValidator(1, 100000, 2, edit));
     auto *row = new QHBoxLayout;
     row->setSpacing(dpiScaled(8));
     row->addWidget(edit, 1);

@@ -107,7 +107,8 @@ private:
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
-    bool offerUpload(const QString &address);
+    void offerUpload(const QString &address);
+    void sendToOrigin();
     void tellSaveError(const QString &fileName);
     // its own file: save; another path: save there; an address: upload; untitled: asks
     bool saveFile(const QString &fileName, bool embedFonts);
@@ -117,7 +118,7 @@ private:
     QString saveFileWithResponse(const QString &fileName, const QString &address);
     bool saveAsGraySeal(const QString &fileName); // empty: asks, answers true at once
     QByteArray getFileStream(bool base64);
-    void onUploadURLError();
+    void tellUploadError(const QString &text);
     void onUploadURLFinished();
 
     // _State
@@ -147,6 +148,8 @@ private:
     bool m_panelOpen = false;
     int m_currentTool = 0;
     QString m_saveUrl; // a document from an address is then saved there
+    QString m_origin;  // where it came from, since it lives in a file
+    bool m_sendsToOrigin = false, m_asksToRepeat = false;
     QPointer<IKWDocument> m_document;
     QVBoxLayout *m_centre;
     KWDocViewScene *m_view = nullptr;

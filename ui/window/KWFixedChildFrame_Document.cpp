@@ -99,7 +99,9 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openURLError, this, &KWFixedChildFrame::onOpenURLError);
     connect(document, &IKWDocument::downloadCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
-    connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
+    connect(document, &IKWDocument::documentSave, this, &KWFixedChildFrame::sendToOrigin);
+    connect(document, &IKWDocument::uploadURLError, this,
+        [this] { tellUploadError(m_document ? m_document->lastError() : QString()); });
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     document->setWorkRunner([this](const QString &text, const auto &work, KWProgress *progress) {
         const QPointer<KWFixedChildFrame> alive(this);
@@ -246,7 +248,12 @@ void KWFixedChildFrame::onOpenError()
 
 void KWFixedChildFrame::onOpenURLError()
 {
-    tell(errorTitle, QStringLiteral("文件下载失败\n%1").arg(withoutLogin(GetFilePath())).trimmed(), m_window);
+    const QString reason = m_window->globalManager()->docManager()->lastReason();
+    tell(errorTitle,
+        QStringLiteral("文件下载失败%1\n%2")
+            .arg(reason.isEmpty() ? reason : QStringLiteral("：") + reason, withoutLogin(GetFilePath()))
+            .trimmed(),
+        m_window);
     emit OnFileDownloadFinished(false);
     if (m_document)
         closeTab();

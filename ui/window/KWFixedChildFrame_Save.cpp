@@ -168,6 +168,8 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
         m_creationFlag = false;
+        if (!inPlace)
+            m_origin.clear();
         if (!isWebUrl(fileName) && !isUnattended(this))
             m_window->globalManager()->recentFileManager()->addRecentFile(
                 infoText(BareFileName), GetFilePath(), QFileInfo(infoText(BareFileName)).suffix().toLower());
@@ -218,7 +220,10 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
                         { currentFileName(), id, m_document->urlContent(), !m_closing })
                     .toBool();
     } else {
-        return saveFileAs(QString()) && offerUpload(withoutDocQuery(path));
+        if (!saveFileAs(QString()))
+            return false;
+        offerUpload(withoutDocQuery(path));
+        return true;
     }
     if (saved)
         m_document->changeDocStatus(false);
@@ -226,18 +231,48 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
 }
 
 // Of a document that came from an address and has just got a file, where it stays. Nobody may want it there
-// where it came from, so that is asked, once. Answers true: it is saved in any case.
-bool KWFixedChildFrame::offerUpload(const QString &address)
+// where it came from, so that is asked, once.
+void KWFixedChildFrame::offerUpload(const QString &address)
 {
     const QPointer<KWFixedChildFrame> alive(this);
     KWMessageBox question(this, QStringLiteral("提示"),
-        QStringLiteral("文件已保存。是否同时上传到原来的地址？\n%1").arg(withoutLogin(address)),
+        QStringLiteral("文件已保存。是否同时上传到原来的地址？以后每次保存也将同样处理。\n%1")
+            .arg(withoutLogin(address)),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("上传"));
     question.setButtonText(KWMessageBox::No, QStringLiteral("不上传"));
-    if (question.exec() == KWMessageBox::Yes && alive && m_document)
-        m_document->uploadFile(address, QString()); // its signals tell how that ended
-    return true;
+    const bool sends = question.exec() == KWMessageBox::Yes;
+    if (!alive || !m_document)
+        return;
+    m_origin = address;
+    m_sendsToOrigin = sends;
+    if (sends)
+        sendToOrigin();
+}
+
+// After each saving, as the user has decided with the first.
+void KWFixedChildFrame::sendToOrigin()
+{
+    if (m_origin.isEmpty() || m_asksToRepeat)
+        return;
+    if (!m_sendsToOrigin)
+        return showStatusTip(QStringLiteral("已保存在本机，服务器上仍是较早的文件"), this);
+    const QPointer<KWFixedChildFrame> alive(this);
+    for (bool again = true; again;) {
+        m_asksToRepeat = true;
+        const bool sent = m_document->uploadFile(m_origin, QString());
+        if (!alive)
+            return;
+        m_asksToRepeat = false;
+        if (sent || !m_document)
+            return;
+        KWMessageBox question(this, errorTitle,
+            QStringLiteral("%1\n文件已保存在本机，服务器上仍是较早的文件。").arg(m_document->lastError()),
+            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Error);
+        question.setButtonText(KWMessageBox::Yes, QStringLiteral("重试"));
+        question.setButtonText(KWMessageBox::No, QStringLiteral("下次保存时再传"));
+        again = question.exec() == KWMessageBox::Yes && alive && m_document;
+    }
 }
 
 bool KWFixedChildFrame::upLoadFile(const QString &address, const QString &fileName)
@@ -266,7 +301,10 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
     const QPointer<IKWHttpFile> upload(documents->createHttpFile(this));
     upload->setWorkRunner([window = QPointer<QWidget>(m_window)](const auto &text, const auto &work,
                               KWProgress *progress) { doLongWork(window, text, work, progress); });
-    connect(upload, &IKWHttpFile::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
+    connect(upload, &IKWHttpFile::uploadURLError, this, [this, upload] {
+        const QString reason = upload->reason();
+        tellUploadError(reason.isEmpty() ? QString() : QStringLiteral("文件上传失败：") + reason);
+    });
     connect(upload, &IKWHttpFile::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     const QString answer = upload->uploadFileWithReponseByData(file.readAll(), info.fileName(), address);
     if (upload) // the window may have closed
@@ -274,9 +312,10 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
     return answer;
 }
 
-void KWFixedChildFrame::onUploadURLError()
+void KWFixedChildFrame::tellUploadError(const QString &text)
 {
-    tell(errorTitle, QStringLiteral("文件上传失败"));
+    if (!m_asksToRepeat) // then the question says it
+        tell(errorTitle, text.isEmpty() ? QStringLiteral("文件上传失败") : text);
     emit OnFileUploadFinished(false, QString());
 }
 
