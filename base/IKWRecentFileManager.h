@@ -7,10 +7,19 @@
 #include <QString>
 
 #include "base/KWExport.h"
+#include "base/KWText.h"
 
 struct stRecentFile {
     QString name, path, suffix, time; // time: yyyy-MM-dd hh:mm:ss
 };
+
+inline QStringList recentNames(const QList<stRecentFile> &files) // as lists show them
+{
+    QList<QPair<QString, QString>> all;
+    for (const stRecentFile &file : files)
+        all.append({ file.name, file.path });
+    return namesApart(all);
+}
 
 class KW_EXPORT IKWRecentFileManager : public QObject {
     Q_OBJECT

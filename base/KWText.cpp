@@ -1,5 +1,6 @@
 #include "base/KWText.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -67,11 +68,41 @@ QString timeToText(const QDateTime &time) { return time.toString(timeFormat); }
 
 QDateTime timeFromText(const QString &text) { return QDateTime::fromString(text, timeFormat); }
 
+QStringList namesApart(const QList<QPair<QString, QString>> &files)
+{
+    const auto partsOf = [](const QString &path) { // the file's own name first
+        QStringList parts = withoutLogin(path).section('?', 0, 0).split('/', Qt::SkipEmptyParts);
+        std::reverse(parts.begin(), parts.end());
+        return parts;
+    };
+    QStringList names;
+    for (const auto &[name, path] : files) {
+        const QStringList parts = partsOf(path);
+        QList<QStringList> others;
+        for (const auto &[otherName, otherPath] : files)
+            if (otherName == name && otherPath != path)
+                others.append(partsOf(otherPath));
+        QString apart = others.isEmpty() ? QString() : withoutLogin(path);
+        for (int i = parts.size() - 1; i >= 0 && !others.isEmpty(); --i)
+            if (std::none_of(others.begin(), others.end(),
+                    [&](const QStringList &other) { return other.value(i) == parts[i]; }))
+                apart = parts[i];
+        names.append(apart.isEmpty() ? name : QStringLiteral("%1（%2）").arg(name, apart));
+    }
+    return names;
+}
+
 QString safeFileName(const QString &name)
 {
     QString safe = name.section(QRegularExpression(QStringLiteral("[/\\\\]")), -1);
     safe.remove(QRegularExpression(QStringLiteral("^[.\\s]+|[\\x00-\\x1f\\x7f]")));
-    return safe.trimmed();
+    safe = safe.trimmed();
+    const int most = 220; // bytes; a disk takes 255, and a number or an ending may follow
+    const int point = safe.lastIndexOf(QLatin1Char('.'));
+    const QString ending = point > 0 && safe.size() - point < 16 ? safe.mid(point) : QString();
+    for (safe.chop(ending.size()); (safe + ending).toUtf8().size() > most;)
+        safe.chop(safe.size() > 1 && safe.at(safe.size() - 1).isLowSurrogate() ? 2 : 1);
+    return safe + ending;
 }
 
 QString textFromUtf8OrGbk(const QByteArray &bytes)

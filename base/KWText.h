@@ -5,6 +5,7 @@
 #include <QList>
 #include <QPair>
 #include <QString>
+#include <QStringList>
 
 #include "base/KWExport.h"
 
@@ -21,6 +22,9 @@ KW_EXPORT QString withoutQueryItems(const QString &name, const QStringList &keys
 // A time as settings, seals and the platform's programs write it: "yyyy-MM-dd hh:mm:ss".
 KW_EXPORT QString timeToText(const QDateTime &time);
 KW_EXPORT QDateTime timeFromText(const QString &text);
+// The names by which lists show files, each given with its path. Those that share a name also say what tells
+// them apart: "合同.pdf（甲方）" lies in that folder.
+KW_EXPORT QStringList namesApart(const QList<QPair<QString, QString>> &files);
 // What a document or a server calls a file, as a name that leads nowhere else: no folders, no leading dot.
 KW_EXPORT QString safeFileName(const QString &name);
 // Older Chinese programs wrote GBK where UTF-8 is asked for.

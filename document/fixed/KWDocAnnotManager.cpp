@@ -110,7 +110,7 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPoint> &points, int page)
             break;
         case AnnotTextBox:
             annot = points.size() < 2 ? nullptr : writeTextBox(page, box);
-            written = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
+            written = bool(annot);
             break;
         case AnnotNoteBox:
             annot = writeNoteBox(page, points);

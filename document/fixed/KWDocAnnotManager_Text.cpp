@@ -35,7 +35,8 @@ static bool keepsColor(kwpw_annot *annot) { return kwEngine()->annot_set_blend_m
 
 KWNewAnnot KWDocAnnotManager::writeTextBox(int page, const QRectF &drawn)
 {
-    const KWAnnotLines text = linesOf(*m_style);
+    KWAnnotLines text = linesOf(*m_style);
+    text.alpha = float(m_style->color.alphaF());
     if (text.lines.isEmpty())
         return nullptr;
     const QSizeF size = drawn.size().expandedTo({ 50, 50 }).expandedTo(text.size());

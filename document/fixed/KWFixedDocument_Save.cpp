@@ -336,13 +336,13 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
-    if (copy) {
-        kwEngine()->document_hide_same_layers(d->handle(), copy);
-        use.unlock();
-    }
     kwpw_document *source = copy ? copy : d->handle();
-    const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
-        QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    kwpw_result result = copy ? kwEngine()->document_show_same(d->handle(), copy) : KWPW_OK;
+    if (copy)
+        use.unlock();
+    if (result == KWPW_OK)
+        result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
+            QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
     if (result != KWPW_OK) {
         const QString cause = takeText(kwEngine()->error_message(source, KWPW_FAILED));
         *reason = result == KWPW_PAGE_UNREADABLE ? cause : systemReason(cause);

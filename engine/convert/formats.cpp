@@ -4,6 +4,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/form_template.h"
@@ -109,6 +110,13 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Whether texts that nobody sees are drawn, too: who reads a scanned page in another form wants them.
+void readUnseen(const kw_conversion &work, bool on)
+{
+    if (ofd_document *ofd = ofd_document_from_fz_document(work.source.doc))
+        ofd->run_flags = on ? ofd->run_flags | RUN_UNSEEN_TEXT : ofd->run_flags & ~RUN_UNSEEN_TEXT;
+}
+
 // As it is copied from the window.
 void writeText(fz_context *ctx, fz_output *out, void *user)
 {
@@ -118,6 +126,7 @@ void writeText(fz_context *ctx, fz_output *out, void *user)
         fz_page *page = work.source.load_page(ctx, work.source.doc, work.pages[i]);
         kwpw_text *text = nullptr;
         fz_var(text);
+        readUnseen(work, true);
         fz_try(ctx)
         {
             text = kw_page_text_out(ctx, page);
@@ -125,11 +134,66 @@ void writeText(fz_context *ctx, fz_output *out, void *user)
         }
         fz_always(ctx)
         {
+            readUnseen(work, false);
             ofd_page_drop_text(text);
             fz_drop_page(ctx, page);
         }
         fz_catch(ctx) fz_rethrow(ctx);
     }
+}
+
+// ---- for word processors ----
+
+void readIgnored(fz_context *ctx, fz_device *to, const fz_text *text, fz_matrix matrix)
+{
+    const float black = 0;
+    fz_fill_text(ctx, to, text, matrix, fz_device_gray(ctx), &black, 0, fz_default_color_params);
+}
+
+thread_local decltype(fz_device::fill_image) writeImage; // MuPDF's
+
+// It would store the bytes of a picture as a PDF file packs them, which no word processor reads.
+void writeKnownImage(
+    fz_context *ctx, fz_device *to, fz_image *image, fz_matrix matrix, float alpha, fz_color_params colours)
+{
+    const fz_compressed_buffer *packed = fz_compressed_image_buffer(ctx, image);
+    if (packed && (packed->params.type == FZ_IMAGE_JPEG || packed->params.type == FZ_IMAGE_PNG))
+        return writeImage(ctx, to, image, matrix, alpha, colours);
+    fz_buffer *bytes = fz_new_buffer_from_image_as_png(ctx, image, colours);
+    fz_image *known = nullptr;
+    fz_var(known);
+    fz_try(ctx)
+    {
+        known = fz_new_image_from_buffer(ctx, bytes);
+        writeImage(ctx, to, known, matrix, alpha, colours);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_image(ctx, known);
+        fz_drop_buffer(ctx, bytes);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// MuPDF's writer loses text that comes after a picture: all text goes first.
+void runTextFirst(fz_context *ctx, fz_page *page, fz_device *to)
+{
+    const auto writeMask = to->fill_image_mask;
+    writeImage = to->fill_image;
+    to->fill_image = nullptr;
+    to->fill_image_mask = nullptr;
+    to->ignore_text = readIgnored;
+    kw_run_page_out(ctx, page, to, fz_identity);
+    to->fill_image = writeKnownImage;
+    to->fill_image_mask = writeMask;
+    to->fill_text = nullptr;
+    to->stroke_text = nullptr;
+    to->clip_text = nullptr;
+    to->clip_stroke_text = nullptr;
+    to->ignore_text = nullptr;
+    to->fill_path = nullptr; // borders of tables
+    to->stroke_path = nullptr;
+    kw_run_page_out(ctx, page, to, fz_identity);
 }
 
 // Texts with a layout: MuPDF writes them.
@@ -144,12 +208,21 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
         for (size_t i = 0; i < work.pages.size(); ++i) {
             kw_step(ctx, int(i), int(work.pages.size()));
             fz_page *page = work.source.load_page(ctx, work.source.doc, work.pages[i]);
+            readUnseen(work, true);
             fz_try(ctx)
             {
-                kw_run_page_out(ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity);
+                fz_device *to = fz_begin_page(ctx, writer, fz_bound_page(ctx, page));
+                if (!strcmp(format, "docx") || !strcmp(format, "odt"))
+                    runTextFirst(ctx, page, to);
+                else
+                    kw_run_page_out(ctx, page, to, fz_identity);
                 fz_end_page(ctx, writer);
             }
-            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_always(ctx)
+            {
+                readUnseen(work, false);
+                fz_drop_page(ctx, page);
+            }
             fz_catch(ctx) fz_rethrow(ctx);
         }
         fz_close_document_writer(ctx, writer);

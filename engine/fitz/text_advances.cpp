@@ -27,9 +27,15 @@ bool kw_has_half_letters(const char *family)
     return kind && kind->half_width;
 }
 
-std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text)
+std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text, kw_text_face *face)
 {
-    fz_font *font = openFont(ctx, family);
+    kw_text_face own = {};
+    kw_text_face &used = face ? *face : own;
+    if (!used.known || used.family != family) {
+        fz_drop_font(ctx, used.font);
+        used = { family, openFont(ctx, family), true };
+    }
+    fz_font *const font = used.font;
     const bool halves = kw_has_half_letters(family);
     std::vector<float> advances;
     while (*text) {
@@ -44,6 +50,6 @@ std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const c
         fz_catch(ctx) fz_warn(ctx, "the width of character %d is guessed", character);
         advances.push_back(width);
     }
-    fz_drop_font(ctx, font);
+    fz_drop_font(ctx, own.font);
     return advances;
 }

@@ -4,10 +4,18 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <string>
 #include <vector>
 
+// The face that was last asked, for who asks for line after line. Whoever keeps one drops its font.
+struct kw_text_face {
+    std::string family;
+    fz_font *font; // null: none can be read
+    bool known;
+};
 // One a character, in the face that this family's name finds, for a size of 1.
-std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text);
+std::vector<float> kw_text_advances(
+    fz_context *ctx, const char *family, const char *text, kw_text_face *face = nullptr);
 // Whether Latin letters are half as wide as Chinese characters there: those of a missing font take the room
 // that they have where it is installed.
 bool kw_has_half_letters(const char *family);

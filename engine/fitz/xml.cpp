@@ -168,6 +168,7 @@ void kw_drop_xml_tree(fz_context *, ofd_xml *node)
 }
 
 ofd_xml *fz_xml_down(ofd_xml *node) { return node ? node->down : nullptr; }
+ofd_xml *fz_xml_last(ofd_xml *node) { return node ? node->last : nullptr; }
 ofd_xml *fz_xml_next(ofd_xml *node) { return node ? node->next : nullptr; }
 ofd_xml *fz_xml_prev(ofd_xml *node) { return node ? node->prev : nullptr; }
 ofd_xml *fz_xml_up(ofd_xml *node) { return node ? node->parent : nullptr; }

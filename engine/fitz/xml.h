@@ -39,6 +39,7 @@ bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::str
 void kw_drop_xml_tree(fz_context *ctx, ofd_xml *node); // with its subtree and its following siblings
 
 ofd_xml *fz_xml_down(ofd_xml *node);
+ofd_xml *fz_xml_last(ofd_xml *node); // below it
 ofd_xml *fz_xml_next(ofd_xml *node);
 ofd_xml *fz_xml_prev(ofd_xml *node);
 ofd_xml *fz_xml_up(ofd_xml *node);

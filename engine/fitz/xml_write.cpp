@@ -1,6 +1,7 @@
 #include "engine/fitz/xml_node.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/xml_characters.h"
 
 #include <cstring>
 
@@ -24,20 +25,25 @@ const char *entityOf(char c)
     }
 }
 
-// Pasted text may hold control characters, which no XML may: others could not read the part.
+// Pasted text may hold what no XML may: control characters, or one half of an emoji.
 void writeEscaped(fz_context *ctx, fz_buffer *out, const char *text)
 {
-    static const char special[] = "\"&'<>\1\2\3\4\5\6\7\10\13\14\16\17\20\21\22\23\24\25\26\27\30\31\32"
-                                  "\33\34\35\36\37";
-    for (;;) {
-        const size_t plain = strcspn(text, special);
-        fz_append_data(ctx, out, text, plain);
-        text += plain;
-        if (!*text)
-            return;
-        if (const char *entity = entityOf(*text++))
+    const char *plain = text; // not yet written
+    while (*text) {
+        int character;
+        const int length = fz_chartorune(&character, text);
+        const char *entity = length == 1 ? entityOf(*text) : nullptr;
+        const bool broken = length == 1 && (unsigned char)*text >= 0x80;
+        if (!entity && !broken && kw_xml_allows(character)) {
+            text += length;
+            continue;
+        }
+        fz_append_data(ctx, out, plain, size_t(text - plain));
+        if (entity)
             fz_append_string(ctx, out, entity);
+        plain = text += length;
     }
+    fz_append_data(ctx, out, plain, size_t(text - plain));
 }
 
 void writeName(fz_context *ctx, fz_buffer *out, ofd_xml *element)

@@ -6,6 +6,7 @@
 #define ENGINE_OFD_PACKAGE_H
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/text_advances.h"
 #include "engine/fitz/xml.h"
 #include "engine/records/box.h"
 #include "engine/table/kwpw_ops.h"
@@ -129,6 +130,7 @@ enum ofd_run_flags {
     RUN_OUTLINES = 2,     // there, texts as shapes: no font is needed to show them
     RUN_MILLIMETRES = 4,  // the device's unit, which is no pixel, for it writes a page anew
     RUN_HIDDEN = 8,       // also the templates and page bodies that the user hides
+    RUN_UNSEEN_TEXT = 16, // such as that of a scanned page: it is read, not looked at
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.
@@ -173,6 +175,7 @@ struct ofd_document {
     ofd_known_parts *known_parts;
     ofd_run_context *run; // of the drawing in progress
     bool gray_seals, hide_annots;
+    kw_text_face typed_face; // of the line that was written last
 
     std::string hidden_keyword;
     std::unordered_map<std::string, ofd_xml *> tag_index; // "%05d%010d" of page ID and object ID

@@ -204,6 +204,8 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
 {
     pdf_obj *files = loadFiles(ctx, pdf), *file = nullptr;
     fz_var(file);
+    if (attachment->name.empty()) // PDF lists files by their names
+        attachment->name = "附件";
     fz_try(ctx)
     {
         char name[512];

@@ -1,8 +1,12 @@
 // Files attached to documents.
+#include "engine/fitz/errors.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/on_file.h"
+
+#include <climits>
+#include <sys/stat.h>
 
 namespace {
 
@@ -16,6 +20,9 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
         return kwpw_why_not_edit(doc);
     kwpw_attachment *attachment = nullptr;
     kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
+        struct stat file = {};
+        if (!data && stat(path, &file) == 0 && file.st_size > INT_MAX) // nobody could take it out again
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "附件不能超过 2 GB");
         fz_buffer *content = data
             ? fz_new_buffer_from_copied_data(ctx, static_cast<const unsigned char *>(data), size_t(length))
             : fz_read_file(ctx, path);

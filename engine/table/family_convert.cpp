@@ -78,16 +78,15 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
 
-// Chosen pages leave their document, and what masks cover stays behind. So do the package's other documents
-// and versions, unless it is copied with all pages. Such pages are made anew. A copy of the whole document is
-// still its own, with masks that can be taken off.
+// Who names pages gets these alone, without the package's other documents and versions, and without what
+// masks cover: such pages are made anew. A copy of the whole package is still its own, with masks that can be
+// taken off.
 bool mustBeMade(kwpw_document *doc, const char *pages)
 {
     if (isAll(pages) || kwpw_document_encrypt_type(doc) > 0)
         return false;
     const std::vector<int> chosen = choose(doc, pages);
-    if (isPackage(doc) && int(chosen.size()) < kwpw_count_pages(doc)
-        && (doc->ofd->bodies.size() > 1 || ofd_has_other_versions(doc->ofd)))
+    if (isPackage(doc) && (doc->ofd->bodies.size() > 1 || ofd_has_other_versions(doc->ofd)))
         return true;
     bool masked = false;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { masked = kw_any_masked(ctx, doc->doc, chosen); });

@@ -95,13 +95,19 @@ kwpw_result kwpw_document_set_template_hidden(kwpw_document *doc, int template_i
 }
 
 // The copy has a lock of its own and belongs to the caller alone.
-kwpw_result kwpw_document_hide_same_layers(kwpw_document *doc, kwpw_document *copy)
+// The same document of the package in the same version, without the layers that the user hides.
+kwpw_result kwpw_document_show_same(kwpw_document *doc, kwpw_document *copy)
 {
     if (!doc || !copy)
         return KWPW_BAD_ARGUMENT;
-    if (doc->ofd && copy->ofd)
+    if (!doc->ofd || !copy->ofd)
+        return KWPW_OK;
+    copy->doc_index = doc->doc_index;
+    copy->doc_version = doc->doc_version;
+    const kwpw_result result = kwpw_activate_body(copy);
+    if (result == KWPW_OK)
         ofd_hide_same_layers(doc->ofd, copy->ofd);
-    return KWPW_OK;
+    return result;
 }
 
 // ---- namespaces ----

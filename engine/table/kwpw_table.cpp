@@ -3,6 +3,7 @@
 #include "engine/table/handles.h"
 
 #include <algorithm>
+#include <locale.h>
 #include <mutex>
 
 namespace {
@@ -40,6 +41,27 @@ template <class Result> Result later()
         return Result();
 }
 
+// Numbers in documents have a point. The program that has loaded the engine may write them with a comma, and
+// so would the C library here.
+class PlainNumbers {
+public:
+    PlainNumbers()
+        : before(uselocale(plain()))
+    {
+    }
+    ~PlainNumbers() { uselocale(before); }
+    PlainNumbers(const PlainNumbers &) = delete;
+    PlainNumbers &operator=(const PlainNumbers &) = delete;
+
+private:
+    static locale_t plain() // the program's own in all else
+    {
+        static const locale_t made = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
+        return made;
+    }
+    const locale_t before;
+};
+
 template <auto operation> struct kwpw_locked;
 template <class Result, class... Arguments, Result (*operation)(Arguments...)> struct kwpw_locked<operation> {
     static Result call(Arguments... arguments)
@@ -47,6 +69,7 @@ template <class Result, class... Arguments, Result (*operation)(Arguments...)> s
         kwpw_document *doc = firstOwner(arguments...);
         const bool waits = std::find(stayingOut.begin(), stayingOut.end(), doc) == stayingOut.end();
         const kwpw_lock lock(doc, waits);
+        const PlainNumbers numbers;
         return lock ? operation(arguments...) : later<Result>();
     }
 };

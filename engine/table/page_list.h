@@ -36,6 +36,8 @@ inline std::string kwpw_plain_pages(std::string list)
     for (const auto &sign : signs)
         for (size_t at = list.find(sign.typed); at != list.npos; at = list.find(sign.typed, at))
             list.replace(at, strlen(sign.typed), sign.plain);
+    for (size_t at = list.find("--"); at != list.npos; at = list.find("--", at)) // "——" is one sign
+        list.erase(at, 1);
     return list;
 }
 

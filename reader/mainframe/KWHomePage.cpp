@@ -179,8 +179,10 @@ void KWHomePage::refreshRecentFiles()
 {
     const QList<stRecentFile> files = mainWindow()->globalManager()->recentFileManager()->recentFiles();
     m_recent->clear();
-    for (const stRecentFile &file : files) {
-        auto *item = new QListWidgetItem(file.name, m_recent);
+    const QStringList names = recentNames(files);
+    for (int i = 0; i < files.size(); ++i) {
+        const stRecentFile &file = files[i];
+        auto *item = new QListWidgetItem(names[i], m_recent);
         item->setData(RecentFileDelegate::Path, file.path.isEmpty() ? file.name : file.path);
         item->setData(RecentFileDelegate::Suffix, file.suffix.toLower());
         item->setData(RecentFileDelegate::Time, file.time.left(16)); // without seconds

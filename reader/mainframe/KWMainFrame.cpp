@@ -17,6 +17,7 @@
 #include <QVBoxLayout>
 
 #include "base/IKWConfigManager.h"
+#include "base/KWText.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWHomePage.h"
@@ -111,7 +112,8 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     if (!frame || tabOf(frame))
         return;
     m_pages->addWidget(frame);
-    KWTitleBarTabItem *tab = tabs()->addItem(frame, captionOf(frame), frame->infoText(TabTip));
+    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
+    nameTabs();
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
@@ -190,19 +192,22 @@ void KWMainFrame::onCurrentTab(int)
     if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
         pagesOf(frame)->setFocus();
     frame->invoke(QStringLiteral("updateRibbons"), {});
-    setTitle(captionOf(frame));
+    nameTabs();
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
 }
 
-// Of documents with the same title, such as a copy with masks and what it was made of, the later one goes by
-// the name of its file.
-QString KWMainFrame::captionOf(IKWChildFrame *frame) const
+// Of documents with the same name or title each one says what tells it apart: the wrong one is soon sealed.
+void KWMainFrame::nameTabs()
 {
-    const QString caption = frame->infoText(TabCaption);
+    QList<QPair<QString, QString>> files;
     for (int i = 0; i < tabs()->count(); ++i)
-        if (frameAt(i) != frame && tabs()->itemAt(i)->text() == caption)
-            return frame->infoText(BareFileName);
-    return caption;
+        files.append({ frameAt(i)->infoText(TabCaption), frameAt(i)->infoText(PlainFilePath) });
+    const QStringList names = namesApart(files);
+    for (int i = 0; i < tabs()->count(); ++i) {
+        tabs()->itemAt(i)->setText(names[i]);
+        if (tabs()->itemAt(i) == tabs()->currentItem())
+            setTitle(names[i]);
+    }
 }
 
 void KWMainFrame::refreshTab(IKWChildFrame *frame)
@@ -210,11 +215,9 @@ void KWMainFrame::refreshTab(IKWChildFrame *frame)
     KWTitleBarTabItem *tab = tabOf(frame);
     if (!tab)
         return;
-    tab->setText(captionOf(frame));
+    nameTabs();
     tab->setTips(frame->infoText(TabTip));
     tab->setModified(frame->invoke(QStringLiteral("DocumentModified"), {}).toBool());
-    if (tab == tabs()->currentItem())
-        setTitle(tab->text());
 }
 
 void KWMainFrame::updateCurrentFrame()

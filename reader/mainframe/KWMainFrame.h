@@ -96,7 +96,7 @@ private:
     void onCurrentTab(int index);
     void onTabRemoved(int index, bool &remove);
     void endSession(QSessionManager &session);
-    QString captionOf(IKWChildFrame *frame) const;
+    void nameTabs();
     void refreshTab(IKWChildFrame *frame);
     void showTabMenu(int index, const QPoint &pos);
     void removePage(IKWChildFrame *frame);

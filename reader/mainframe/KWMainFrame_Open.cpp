@@ -248,8 +248,8 @@ void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));
     box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
-    if (document->isModified()) // Enter loses nothing
-        box.setDefaultButton(KWMessageBox::No);
+    if (!document->isModified())
+        box.setDefaultButton(KWMessageBox::Yes); // nothing is lost
     const bool reloads = box.exec() == KWMessageBox::Yes;
     if (!frame || !document)
         return;

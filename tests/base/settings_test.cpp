@@ -187,6 +187,8 @@ TEST(Text, fileNamesFromOutsideLeadNowhere)
         { "C:\\a\\合同 1.ofd ", "合同 1.ofd" }, { "a\n\x7f.ofd", "a.ofd" }, { "..", "" }, { "a/", "" } };
     for (const auto &[from, to] : names)
         EXPECT_EQ(safeFileName(from), QString(to)) << from;
+    const QString cut = safeFileName(QString(99, QChar(0x5408)) + ".pdf"); // a disk takes 255 bytes
+    EXPECT_TRUE(cut.endsWith(".pdf") && cut.toUtf8().size() < 230 && cut.size() > 70) << cut.toStdString();
     EXPECT_EQ(textFromUtf8OrGbk("合同"), "合同");
     EXPECT_EQ(textFromUtf8OrGbk("\xBA\xCF\xCD\xAC"), "合同");
 }

@@ -98,6 +98,19 @@ TEST(Content, ShowsEachDocumentOfAPackage)
     EXPECT_EQ(document->pageCount(), 1);
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
 
+    for (const QString &name : { QStringLiteral("annex.pdf"), QStringLiteral("annex.ofd") }) {
+        const QString copy = QFileInfo(path).dir().filePath(name);
+        bool exported = false; // beside the window, as its dialog does it
+        std::thread([&] { exported = document->exportToFile(copy, "all"); }).join();
+        ASSERT_TRUE(exported);
+        IKWDocument *annex = docManager()->open(copy, nullptr);
+        ASSERT_TRUE(annex);
+        EXPECT_LE(annex->documentCount(), 1);
+        EXPECT_EQ(annex->pageCount(), 1);
+        EXPECT_EQ(annex->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2)) << name.toStdString();
+        docManager()->close(annex);
+    }
+
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const TestServer server(file.readAll(), "bodies.ofd");

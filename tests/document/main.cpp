@@ -1,3 +1,6 @@
+#include <clocale>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include <QGuiApplication>
@@ -11,6 +14,10 @@ int main(int argc, char **argv)
 {
     testing::InitGoogleTest(&argc, argv);
     QGuiApplication app(argc, argv);
+    if (getenv("LOCPATH") && *localeconv()->decimal_point != ',') {
+        puts("the locale with a decimal comma is missing");
+        return 1;
+    }
     const int result = argc == 4 && strcmp(argv[1], "-open-protected") == 0
         ? openProtected(QString::fromLocal8Bit(argv[2]), QString::fromLocal8Bit(argv[3]))
         : RUN_ALL_TESTS();

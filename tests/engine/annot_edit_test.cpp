@@ -1,4 +1,5 @@
 // Making and changing annotations through the operation table.
+#include "tests/engine/file_content.h"
 #include "tests/engine/table_test.h"
 
 #include <cmath>
@@ -251,6 +252,15 @@ TEST_F(AnnotEdit, APictureIsShownAtItsSizeAndTurned)
     EXPECT_NEAR(ops->annot_get_rotation(annot), 90, 0.01);
     EXPECT_EQ(ops->annot_set_rotation(annot, 0), KWPW_OK);
     EXPECT_EQ(colour(12, 25), "000000");
+
+    const std::string stamped = testFolder() + "/stamped.ofd", bare = testFolder() + "/bare.ofd";
+    ASSERT_EQ(ops->save_document_as(doc, stamped.c_str()), KWPW_OK);
+    EXPECT_NE(contentOf(stamped).find("MultiMedia"), std::string::npos);
+    ops->drop_page(page);
+    open(stamped);
+    EXPECT_EQ(ops->page_delete_annot(ops->page_first_annot(page)), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, bare.c_str()), KWPW_OK);
+    EXPECT_EQ(contentOf(bare).find("<ofd:MultiMedia "), std::string::npos) << "its picture goes with it";
 }
 
 TEST_F(AnnotEdit, WatermarksStandWhereTheyAreAsked)

@@ -16,7 +16,7 @@ protected:
             int length = 0;
             ops->attachment_get_data(doc, one, &data, &length);
             text += ops->attachment_is_visible(doc, one) ? "" : "-";
-            text += std::string(name) + "." + (format ? format : "") + ":"
+            text += std::string(name ? name : "") + "." + (format ? format : "") + ":"
                 + std::string(static_cast<char *>(data), size_t(length)) + " ";
             for (void *block : { static_cast<void *>(name), static_cast<void *>(format), data })
                 ops->free(block);
@@ -114,7 +114,7 @@ TEST_F(Attachments, LeaveFilesThatOthersUse)
     EXPECT_EQ(filesAfterDeleting(), "++++") << "the older version may have it";
 }
 
-TEST_F(Attachments, GetTheirEndingOnceInAPdf)
+TEST_F(Attachments, GetTheirEndingOnceInAPdfAndANameWhereTheyHaveNone)
 {
     PackageBuilder package;
     package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
@@ -122,13 +122,28 @@ TEST_F(Attachments, GetTheirEndingOnceInAPdf)
     package.part("Doc_0/Attachments.xml",
         PackageBuilder::root("Attachments")
             + "<ofd:Attachment ID=\"9\" Name=\"合同.DOCX\" Format=\"docx\"><ofd:FileLoc>a</ofd:FileLoc>"
-              "</ofd:Attachment></ofd:Attachments>");
+              "</ofd:Attachment><ofd:Attachment ID=\"8\"><ofd:FileLoc>a</ofd:FileLoc></ofd:Attachment>"
+              "</ofd:Attachments>");
     open(package.file("attachments.ofd"));
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
     add("合同.DOCX", 1, "two"); // users see the same name
-    EXPECT_EQ(list(), "合同.DOCX:two ");
+    EXPECT_EQ(list(), ".:one 合同.DOCX:two ");
     open(copy);
-    EXPECT_EQ(list(), "合同.DOCX:one ");
+    EXPECT_EQ(list(), "合同.DOCX:one 附件.:one ");
+}
+
+TEST_F(Attachments, ThatNobodyCouldTakeOutAgainAreRefused)
+{
+    PackageBuilder package;
+    package.page("");
+    open(package.file("attachments.ofd"));
+    const std::string large = writeFile("large.bin", "");
+    ASSERT_EQ(truncate(large.c_str(), int64_t(3) << 30), 0);
+    const kwpw_result result = ops->document_add_attachment(doc, large.c_str(), 0);
+    char *reason = ops->error_message(doc, result);
+    EXPECT_STREQ(reason, "附件不能超过 2 GB");
+    ops->free(reason);
+    unlink(large.c_str());
 }
 
 // The standard's IDs of attachments are words; a link must not open another file.
@@ -295,4 +310,44 @@ TEST_F(Attachments, OfATangledPdfAreFoundAtOnce)
     }
     open(writeFile("tangled.pdf", file + "44 0 obj<</Names[(a) 3 0 R]>>endobj\ntrailer<</Root 1 0 R>>\n"));
     EXPECT_EQ(ops->document_count_attachments(doc), 1);
+}
+
+// Lists of names often stand in the document's root, which MuPDF reads before it has the key.
+TEST_F(Attachments, OfAProtectedPdfStay)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100,
+        "/Names<</EmbeddedFiles<</Names[(first.txt)<</Type/Filespec/F(first.txt)/EF<<>>>>]>>>>"
+        "/PageLabels<</Nums[0<</P(A-)/S/D>>]>>");
+    const std::string path = testFolder() + "/protected.pdf";
+    {
+        const TestContext ctx;
+        pdf_document *pdf = pdf_open_document(ctx, file.name.c_str());
+        pdf_write_options options = pdf_default_write_options;
+        options.do_encrypt = PDF_ENCRYPT_AES_256;
+        strcpy(options.upwd_utf8, "right");
+        strcpy(options.opwd_utf8, "owner");
+        pdf_save_document(ctx, pdf, path.c_str(), &options);
+        pdf_drop_document(ctx, pdf);
+    }
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(path.c_str(), &doc, 0), KWPW_OK);
+    EXPECT_EQ(ops->authenticate_password(doc, "wrong"), 0);
+    ops->count_pages(doc);
+    ASSERT_EQ(ops->authenticate_password(doc, "right"), 1);
+    ASSERT_EQ(ops->document_add_attachment_data(doc, "second.txt", 0, "2", 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+    const TestContext ctx;
+    pdf_document *pdf = pdf_open_document(ctx, path.c_str());
+    EXPECT_TRUE(pdf_authenticate_password(ctx, pdf, "right"));
+    pdf_clear_xref(ctx, pdf);
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    EXPECT_STREQ(pdf_dict_get_text_string(
+                     ctx, pdf_array_get(ctx, pdf_dict_getp(ctx, root, "PageLabels/Nums"), 1), PDF_NAME(P)),
+        "A-");
+    pdf_obj *names = pdf_load_name_tree(ctx, pdf, PDF_NAME(EmbeddedFiles));
+    EXPECT_EQ(pdf_dict_len(ctx, names), 2);
+    EXPECT_STREQ(pdf_to_name(ctx, pdf_dict_get_key(ctx, names, 0)), "first.txt");
+    pdf_drop_obj(ctx, names);
+    pdf_drop_document(ctx, pdf);
 }

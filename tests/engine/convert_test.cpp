@@ -588,3 +588,33 @@ TEST(FontSubset, GivesGlyphsTheirIds)
     EXPECT_EQ(textOf(ctx, buffer),
         table.substr(0, 21) + std::string("\0\0\0\x1c\x0f\0\0", 7) + std::string("\0\0\x09\x12\x34", 5));
 }
+
+// They begin with a picture, and what can be read lies unseen over it.
+TEST_F(Convert, ScannedPagesBecomeTextThatOthersRead)
+{
+    const std::string scan = writeFile("scan.pdf",
+        "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Count 1/Kids[3 0 "
+        "R]>>endobj "
+        "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]/Contents 4 0 R/Resources<</Font<</F<<"
+        "/Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>endobj 4 0 obj"
+            + pdfStream(
+                "", "q 90 0 0 90 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID x EI Q BT /F 9 Tf 3 Tr 9 9 Td(abc)Tj ET")
+            + "endobj trailer<</Root 1 0 R>>");
+    const std::string package = target + ".ofd";
+    ASSERT_EQ(ops->document_convert_file(scan.c_str(), package.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    const TestContext ctx;
+    for (const std::string &source : { scan, package })
+        for (const std::string suffix : { "txt", "html", "docx" }) {
+            const std::string file = target + "." + suffix;
+            ASSERT_EQ(
+                ops->document_convert_file(source.c_str(), file.c_str(), "", suffix.c_str(), 1, nullptr, 0),
+                KWPW_OK);
+            std::string text = readFile(file);
+            if (suffix == "docx") {
+                fz_archive *archive = fz_open_archive(ctx, file.c_str());
+                text = textOf(ctx, fz_read_archive_entry(ctx, archive, "word/document.xml"));
+                fz_drop_archive(ctx, archive);
+            }
+            EXPECT_NE(text.find("abc"), std::string::npos) << source << " as " << suffix;
+        }
+}

@@ -1,4 +1,5 @@
 #include "engine/ofd/edit/outline_edit.h"
+#include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
@@ -190,6 +191,19 @@ TEST(NewElements, StandWhereTheSchemaWantsThem)
     EXPECT_EQ(ofd_add_res_file(doc.ctx, doc, "PublicRes", "/Doc_0/P.xml"), 0);
     EXPECT_EQ(childrenOf(doc, "/Doc_0/Document.xml", "CommonData"),
         "MaxUnitID PageArea PublicRes DocumentRes TemplatePage");
+}
+
+// One that XML doesn't allow makes all tags unreadable for others.
+TEST(CustomTags, HaveNamesThatXmlAllows)
+{
+    PackageBuilder package = withTail("");
+    OpenPackage doc(package);
+    const std::pair<const char *, bool> names[] = { { "标题", true }, { "a-1.b", true },
+        { "文号〔2027〕", true }, { "“标题”", false }, { "一—二", false }, { "①", false },
+        { "标\u3000题", false }, { "1a", false }, { "", false }, { "a:b", false },
+        { "\xed\xa0\xbd", false } };
+    for (const auto &[name, good] : names)
+        EXPECT_EQ(ofd_new_customtag(doc.ctx, doc, name, nullptr, OUTLINE_AT_END, nullptr) == 0, good) << name;
 }
 
 TEST(CustomTags, AreFoundByTheirObjects)

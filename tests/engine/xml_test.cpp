@@ -53,10 +53,11 @@ TEST_F(Xml, IsWrittenInOneExactForm)
         { "<!DOCTYPE a [<!ENTITY e 'boom'><!ENTITY f SYSTEM 'file:///etc/passwd'>]><a>&e;&f;</a>",
             "<a>&amp;e;&amp;f;</a>\n" },
         { "<?xml version='1.0' encoding='GBK'?><a>\xd6\xd0</a>", "<a>中</a>\n" },
-        { "<a>&#xd842;&#57271;&#xd842;</a>", "<a>𠮷\xed\xa1\x82</a>\n" },
+        { "<a>&#xd842;&#57271;&#xd842;</a>", "<a>𠮷</a>\n" },
         { "<a>\xd6\xd0</a>", "<a>中</a>\n" },
-        { "<?xml version='1.0' encoding='gb2312'?><a>\xe9\x46</a>", "<a>镕</a>\n" },        // only GBK has it
-        { "<a>一二三四五六七八九十\xe4\xb8</a>", "<a>一二三四五六七八九十\xe4\xb8</a>\n" }, // cut short
+        { "<?xml version='1.0' encoding='gb2312'?><a>\xe9\x46</a>", "<a>镕</a>\n" }, // only GBK has it
+        { "<a>一二三四五六七八九十\xe4\xb8</a>", "<a>一二三四五六七八九十</a>\n" },  // cut short
+        { "<a t=\"1\xef\xbf\xbe好😀\">&#xfffe;</a>", "<a t=\"1好😀\"></a>\n" },
         { "\xef\xbb\xbf<?xml version='1.0'?>\r\n<a>中</a>", "<a>中</a>\n" },
         { "<?xml version='1.0' encoding='GBK'?><a>中</a>", "<a>中</a>\n" },
         { std::string("\xff\xfe<\0a\0>\0-N<\0/\0a\0>\0", 18), "<a>中</a>\n" },

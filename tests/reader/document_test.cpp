@@ -387,24 +387,24 @@ TEST_F(DocumentWindow, aNameDecidesTheFormatOfACopy)
     EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
 }
 
-TEST_F(DocumentWindow, tabsOfDocumentsWithOneTitleSayWhichFileIsWhich)
+TEST_F(DocumentWindow, tabsOfOneNameSayWhichFileIsWhich)
 {
     KWNavigationBar *tabs = window->titleBar()->navigationBar();
     const QString source = write("a.pdf",
         pdfOf({ "x" }).replace("/Type/Catalog", "/Type/Catalog/ViewerPreferences<</DisplayDocTitle true>>"));
-    IKWFixedChildFrame *first = nullptr;
-    for (const char *name : { "first.ofd", "second.ofd" }) {
+    QVector<IKWFixedChildFrame *> frames;
+    ASSERT_TRUE(QDir(folder.path()).mkpath("sent"));
+    for (const char *name : { "first.ofd", "second.ofd", "sent/second.ofd" }) {
         const QString path = folder.filePath(name);
         ASSERT_EQ(kwGlobal()->docManager()->documentConvert(source, path, "pdf", "ofd", 1, "*", 0), 0);
         IKWFixedChildFrame *frame = open(path);
         frame->getDoc()->setDocProperty("Title", "Contract");
         emit frame->OnModifyChange();
-        first = first ? first : frame;
+        frames.append(frame);
     }
-    emit first->OnModifyChange();
-    EXPECT_EQ(tabs->findItem(first)->text(), "Contract");
-    EXPECT_EQ(tabs->currentItem()->text(), "second.ofd");
-    EXPECT_EQ(window->windowTitle(), "second.ofd");
+    EXPECT_EQ(tabs->findItem(frames[0])->text(), "Contract（first.ofd）");
+    EXPECT_EQ(tabs->findItem(frames[2])->text(), "Contract（sent）");
+    EXPECT_EQ(window->windowTitle(), "Contract（sent）");
 }
 
 TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)

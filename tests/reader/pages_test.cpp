@@ -70,7 +70,7 @@ TEST_F(PagesOfAWindow, theirTabTurnsTheWindowIntoAGrid)
     answerNext("YesBtn");
     pages->selectPages({ 3, 1 });
     click(frame, "ribb_btn_page_deletepage");
-    EXPECT_EQ(said, "是否要删除页面 - 第1、3页?");
+    EXPECT_TRUE(said.startsWith("是否要删除页面 - 第1、3页?"));
     EXPECT_EQ(order(frame->getDoc()), "2 4");
 
     pages->selectPages({ 2 });

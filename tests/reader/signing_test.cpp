@@ -143,6 +143,19 @@ TEST_F(HostSeals, StayChosenByTheirIdentifier)
     settings.remove("DefSysCfg/sign/SelIndex");
 }
 
+TEST_F(HostSeals, TakeThePinAtOnceAfterAClickOnASeal)
+{
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    dialog.show();
+    auto *seals = dialog.findChild<QListWidget *>();
+    auto *pin = dialog.findChild<QLineEdit *>("keyPinEdit");
+    pin->setText("old");
+    seals->setFocus();
+    QTest::keyClicks(seals, "1");
+    QTest::keyClicks(pin, "23");
+    EXPECT_EQ(pin->text(), "123");
+}
+
 // Pages that were chosen for another document mean nothing where the place of the seal is known.
 TEST_F(HostSeals, AreChosenWithoutPagesWhereTheirPlaceIsKnown)
 {

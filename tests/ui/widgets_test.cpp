@@ -142,13 +142,14 @@ TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
     EXPECT_TRUE(remember);
 }
 
-TEST(MessageBox, EnterReplacesNoOtherFile)
+TEST(MessageBox, EnterHarmsNobody)
 {
-    const auto enter = [](KWMessageBox *box) { QTest::keyClick(box, Qt::Key_Return); };
-    whenShown(enter);
-    EXPECT_FALSE(KWMessageBox::askToReplace(nullptr, "是否替换？"));
-    whenShown(enter);
-    EXPECT_TRUE(KWMessageBox::ask(nullptr, "是否继续？"));
+    const int yes = KWMessageBox::Yes, no = KWMessageBox::No, cancel = KWMessageBox::Cancel;
+    for (const auto &[buttons, answer] :
+        QMap<int, int>{ { yes | no, no }, { yes | cancel, cancel }, { yes | no | cancel, yes } }.toStdMap()) {
+        whenShown([](KWMessageBox *box) { QTest::keyClick(box, Qt::Key_Return); });
+        EXPECT_EQ(KWMessageBox::showMessage(nullptr, "提示", "是否删除？", buttons, 0), answer);
+    }
 }
 
 TEST(MessageBox, OnlyOkAndYesAccept)

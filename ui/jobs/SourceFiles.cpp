@@ -5,6 +5,7 @@
 #include <QVector>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWText.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWChildFrame.h"
@@ -16,7 +17,7 @@ bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &file
 {
     IKWDocManager *documents = kwGlobal() ? kwGlobal()->docManager() : nullptr;
     QVector<QPointer<IKWChildFrame>> changed;
-    QStringList names;
+    QList<QPair<QString, QString>> names;
     for (const QString &path : files) {
         IKWDocument *document = documents ? documents->documentIn(path) : nullptr;
         IKWChildFrame *frame = document && document->isModified() && window
@@ -25,12 +26,13 @@ bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &file
         if (!frame || changed.contains(frame))
             continue;
         changed.append(frame);
-        names.append(QFileInfo(path).fileName());
+        names.append({ QFileInfo(path).fileName(), path });
     }
     if (changed.isEmpty())
         return true;
     KWMessageBox question(parent, QStringLiteral("提示"),
-        QStringLiteral("以下文档有未保存的修改，是否先保存？\n%1").arg(names.join(QLatin1Char('\n'))),
+        QStringLiteral("以下文档有未保存的修改，是否先保存？\n%1")
+            .arg(namesApart(names).join(QLatin1Char('\n'))),
         KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Question);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("先保存"));
     question.setButtonText(KWMessageBox::No, QStringLiteral("不保存"));

@@ -60,7 +60,9 @@ void PageEditScene::deletePages(QList<int> pages)
     } else if (pages.size() >= m_pageCount) {
         KWMessageBox::tell(this, QStringLiteral("不能删除全部页面！"));
     } else if (KWMessageBox::ask(this,
-                   QStringLiteral("是否要删除页面 - 第%1页?").arg(pageList(pages, QStringLiteral("、"))))
+                   QStringLiteral(
+                       "是否要删除页面 - 第%1页?\n删错了，可以不保存就关闭文档，再重新打开；保存后无法找回。")
+                       .arg(pageList(pages, QStringLiteral("、"))))
         && self && m_document) {
         change(QStringLiteral("有页面删除失败"),
             [=] { return ::deletePages(m_document, pages) == pages.size(); });

@@ -127,7 +127,7 @@ void KWCustomTagView::add(IKWDocCustomTag *tag, Add where)
     if (added)
         m_tree->setCurrentItem(findItem(added));
     else
-        tell(QStringLiteral("添加节点失败"));
+        tell(QStringLiteral("添加节点失败，名称中不能有标点、符号或空白。"));
 }
 
 void KWCustomTagView::remove(IKWDocCustomTag *tag)

@@ -147,7 +147,7 @@ bool KWDocPropEncrypt::removeProtection(QWidget *asker, IKWDocument *document)
 {
     const QPointer<QWidget> alive(asker);
     const QPointer<IKWDocument> asked(document);
-    if (!KWMessageBox::ask(asker, QStringLiteral("确定清除权限口令吗？")) || !alive || !asked)
+    if (!KWMessageBox::ask(asker, QStringLiteral("确定清除权限密码吗？")) || !alive || !asked)
         return false;
     if (!document->setDocPassword(QString())) {
         KWMessageBox::tell(asker, QStringLiteral("清除权限口令失败"));

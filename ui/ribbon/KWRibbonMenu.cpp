@@ -108,8 +108,10 @@ void KWRibbonMenu::fillRecentFiles()
     m_recent->clear();
     IKWRecentFileManager *manager = kwGlobal() ? kwGlobal()->recentFileManager() : nullptr;
     const QList<stRecentFile> files = manager ? manager->recentFiles() : QList<stRecentFile>();
-    for (const stRecentFile &file : files) {
-        auto *item = new QListWidgetItem(file.name, m_recent);
+    const QStringList names = recentNames(files);
+    for (int i = 0; i < files.size(); ++i) {
+        const stRecentFile &file = files[i];
+        auto *item = new QListWidgetItem(names[i], m_recent);
         item->setIcon(QIcon(suffixPicture(file.suffix)));
         item->setToolTip(file.path);
         item->setData(Qt::UserRole, file.path);

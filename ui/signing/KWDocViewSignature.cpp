@@ -208,6 +208,10 @@ bool KWDocViewSignature::mouseRelease(QMouseEvent *event)
 
 void KWDocViewSignature::place(int mode, int page, QPointF centre)
 {
+    if (mode == SealTool && m_seal.placementMode == PlacedOnPages
+        && !document()->parsePageDesc(m_seal.pageRange).contains(page)) // the tool stays, as beside a page
+        return KWMessageBox::tell(view(),
+            QStringLiteral("所选范围（第 %1 页）不包括第 %2 页，没有盖章。").arg(m_seal.pageRange).arg(page));
     const QPointer<KWDocViewSignature> alive(this); // a provider may ask the user
     const bool seals = mode == SealTool || mode == CrossPageSealTool;
     QPointF topLeft = centre - QPointF(m_size.width() / 2, m_size.height() / 2);

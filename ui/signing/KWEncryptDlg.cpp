@@ -82,8 +82,18 @@ KWEncryptDlg::KWEncryptDlg(QWidget *parent, IKWDocument *document)
     grid->addWidget(m_again, 5, 1);
     grid->addWidget(m_byMachine, 6, 0);
     grid->addWidget(new QLabel(QStringLiteral("机器码：%1").arg(machine)), 6, 1);
-    grid->addWidget(m_errorTips, 7, 0, 1, 2);
-    grid->setRowStretch(8, 1);
+    auto *warning = new QLabel;
+    warning->setWordWrap(true);
+    const auto warn = [=] {
+        warning->setText(m_byMachine->isChecked()
+                ? QStringLiteral("换了电脑或硬盘后，谁也打不开这个文档。请另外保存一份未加密的副本。")
+                : QStringLiteral("请记住口令：忘记后，谁也打不开这个文档。"));
+    };
+    connect(m_byMachine, &QRadioButton::toggled, warning, warn);
+    warn();
+    grid->addWidget(warning, 7, 0, 1, 2);
+    grid->addWidget(m_errorTips, 8, 0, 1, 2);
+    grid->setRowStretch(9, 1);
 
     QHBoxLayout *buttons = newDialogButtons(this, true);
     if (document && document->encryptManager() && document->encryptManager()->docEncryptArea() != 0) {
@@ -96,10 +106,10 @@ KWEncryptDlg::KWEncryptDlg(QWidget *parent, IKWDocument *document)
         });
         buttons->insertWidget(0, remove);
     }
-    grid->addLayout(buttons, 9, 0, 1, 2);
+    grid->addLayout(buttons, 10, 0, 1, 2);
     setContentWidget(content);
     showPresent();
-    resize(dpiScaled(460), dpiScaled(390));
+    resize(dpiScaled(460), dpiScaled(420));
     m_password->setFocus();
 }
 

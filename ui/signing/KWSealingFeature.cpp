@@ -143,7 +143,6 @@ bool KWSealingFeature::mayFollowOthers()
             QStringLiteral("文档已有的签章“%1”没有通过验证。\n仍要在这个文档上盖章吗？")
                 .arg(record.ownerName),
             KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
-        question.setDefaultButton(KWMessageBox::No);
         return question.exec() == KWMessageBox::Yes;
     }
     return true;
@@ -167,6 +166,7 @@ bool KWSealingFeature::isSaved()
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("立即保存"));
     question.setButtonText(KWMessageBox::No, QStringLiteral("稍后保存"));
+    question.setDefaultButton(KWMessageBox::Yes);
     return question.exec() == KWMessageBox::Yes && alive && document() && frame()->SaveRight()
         && frame()->save() && alive && document() && !document()->isModified();
 }
@@ -183,7 +183,6 @@ bool KWSealingFeature::maySealAsShown()
     KWMessageBox question(frame(), title,
         doubt + QStringLiteral("，盖章后验证会提示“签章存疑”。\n仍要盖章吗？"),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
-    question.setDefaultButton(KWMessageBox::No);
     return question.exec() == KWMessageBox::Yes && alive && document();
 }
 

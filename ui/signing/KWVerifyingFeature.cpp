@@ -232,10 +232,10 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     if (document()->can(KWDocAbility::VerifyOnline))
         offer("在线验证", "VerifySignEnable",
             [this, provider](kwpw_sign *signature) { checkSignature(view(), signature, provider, true); });
-    if (isLast && setting("ShowDeleteSign").toBool())
-        offer("撤销签章", "DeleteSignEnable", [this, provider](kwpw_sign *signature) {
-            revokeSignature(view(), signature, provider);
-        })->setEnabled(setting("DeleteSignEnable").toBool() && frame()->hasRight(KWRight::Edits));
+    if (setting("ShowDeleteSign").toBool())
+        offer(isLast ? "撤销签章" : "撤销签章（请先撤销后面的签章）", "DeleteSignEnable",
+            [this, provider](kwpw_sign *signature) { revokeSignature(view(), signature, provider); })
+            ->setEnabled(isLast && setting("DeleteSignEnable").toBool() && frame()->hasRight(KWRight::Edits));
     menu->popup(global);
 }
 

@@ -28,7 +28,8 @@ public:
     }
     State validate(QString &input, int &cursor) const override
     {
-        input = plainPageRange(input); // as long as it was
+        cursor = plainPageRange(input.left(cursor)).size();
+        input = plainPageRange(input);
         return QRegularExpressionValidator::validate(input, cursor);
     }
 };

@@ -1,7 +1,9 @@
 #include "ui/signing/PinRow.h"
 
 #include <QCheckBox>
+#include <QCoreApplication>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 
@@ -50,6 +52,15 @@ void PinRow::setKeyOf(const QByteArray &id)
     const QString remembered = key.isEmpty() ? QString() : manager->rememberedKeyPassword(key);
     m_remember->setChecked(!remembered.isEmpty());
     m_pin->setText(m_known.isEmpty() ? remembered : m_known); // the former has just opened the key
+}
+
+void PinRow::type(QKeyEvent *event)
+{
+    if (!isVisible() || m_pin->hasFocus())
+        return;
+    m_pin->setFocus();
+    m_pin->selectAll();
+    QCoreApplication::sendEvent(m_pin, event);
 }
 
 QString PinRow::unlock()

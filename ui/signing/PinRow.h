@@ -16,6 +16,7 @@ public:
     // Hidden for one who knows the PIN himself. `known`: where the user had none remembered here.
     void setProvider(stOESInfo *provider, const QString &known = QString());
     void setKeyOf(const QByteArray &id); // of the provider's seal or certificate that is to sign
+    void type(QKeyEvent *event); // begins the PIN anew
     // Unlocks that key. Empty: done, else what speaks against it.
     QString unlock();
 

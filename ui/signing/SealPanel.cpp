@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QToolButton>
 
@@ -235,6 +236,15 @@ void SealPanel::onSealChosen()
 
 // No focus proxy: with one, Tab would pass over all that stands before the PIN.
 void SealPanel::focusInEvent(QFocusEvent *) { m_pin->setFocus(); }
+
+// Whoever has just clicked a seal types the PIN.
+void SealPanel::keyPressEvent(QKeyEvent *event)
+{
+    if (isTyped(event))
+        m_pin->type(event);
+    else
+        QWidget::keyPressEvent(event);
+}
 
 bool SealPanel::refuse(const QString &why)
 {

@@ -51,6 +51,7 @@ protected:
     QFormLayout *ownRows() const { return m_ownRows; } // between the seals and the PIN
     int pageCount() const { return m_pageCount; }
     void focusInEvent(QFocusEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
     void ready(); // once all rows stand
 
 private:

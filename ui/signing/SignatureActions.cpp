@@ -74,7 +74,6 @@ static bool wantsToRevoke(IKWDocViewScene *view, int remaining)
             + (remaining > 0 ? QStringLiteral("撤销后，文档还剩 %1 个签章。").arg(remaining)
                              : QStringLiteral("撤销后，文档没有签章。")),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
-    question.setDefaultButton(KWMessageBox::No);
     return question.exec() == KWMessageBox::Yes;
 }
 

@@ -67,13 +67,6 @@ bool KWMessageBox::ask(QWidget *parent, const QString &question)
     return showMessage(parent, QStringLiteral("提示"), question, Yes | No, Question) == Yes;
 }
 
-bool KWMessageBox::askToReplace(QWidget *parent, const QString &question)
-{
-    KWMessageBox box(parent, QStringLiteral("提示"), question, Yes | No, Question);
-    box.setDefaultButton(No);
-    return box.exec() == Yes;
-}
-
 int KWMessageBox::showMessageWithRemember(
     QWidget *parent, const QString &title, const QString &text, bool *remember, int buttons, int iconKind)
 {
@@ -96,13 +89,15 @@ void KWMessageBox::setButtons(int buttons)
         button->setObjectName(QString::fromLatin1(kind.objectName));
         button->setCursor(Qt::PointingHandCursor);
         button->setAutoDefault(true);
-        button->setDefault(m_buttons.isEmpty());
         connect(button, &QPushButton::clicked, this, [this, flag = kind.flag] { onButton(flag); });
         m_buttons.insert(kind.flag, button);
         button->setVisible(true);
     }
+    // Whoever is asked "yes or no" and presses Enter unread has said no. Among three answers the first one is
+    // the way that keeps everything.
+    const bool refuses = m_buttons.size() == 2 && m_buttons.contains(Yes);
     if (!m_buttons.isEmpty())
-        m_buttons.first()->setFocus();
+        setDefaultButton(refuses ? m_buttons.lastKey() : m_buttons.firstKey());
     arrange();
 }
 

@@ -30,17 +30,15 @@ public:
 
     static int showMessage(
         QWidget *parent, const QString &title, const QString &text, int buttons, int iconKind);
-    // The two that are wanted most: "提示" with a text to confirm, and with a question.
+    // The two that are wanted most: "提示" with a text to confirm, and with a question. Enter says no.
     static void tell(QWidget *parent, const QString &text);
     static bool ask(QWidget *parent, const QString &question);
-    // Before another file goes: Enter says no. Who has pressed it twice has not read the question.
-    static bool askToReplace(QWidget *parent, const QString &question);
     static int showMessageWithRemember(QWidget *parent, const QString &title, const QString &text,
         bool *remember, int buttons, int iconKind);
 
     void setButtons(int buttons);
     void setButtonText(int button, const QString &text);
-    void setDefaultButton(int button); // else the first one
+    void setDefaultButton(int button); // else the one that harms nobody
     void setTitleAndText(const QString &title, const QString &text);
     void setIconKind(int kind);
 

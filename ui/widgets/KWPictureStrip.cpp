@@ -1,6 +1,7 @@
 #include "ui/widgets/KWPictureStrip.h"
 
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QListWidget>
 #include <QPainter>
 #include <QScrollBar>
@@ -52,6 +53,7 @@ KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, int factLines)
     connect(m_list->horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWPictureStrip::updateArrows);
     connect(m_list->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &KWPictureStrip::updateArrows);
 
+    m_list->installEventFilter(this);
     const auto arrow = [this](QToolButton *button, const char *picture, const char *tip, int cells) {
         button->setIcon(QIcon(themeFile(QString::fromLatin1(picture))));
         button->setToolTip(QString::fromUtf8(tip));
@@ -68,6 +70,15 @@ KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, int factLines)
     row->addWidget(m_list);
     row->addWidget(m_right);
     row->addStretch(1);
+}
+
+// What is typed there is no search for a name: it goes on to whoever holds the strip.
+bool KWPictureStrip::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() != QEvent::KeyPress || !isTyped(static_cast<QKeyEvent *>(event)))
+        return QWidget::eventFilter(watched, event);
+    event->ignore();
+    return true;
 }
 
 QSize KWPictureStrip::cell() const

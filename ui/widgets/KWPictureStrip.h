@@ -30,6 +30,9 @@ signals:
     void currentChanged();
     void confirmed(); // by a double click or the enter key, whatever the desktop's way with single clicks
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     QSize cell() const;
     void scroll(int cells);

@@ -212,6 +212,13 @@ void forgetPointer(QWidget *button)
     button->update();
 }
 
+bool isTyped(const QKeyEvent *event)
+{
+    const QString text = event->text();
+    return !text.isEmpty() && text[0].isPrint() && !text[0].isSpace()
+        && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+}
+
 void openFieldBy(QAbstractButton *button, QWidget *field)
 {
     field->setEnabled(button->isChecked());

@@ -11,6 +11,7 @@
 
 class QAbstractButton;
 class IKWGlobalManager;
+class QKeyEvent;
 class QMenu;
 class QWidget;
 
@@ -51,6 +52,9 @@ KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString
 KW_EXPORT QMenu *newMenu(QWidget *owner);
 // Of a button that opens a popup: while that is open nobody tells it that the mouse left.
 KW_EXPORT void forgetPointer(QWidget *button);
+
+// A letter, digit or sign, not a command or a move.
+KW_EXPORT bool isTyped(const QKeyEvent *event);
 
 // Only who has chosen the button can use the field, and then types at once.
 KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);

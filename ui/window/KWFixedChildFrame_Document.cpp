@@ -22,6 +22,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/window/NaviViews.h"
 #include "ui/window/SharedLayers.h"
 
@@ -323,8 +324,8 @@ void KWFixedChildFrame::askBeforeClosing()
         m_window->titleBar()->navigationBar()->setCurrentItem(item);
     const int save = KWMessageBox::Yes, discard = KWMessageBox::No, cancel = KWMessageBox::Cancel;
     m_closeQuestion = new KWMessageBox(this, QStringLiteral("提示"),
-        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel,
-        KWMessageBox::Question);
+        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(tab() ? tab()->text() : currentFileName()),
+        save | discard | cancel, KWMessageBox::Question);
     m_closeQuestion->setButtonText(save, QStringLiteral("保存"));
     m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
     m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));

@@ -91,7 +91,7 @@ static QString withSuffix(const QString &path, const QString &suffix, QWidget *p
         return path;
     const QString whole = path + QLatin1Char('.') + suffix;
     const bool free = !QFileInfo::exists(whole)
-        || KWMessageBox::askToReplace(parent, QStringLiteral("文件已存在，是否替换？\n%1").arg(whole));
+        || KWMessageBox::ask(parent, QStringLiteral("文件已存在，是否替换？\n%1").arg(whole));
     return free ? whole : QString();
 }
 

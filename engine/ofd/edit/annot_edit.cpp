@@ -17,6 +17,7 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/annot_list.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/page_ids.h"
 #include "engine/records/action.h"
 
@@ -323,6 +324,7 @@ int ofd_delete_annot(fz_context *ctx, ofd_annot *annot)
     const int code = ofd_annot_changed(ctx, annot);
     if (code)
         return code;
+    ofd_note_deleted_element(annot->page->doc, annot->element); // a stamp's picture goes with it
     kw_xml_remove(ctx, annot->element);
     annot->page->annots.erase(annot->page->annots.begin() + ofd_annot_index(annot));
     ofd_drop_annot(ctx, annot);
@@ -342,7 +344,7 @@ int ofd_annot_changed(fz_context *ctx, ofd_annot *annot)
 
 int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name, int *id)
 {
-    ofd_xml *appearance = ofd_annot_appearance(annot), *last = nullptr;
+    ofd_xml *appearance = ofd_annot_appearance(annot);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
     if (!strcmp(name, "PathObject"))
@@ -353,9 +355,7 @@ int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name,
         newObject(ctx, annot->page->doc, appearance, name);
     else
         return 0;
-    for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object))
-        last = object;
-    *id = ofd_int_attribute(last, "ID", 0);
+    *id = ofd_int_attribute(fz_xml_last(appearance), "ID", 0);
     return noteUnitIds(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
 }
 
@@ -576,7 +576,8 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
         ctx, annot->page->doc, annot->page, "Fonts", fz_xml_att(object, "Font"));
     const char *family = fz_xml_att(font.element, "FontName"), *written = kw_xml_get_text(code);
     std::string advances;
-    for (float width : kw_text_advances(ctx, family ? family : "", written ? written : ""))
+    for (float width :
+        kw_text_advances(ctx, family ? family : "", written ? written : "", &annot->page->doc->typed_face))
         advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ width * size });
     if (!advances.empty())
         kw_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());

@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/custom_tags.h"
 
+#include "engine/fitz/xml_characters.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
@@ -51,9 +52,14 @@ ofd_entry *fileOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
 // Tags are names of elements: others would make the file unreadable.
 bool isElementName(const char *name)
 {
-    const auto byte = (unsigned char)*name;
-    const bool starts = byte >= 0x80 || byte == '_' || isalpha(byte);
-    return starts && !strpbrk(name, " \t\r\n!\"#$%&'()*+,/:;<=>?@[\\]^`{|}~");
+    const char *at = name;
+    for (int character; *at;) {
+        const bool first = at == name;
+        at += fz_chartorune(&character, at);
+        if (!kw_xml_allows_in_name(character, first))
+            return false;
+    }
+    return at != name;
 }
 
 ofd_xml *findObject(ofd_xml *element, int id, int depth)

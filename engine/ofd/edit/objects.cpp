@@ -363,7 +363,7 @@ void ofd_conceal(ofd_page *page, const kwpw_block *block)
 int ofd_delete_object(fz_context *ctx, kwpw_object *object)
 {
     ofd_object_changed(ctx, object);
-    ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
+    ofd_note_deleted_element(object->page->doc, object->element);
     kw_xml_remove(ctx, object->element);
     kwpw_block *block = object->block;
     block->objects.erase(std::find(block->objects.begin(), block->objects.end(), object));

@@ -393,6 +393,10 @@ ofd_xml *ofd_annot_next_object(const ofd_annot *annot, ofd_xml *object)
 
 ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag)
 {
+    // Who adds line after line always asks for the last.
+    ofd_xml *const latest = id ? fz_xml_last(ofd_annot_appearance(annot)) : nullptr;
+    if (latest && ofd_int_attribute(latest, "ID", 0) == id && (!tag || fz_xml_is_tag(latest, tag)))
+        return latest;
     for (ofd_xml *node = ofd_annot_next_object(annot, nullptr); node;
          node = ofd_annot_next_object(annot, node))
         if ((!id || ofd_int_attribute(node, "ID", 0) == id) && (!tag || fz_xml_is_tag(node, tag)))

@@ -25,6 +25,7 @@ static void dropDocument(fz_context *ctx, fz_document *super)
     ofd_drop_encryption(ctx, doc);
     ofd_drop_entry_list(ctx, doc);
     ofd_drop_known_parts(ctx, doc);
+    fz_drop_font(ctx, doc->typed_face.font);
     fz_drop_archive(ctx, doc->archive);
     doc->~ofd_document();
 }

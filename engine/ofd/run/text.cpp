@@ -214,9 +214,10 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     const bool stroked = ofd_is_true(fz_xml_att(element, "Stroke")) && unit.param.stroke.kind != COLOR_UNSET;
     const float outline = stroked ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255 : 0;
     const bool plain = doc->run_flags & RUN_PLAIN_DEVICE;
+    const bool reads = doc->run_flags & RUN_UNSEEN_TEXT;
     const bool unseen = fill <= 0
         && outline <= 0; // such as the text of a scanned page, which can be searched
-    if (!unit.visible || (unseen && !plain))
+    if (!unit.visible || (unseen && !plain && !reads))
         return;
 
     fz_text *text = nullptr;
@@ -247,7 +248,7 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             const bool foreign = plain && text->head && (outlines || isType1(text->head->font));
             if (fill > 0 && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            else if (plain && !outlines)
+            else if ((plain && !outlines) || (unseen && reads))
                 writeUnseen(ctx, doc, run, layout);
             if ((plainFill && foreign)
                 || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))

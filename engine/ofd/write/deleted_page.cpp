@@ -266,6 +266,14 @@ void ofd_note_deleted_medium(ofd_document *doc, const char *id)
         doc->deleted_media.insert(id);
 }
 
+void ofd_note_deleted_element(ofd_document *doc, ofd_xml *element)
+{
+    for (const char *attribute : ofd_media_attributes)
+        ofd_note_deleted_medium(doc, fz_xml_att(element, attribute));
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        ofd_note_deleted_element(doc, child);
+}
+
 void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file)
 {
     ofd_note_deleted_medium(doc, id);

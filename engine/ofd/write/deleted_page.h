@@ -7,7 +7,9 @@
 
 // Before the page is deleted: remembers what it uses.
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix);
-// The same for an object that names this picture, or for all that a part shows. Null: none.
+// The same for an object or annotation, for one that names this picture, and for all that a part shows. Null:
+// none.
+void ofd_note_deleted_element(ofd_document *doc, ofd_xml *element);
 void ofd_note_deleted_medium(ofd_document *doc, const char *id);
 // The same for a drawing that a resource file lists.
 void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file);

@@ -1,5 +1,7 @@
 #include "engine/ofd/write/xml_text.h"
 
+#include "engine/fitz/xml_characters.h"
+
 #include <cmath>
 #include <cstring>
 
@@ -65,10 +67,8 @@ void ofd_put_attribute(fz_context *ctx, fz_buffer *out, const char *name, int nu
 
 int ofd_xml_character(int character)
 {
-    const bool allowed = character == '\t' || (character >= 0x20 && character < 0x7f)
-        || (character >= 0xa0 && character < 0xd800) || (character >= 0xe000 && character < 0xfffe)
-        || (character >= 0x10000 && character <= 0x10ffff);
-    return allowed ? character : 0xfffd;
+    const bool endsLine = character == '\r' || character == '\n';
+    return kw_xml_allows(character) && !endsLine ? character : 0xfffd;
 }
 
 void ofd_put_character(fz_context *ctx, fz_buffer *out, int character)
