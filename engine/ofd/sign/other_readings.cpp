@@ -146,17 +146,21 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
         [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoFaces(ctx, doc, path); });
 }
 
-// What is attached is another program's, and so are the words of tags.
+// What is attached is another program's, and so are the words of tags. Where nothing is drawn, elements of
+// other editions of the standard do no harm.
 bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
 {
-    const int harmless = XML_HAS_ANY | (role > PART_ATTACHMENT ? 0 : XML_FOREIGN | XML_UNKNOWN);
-    return role == PART_ATTACHMENT || !(ofd_part_by_the_letter(ctx, doc, part) & ~harmless);
+    const int faults = role == PART_ATTACHMENT                ? 0
+        : role == PART_TAGS                                   ? int(XML_IMPROPER)
+        : part == "/OFD.xml" || part == doc->active->doc_root ? XML_IMPROPER | XML_FOREIGN
+                                                              : XML_IMPROPER | XML_FOREIGN | XML_UNKNOWN;
+    return !faults || !(ofd_part_by_the_letter(ctx, doc, part) & faults);
 }
 
 bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return ofd_part_by_the_letter(ctx, doc, "/OFD.xml") & (XML_IMPROPER | XML_FOREIGN)
+    return !isByTheLetter(ctx, doc, "/OFD.xml", PART_CONTENT)
         || std::any_of(shown.begin(), shown.end(),
             [&](const auto &part) { return !isByTheLetter(ctx, doc, part.first, part.second); })
         || hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
