@@ -6,6 +6,7 @@
 
 #include <QByteArray>
 #include <QDateTime>
+#include <QLocale>
 #include <QRegularExpression>
 #include <QTextCodec>
 #include <QUrl>
@@ -62,11 +63,26 @@ QString withoutLogin(const QString &address)
     return url.toDisplayString(QUrl::RemoveUserInfo);
 }
 
-static const QString timeFormat = QStringLiteral("yyyy-MM-dd hh:mm:ss");
+QString timeToText(const QDateTime &time, const char *format)
+{
+    return QLocale::c().toString(time, QString::fromUtf8(format));
+}
 
-QString timeToText(const QDateTime &time) { return time.toString(timeFormat); }
+QString zoneOf(const QDateTime &time)
+{
+    const int minutes = time.offsetFromUtc() / 60;
+    const auto twoDigits = [](int number) {
+        return QStringLiteral("%1").arg(number, 2, 10, QLatin1Char('0'));
+    };
+    return QStringLiteral("UTC%1%2:%3")
+        .arg(minutes < 0 ? QLatin1Char('-') : QLatin1Char('+'))
+        .arg(twoDigits(qAbs(minutes) / 60), twoDigits(qAbs(minutes) % 60));
+}
 
-QDateTime timeFromText(const QString &text) { return QDateTime::fromString(text, timeFormat); }
+QDateTime timeFromText(const QString &text)
+{
+    return QDateTime::fromString(text, QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+}
 
 QStringList namesApart(const QList<QPair<QString, QString>> &files)
 {

@@ -19,8 +19,10 @@ KW_EXPORT QString withoutLogin(const QString &address);
 KW_EXPORT QList<QPair<QString, QString>> takeHeaders(QString *address);
 // Without the items of these keys in its query; `value` gets the last one's.
 KW_EXPORT QString withoutQueryItems(const QString &name, const QStringList &keys, QString *value = nullptr);
-// A time as settings, seals and the platform's programs write it: "yyyy-MM-dd hh:mm:ss".
-KW_EXPORT QString timeToText(const QDateTime &time);
+// A time as settings, seals and the platform's programs write it. Its digits are ASCII wherever the user
+// lives: QDateTime::toString() takes those of his country.
+KW_EXPORT QString timeToText(const QDateTime &time, const char *format = "yyyy-MM-dd hh:mm:ss");
+KW_EXPORT QString zoneOf(const QDateTime &time); // "UTC+08:00"
 KW_EXPORT QDateTime timeFromText(const QString &text);
 // The names by which lists show files, each given with its path. Those that share a name also say what tells
 // them apart: "合同.pdf（甲方）" lies in that folder.

@@ -139,8 +139,7 @@ static bool hasStrongKey(const X509 *certificate)
     return key && EVP_PKEY_get_security_bits(key) >= least;
 }
 
-// Some authorities may certify the people of one company only.
-static bool mayBearItsName(X509 *certificate, X509 *authority)
+bool x509_may_name(X509 *authority, X509 *certificate)
 {
     const std::unique_ptr<NAME_CONSTRAINTS, decltype(&NAME_CONSTRAINTS_free)> names(
         static_cast<NAME_CONSTRAINTS *>(X509_get_ext_d2i(authority, NID_name_constraints, nullptr, nullptr)),
@@ -151,17 +150,30 @@ static bool mayBearItsName(X509 *certificate, X509 *authority)
 static bool isAuthority(X509 *certificate) { return X509_get_extension_flags(certificate) & EXFLAG_CA; }
 
 // OpenSSL's own check knows neither the identity of SM2 signers nor the bytes beside a certificate.
-static bool isSignedBy(der_bytes certificate, const X509 *issuer)
+bool x509_has_signed(const X509 *issuer, der_bytes signed_bytes)
 {
     der_element whole, names, method, oid, signature;
     der_bytes value;
-    if (!der_reader(certificate).next(DER_SEQUENCE, &whole))
+    if (!issuer || !der_reader(signed_bytes).next(DER_SEQUENCE, &whole))
         return false;
     der_reader parts(whole.content);
     return parts.next(DER_SEQUENCE, &names) && parts.next(DER_SEQUENCE, &method)
         && der_reader(method.content).next(DER_OID, &oid) && parts.next(DER_BIT_STRING, &signature)
         && der_get_bits(signature.content, &value)
         && signature_verify(issuer, der_oid_text(oid.content), source_of(names.whole), value);
+}
+
+bool x509_same_name(der_bytes name, der_bytes other)
+{
+    if (name == other) // names in GBK, which OpenSSL doesn't read, have no other form
+        return true;
+    const auto read = [](der_bytes one) {
+        return std::unique_ptr<X509_NAME, decltype(&X509_NAME_free)>(
+            d2i_X509_NAME(nullptr, &one.data, long(one.size)), X509_NAME_free);
+    };
+    const auto first = read(name), second = read(other);
+    ERR_clear_error();
+    return first && second && X509_NAME_cmp(first.get(), second.get()) == 0;
 }
 
 static bool isIssuedBy(der_bytes certificate, der_bytes authority)
@@ -174,13 +186,13 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
     const ASN1_TIME *from = X509_get0_notBefore(issued.get());
     if (!(certificate == authority)
         && (!mayIssue(issuer.get()) || !hasStrongSignature(issued.get())
-            || !mayBearItsName(issued.get(), issuer.get())
+            || !x509_may_name(issuer.get(), issued.get())
             || (isAuthority(issued.get()) && X509_get_pathlen(issuer.get()) == 0)
             || ASN1_TIME_compare(from, X509_get0_notBefore(issuer.get())) < 0
             || ASN1_TIME_compare(X509_get0_notAfter(issuer.get()), from) < 0))
         return false;
     const bool valid = x509_has_sm2_key(issuer.get()) || bytesBeside(issued.get())
-        ? isSignedBy(certificate, issuer.get())
+        ? x509_has_signed(issuer.get(), certificate)
         : X509_verify(issued.get(), X509_get0_pubkey(issuer.get())) == 1;
     ERR_clear_error();
     return valid;
@@ -189,84 +201,6 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
 bool x509_is_issued_by(der_bytes certificate, der_bytes authority)
 {
     return is_proven({ certificate, authority }, [&] { return isIssuedBy(certificate, authority); });
-}
-
-static bool revokes(const X509_REVOKED *entry, int64_t seconds)
-{
-    const auto reason = static_cast<ASN1_ENUMERATED *>(
-        X509_REVOKED_get_ext_d2i(entry, NID_crl_reason, nullptr, nullptr));
-    const long why = reason ? ASN1_ENUMERATED_get(reason) : CRL_REASON_UNSPECIFIED;
-    ASN1_ENUMERATED_free(reason);
-    time_t when = seconds;
-    return why == CRL_REASON_KEY_COMPROMISE || why == CRL_REASON_CA_COMPROMISE
-        || X509_cmp_time(X509_REVOKED_get0_revocationDate(entry), &when) < 0;
-}
-
-bool x509_is_revoked(der_bytes certificate, der_bytes authority, der_bytes list, int64_t seconds)
-{
-    const unsigned char *at = list.data;
-    const std::unique_ptr<X509_CRL, decltype(&X509_CRL_free)> read(
-        d2i_X509_CRL(nullptr, &at, long(list.size)), X509_CRL_free);
-    const x509_ptr revoked = x509_read(certificate), issuer = x509_read(authority);
-    X509_REVOKED *entry = nullptr;
-    const int listed = 1; // 2: it was, for a while
-    const bool is = read && revoked && issuer
-        && X509_NAME_cmp(X509_CRL_get_issuer(read.get()), X509_get_subject_name(issuer.get())) == 0
-        && X509_CRL_get0_by_serial(read.get(), &entry, X509_get0_serialNumber(revoked.get())) == listed
-        && revokes(entry, seconds) && x509_is_issued_by(certificate, authority)
-        && isSignedBy(list, issuer.get());
-    ERR_clear_error();
-    return is;
-}
-
-namespace {
-
-struct ChainLink {
-    der_bytes certificate;
-    int issued; // place of the link below it, -1 for the first
-    int height; // above the first
-};
-
-} // namespace
-
-// One that came along speaks for itself only by what its issuer has written into it.
-static bool mayStandAbove(der_bytes authority, const std::vector<ChainLink> &links, int below)
-{
-    const x509_ptr read = x509_read(authority);
-    const uint32_t flags = read ? X509_get_extension_flags(read.get()) : 0;
-    const long most = read ? X509_get_pathlen(read.get()) : 0; // authorities between it and the signer
-    if (!(flags & EXFLAG_CA) || (flags & (EXFLAG_CRITICAL | EXFLAG_INVALID))
-        || (most >= 0 && links[size_t(below)].height > most)
-        || !x509_is_issued_by(links[size_t(below)].certificate, authority))
-        return false;
-    for (; below >= 0; below = links[size_t(below)].issued)
-        if (!mayBearItsName(x509_read(links[size_t(below)].certificate).get(), read.get()))
-            return false;
-    return true;
-}
-
-bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried, int64_t seconds,
-    const std::function<bool(der_bytes)> &trusts)
-{
-    const int longest = 4;                         // authorities above the signer
-    const size_t mostCarried = 32, mostLinks = 12; // nobody needs more; a forger could send thousands
-    std::vector<ChainLink> links = { { certificate, -1, 0 } };
-    for (size_t i = 0; i < links.size(); ++i) {
-        const ChainLink link = links[i];
-        const x509_ptr read = x509_read(link.certificate);
-        if (!read || !x509_valid_at(read.get(), seconds))
-            continue;
-        if (trusts(link.certificate))
-            return true;
-        for (size_t k = 0; link.height < longest && k < std::min(carried.size(), mostCarried); ++k) {
-            const der_bytes other = der_from(carried[k]);
-            const bool known = std::any_of(
-                links.begin(), links.end(), [&](const ChainLink &one) { return one.certificate == other; });
-            if (!known && links.size() < mostLinks && mayStandAbove(other, links, int(i)))
-                links.push_back({ other, int(i), link.height + 1 });
-        }
-    }
-    return false;
 }
 
 // Some are for web servers or timestamps and nothing else, and say that nobody may overlook this.
@@ -292,6 +226,13 @@ bool x509_is_for_signing(const X509 *certificate)
     const uint32_t uses = KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION; // one that tells none is for all
     return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses)
         && !isForMachines(certificate);
+}
+
+bool x509_is_for_timestamps(const X509 *certificate)
+{
+    const auto own = const_cast<X509 *>(certificate);
+    return own && (X509_get_extension_flags(own) & EXFLAG_XKUSAGE)
+        && (X509_get_extended_key_usage(own) & XKU_TIMESTAMP);
 }
 
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }

@@ -25,17 +25,15 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds);
 // Whether the authority issued the certificate, while it was valid and in a way that nobody can forge. This
 // tells nothing about whether the authority is to be trusted.
 bool x509_is_issued_by(der_bytes certificate, der_bytes authority);
-// Whether a list of the authority revokes the certificate that it has issued. That holds from the day that
-// the list names; where others have got hold of a key, for any time, as they could write any into what they
-// sign.
-bool x509_is_revoked(der_bytes certificate, der_bytes authority, der_bytes list, int64_t seconds);
 using certificate_list = std::vector<std::string>; // DER
-// Whether somebody trustworthy stands behind the certificate: `trusts` accepts it, or an authority above it
-// among those that came along. All of them have to be valid at that time.
-bool x509_is_vouched_for(der_bytes certificate, const certificate_list &carried, int64_t seconds,
-    const std::function<bool(der_bytes)> &trusts);
+// Some authorities may certify the people of one company only.
+bool x509_may_name(X509 *authority, X509 *certificate);
+// Whether the certificate's key signed this other certificate, or revocation list.
+bool x509_has_signed(const X509 *issuer, der_bytes signed_bytes);
+bool x509_same_name(der_bytes name, der_bytes other); // of people or authorities, in DER
 // People have a second certificate for ciphers, whose key others keep, too.
 bool x509_is_for_signing(const X509 *certificate);
+bool x509_is_for_timestamps(const X509 *certificate);
 bool is_sm2_key(const EVP_PKEY *key);
 bool x509_has_sm2_key(const X509 *certificate);
 int public_key_bits(der_bytes key_info); // 0 for a key that cannot be read

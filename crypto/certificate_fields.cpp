@@ -1,5 +1,8 @@
 #include "crypto/certificate_fields.h"
 
+#include <algorithm>
+#include <openssl/asn1.h>
+
 static std::vector<certificate_attribute> readName(const der_element &name)
 {
     std::vector<certificate_attribute> attributes;
@@ -85,4 +88,33 @@ bool certificate_read_fields(der_bytes certificate, certificate_fields *fields)
             for (const der_element &extension : der_list(whole.content))
                 readExtension(extension, fields);
     return true;
+}
+
+static bool isUnseen(unsigned long letter)
+{
+    static const struct {
+        unsigned long first, last;
+    } ranges[] = { { 0, 0x1f }, { 0x7f, 0x9f }, { 0xad, 0xad }, { 0x34f, 0x34f }, { 0x61c, 0x61c },
+        { 0x115f, 0x1160 }, { 0x17b4, 0x17b5 }, { 0x180b, 0x180f }, { 0x200b, 0x200f }, { 0x2028, 0x202e },
+        { 0x2060, 0x206f }, { 0x3164, 0x3164 }, { 0xfeff, 0xfeff }, { 0xffa0, 0xffa0 }, { 0xfff0, 0xfffb },
+        { 0xe0000, 0xe007f } };
+    return std::any_of(std::begin(ranges), std::end(ranges),
+        [letter](const auto &range) { return range.first <= letter && letter <= range.last; });
+}
+
+std::string text_as_seen(const std::string &utf8)
+{
+    std::string result;
+    for (size_t at = 0; at < utf8.size();) {
+        unsigned long letter = 0;
+        const int length = UTF8_getc(
+            reinterpret_cast<const unsigned char *>(utf8.data()) + at, int(utf8.size() - at), &letter);
+        char number[32] = "";
+        if (length > 0 && isUnseen(letter))
+            snprintf(number, sizeof number, "[U+%04lX]", letter);
+        const size_t size = length > 0 ? size_t(length) : 1;
+        result += *number ? number : utf8.substr(at, size);
+        at += size;
+    }
+    return result;
 }

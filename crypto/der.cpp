@@ -110,18 +110,22 @@ bool der_get_bits(der_bytes bit_string, der_bytes *content)
     return true;
 }
 
-bool der_parse_time(const std::string &text, int64_t *seconds)
+bool der_parse_time(const std::string &text, int64_t *seconds, bool *zoned)
 {
     const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-    const std::string zoned = digits == text.size() ? text + "Z" : text;
+    const bool local = digits == text.size();
+    const std::string whole = local ? text + "Z" : text;
     const std::unique_ptr<ASN1_TIME, decltype(&ASN1_TIME_free)> time(ASN1_TIME_new(), ASN1_TIME_free);
     tm parts = {};
-    if (!time || zoned.size() > 64 || !ASN1_STRING_set(time.get(), zoned.data(), int(zoned.size())))
+    if (!time || whole.size() > 64 || !ASN1_STRING_set(time.get(), whole.data(), int(whole.size())))
         return false;
     time->type = digits == 12 || digits == 10 ? V_ASN1_UTCTIME : V_ASN1_GENERALIZEDTIME;
     if (!ASN1_TIME_to_tm(time.get(), &parts))
         return false;
-    *seconds = timegm(&parts);
+    parts.tm_isdst = -1;
+    *seconds = local ? mktime(&parts) : timegm(&parts);
+    if (zoned)
+        *zoned = !local;
     return true;
 }
 
@@ -135,13 +139,23 @@ std::string der_time_text(int64_t seconds, int tag)
     return text;
 }
 
-bool der_get_time(const der_element &element, int64_t *seconds)
+std::string der_time_as_known(int64_t seconds, bool zoned)
+{
+    char text[32] = "";
+    const time_t time = seconds;
+    tm parts = {};
+    if (!zoned && localtime_r(&time, &parts))
+        strftime(text, sizeof text, "%Y%m%d%H%M%S", &parts);
+    return zoned ? der_time_text(seconds) : text;
+}
+
+bool der_get_time(const der_element &element, int64_t *seconds, bool *zoned)
 {
     der_bytes text = element.content;
     if (element.tag != DER_UTC_TIME && element.tag != DER_GENERALIZED_TIME
         && (element.tag != DER_BIT_STRING || !der_get_bits(element.content, &text)))
         return false;
-    return der_parse_time(text.text(), seconds);
+    return der_parse_time(text.text(), seconds, zoned);
 }
 
 std::string der_oid_text(der_bytes oid)

@@ -70,11 +70,12 @@ std::string der_from_ber(der_bytes ber);
 bool der_get_int(der_bytes integer, int *value);             // from 0 to 2^31 - 1
 bool der_get_bits(der_bytes bit_string, der_bytes *content); // of whole bytes only
 // Of an element that is a time, or a BIT STRING with a time's text; seconds since 1970 UTC. A text without
-// zone counts as UTC.
-bool der_get_time(const der_element &element, int64_t *seconds);
-bool der_parse_time(const std::string &text, int64_t *seconds);
+// zone counts as local time, and shows as it is written.
+bool der_get_time(const der_element &element, int64_t *seconds, bool *zoned = nullptr);
+bool der_parse_time(const std::string &text, int64_t *seconds, bool *zoned = nullptr);
 // "20240301083000Z", UTC; DER_UTC_TIME has two digits for the year.
 std::string der_time_text(int64_t seconds, int tag = DER_GENERALIZED_TIME);
+std::string der_time_as_known(int64_t seconds, bool zoned); // the same, or "20240301163000", local time
 
 std::string der_oid_text(der_bytes oid); // "1.2.156.10197.1.501", or "" for a wrong one
 

@@ -14,6 +14,7 @@ static int verifySeal(der_bytes value, const byte_source &data, kw_pdf_value_inf
     info->digest_method = sm3_oid;
     info->sm2 = true;
     info->time = signature.time;
+    info->zoned = signature.zoned;
     if (signature.timestamp.size)
         info->timestamp_state = timestamp_verify(
             signature.timestamp, signature.signature, &info->timestamp, signature.time);
@@ -47,8 +48,6 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
         const bool other = !digest.empty() && signed_message_denies(message, der_from(digest));
         return other ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
     }
-    if (good && ses_is_future(info->time))
-        return SES_OUTSIDE_PERIOD;
     return !good ? SES_BAD_SIGNATURE : x509_is_for_signing(certificate.get()) ? SES_VALID : SES_UNTRUSTED;
 }
 

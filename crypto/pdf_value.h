@@ -13,6 +13,7 @@ struct kw_pdf_value_info { // filled as far as the value can be read
     bool is_timestamp = false; // of the document itself
     bool weak_digest = false;  // somebody may have exchanged the signed data
     int64_t time = 0;          // 0: the value does not say
+    bool zoned = true;         // as in ses_signature
     int timestamp_state = 1;   // 0 good, 1 none, else the check's code
     timestamp_info timestamp;
 };

@@ -50,11 +50,11 @@ static bool readHeader(der_bytes header, ses_seal *seal)
         && readText(&reader, &seal->vendor);
 }
 
-static bool readTime(der_reader *reader, int64_t *seconds)
+static bool readTime(der_reader *reader, int64_t *seconds, bool *zoned = nullptr)
 {
     const int64_t yearOf1960 = -315619200, century = 36525LL * 86400;
     der_element time;
-    if (!reader->next(&time) || !der_get_time(time, seconds))
+    if (!reader->next(&time) || !der_get_time(time, seconds, zoned))
         return false;
     // Certificates count the years 50 to 59 from 1900. There were no seals then, but many end in the 2050s.
     if (time.tag == DER_UTC_TIME && *seconds < yearOf1960)
@@ -120,12 +120,12 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
 }
 
 // Of a signed value: some hold a timestamp in the place of the time.
-static bool readSigningTime(der_reader *reader, int64_t *seconds)
+static bool readSigningTime(der_reader *reader, int64_t *seconds, bool *zoned)
 {
     der_reader ahead = *reader;
     der_element element;
     der_bytes token;
-    if (readTime(reader, seconds))
+    if (readTime(reader, seconds, zoned))
         return true;
     *reader = ahead;
     return reader->next(DER_BIT_STRING, &element) && der_get_bits(element.content, &token)
@@ -166,8 +166,9 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
         return false;
     der_reader fields(toSign.content);
     if (!readVersion(&fields, &signature->version) || !fields.next(DER_SEQUENCE, &seal)
-        || !readSigningTime(&fields, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
-        || !der_get_bits(hash.content, &signature->hash) || !fields.next(&property))
+        || !readSigningTime(&fields, &signature->time, &signature->zoned)
+        || !fields.next(DER_BIT_STRING, &hash) || !der_get_bits(hash.content, &signature->hash)
+        || !fields.next(&property))
         return false;
     const bool within = parts.peek() == DER_BIT_STRING;
     if (!within && !fields.at_end() && !fields.next(&extensions))
@@ -352,8 +353,7 @@ int ses_verify(const ses_signature &signature, der_bytes digest)
     if (!maker)
         return SES_MALFORMED;
     const bool signerFirst = signature.standard->signer_before_seal;
-    const bool inPeriod = seal.from <= signature.time && signature.time <= seal.to
-        && !ses_is_future(signature.time);
+    const bool inPeriod = seal.from <= signature.time && signature.time <= seal.to;
     const bool signerValid = x509_valid_at(signer.get(), signature.time);
     const bool sameData = digest.size && signature.hash == digest;
     // Of several faults the first is told; callers know the order, which differs between the standards.

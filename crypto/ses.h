@@ -41,6 +41,7 @@ struct ses_signature {
     int version = 0;
     der_bytes to_sign, seal, hash, property;
     int64_t time = 0;
+    bool zoned = true; // else it may be that of any place, and is taken as local time
     der_bytes signer, method, signature;
     der_bytes timestamp; // without data when there is none
 };

@@ -32,12 +32,6 @@ static bool readStamp(der_bytes content, Stamp *stamp)
     return true;
 }
 
-static bool isForTimestamps(X509 *certificate)
-{
-    return certificate && (X509_get_extension_flags(certificate) & EXFLAG_XKUSAGE)
-        && (X509_get_extended_key_usage(certificate) & XKU_TIMESTAMP);
-}
-
 // Some providers put a status or a few other bytes before the token.
 static bool readToken(der_bytes token, signed_message *message)
 {
@@ -84,6 +78,7 @@ int timestamp_verify(der_bytes token, const byte_source &stamped, timestamp_info
         return known || signed_message_denies(message, der_from(content)) ? SES_BAD_TIMESTAMP
                                                                           : SES_UNSUPPORTED;
     }
-    return isForTimestamps(authority.get()) && x509_valid_at(authority.get(), stamp.time) ? SES_VALID
-                                                                                          : SES_UNTRUSTED;
+    return x509_is_for_timestamps(authority.get()) && x509_valid_at(authority.get(), stamp.time)
+        ? SES_VALID
+        : SES_UNTRUSTED;
 }

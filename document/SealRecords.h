@@ -122,6 +122,7 @@ struct stSignVerifyInfo { // the report of one verification
     QByteArray sealData, signedValue;
     QString docId, sealName;
     QString signTime;     // as in stSignInfo
+    QString signZone;     // "UTC+08:00"; empty where the signature leaves it open
     QString providerName; // that signed
     QString usedProvider; // that verified
     QString message;      // for the user

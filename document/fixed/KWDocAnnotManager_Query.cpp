@@ -6,6 +6,7 @@
 #include <QDateTime>
 
 #include "base/KWLog.h"
+#include "base/KWText.h"
 #include "document/BesideWindow.h"
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
@@ -24,7 +25,7 @@ stAnnotProp KWDocAnnotManager::describe(kwpw_annot *annot, int page)
     stAnnotProp info;
     info.creator = QString::fromUtf8(engine->annot_get_creator(annot));
     info.remark = QString::fromUtf8(engine->annot_get_remark(annot));
-    info.modified = changedAt(annot).toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+    info.modified = timeToText(changedAt(annot));
     info.typeName = QString::fromUtf8(kind.name);
     info.page = page;
     info.visible = engine->annot_is_hidden(annot) != 1;

@@ -106,7 +106,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
         report.certData = takeBytes(certificate, length);
     report.docId = QString::fromUtf8(engine->get_doc_id(handle()));
     report.sealName = text(engine->sign_get_seal_name);
-    report.signTime = signingTimeText(engine->sign_get_date_time(handle(), signature));
+    report.signTime = signingTimeText(engine->sign_get_date_time(handle(), signature), &report.signZone);
     report.providerName = company(signature);
     report.usedProvider = provider.name;
     report.signKind = text(engine->sign_get_type);

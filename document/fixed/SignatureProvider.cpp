@@ -49,9 +49,17 @@ void judgeSeal(kwpw_document *document, kwpw_sign *signature)
         askBriefly([&] { kwEngine()->verify_signature(document, provider.oesEntries, signature, 0); });
 }
 
-QString signingTimeText(const char *time)
+QString signingTimeText(const char *time, QString *zone)
 {
-    QDateTime utc = QDateTime::fromString(QString::fromLatin1(time), QStringLiteral("yyyyMMddhhmmss'Z'"));
-    utc.setTimeSpec(Qt::UTC);
-    return utc.isValid() ? timeToText(utc.toLocalTime()) : QString();
+    QString text = QString::fromLatin1(time);
+    const bool zoned = text.endsWith(QLatin1Char('Z'));
+    text.chop(zoned ? 1 : 0);
+    QDateTime when = QDateTime::fromString(text, QStringLiteral("yyyyMMddhhmmss"));
+    if (zoned) {
+        when.setTimeSpec(Qt::UTC);
+        when = when.toLocalTime();
+    }
+    if (zone)
+        *zone = zoned && when.isValid() ? zoneOf(when) : QString();
+    return when.isValid() ? timeToText(when) : QString();
 }

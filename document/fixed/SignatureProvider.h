@@ -45,7 +45,8 @@ void askProviders(KWDocument *document, const QString &text, const std::function
 // For the engine, which has seals judged before it draws their pages for others.
 void judgeSeal(kwpw_document *document, kwpw_sign *signature);
 
-// The engine's "20240301083000Z" as records have it, in local time; empty for anything else.
-QString signingTimeText(const char *time);
+// The engine's "20240301083000Z" as records have it, in local time; empty for anything else. Without the Z
+// nobody knows the zone, and the time stays as it is.
+QString signingTimeText(const char *time, QString *zone = nullptr);
 
 #endif

@@ -72,7 +72,9 @@ ofd_signature *recordOf(
         signature->seal.name = "文档时间戳";
     if (signature->time.empty()) {
         const int64_t time = pdf_dict_get_date(ctx, value, PDF_NAME(M));
-        signature->time = time > 0 ? der_time_text(time) : "";
+        const char *written = pdf_dict_get_text_string(ctx, value, PDF_NAME(M));
+        const bool zoned = written[strspn(written, "D:0123456789")]; // else MuPDF takes it for UTC
+        signature->time = time <= 0 ? "" : zoned ? der_time_text(time) : der_time_text(time).substr(0, 14);
     }
     return signature;
 }

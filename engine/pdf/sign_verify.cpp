@@ -208,7 +208,8 @@ bool isOpenForm(
         fz_catch(ctx) fz_warn(ctx, "cannot read a signature's rights: %s", fz_caught_message(ctx));
         if (opens && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() < end
             && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0 && !info.weak_digest
-            && provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr)))
+            && provider->trusts(
+                info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr))))
             return true;
     }
     return false;
@@ -246,7 +247,8 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(info.signer, info.carried, info.time ? info.time : time(nullptr));
+            || !provider->trusts(
+                info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr)));
         later->push_back(other);
         return value.end();
     };
@@ -282,22 +284,28 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf)
     return page > 0;
 }
 
-// Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
-int checkMaker(ofd_provider *provider, const std::string &contents)
+// Anybody can make a seal that fits its own value. Who may make seals is for the provider to say. It does not
+// know of `since`, which proves that the seal was there before its maker or signer was revoked.
+int checkMaker(ofd_provider *provider, const std::string &contents, int64_t since)
 {
     der_element value;
-    ses_signature seal;
+    ses_signature signature;
+    ses_seal seal;
     if (!provider->table || !der_reader(der_from(contents)).next(&value)
-        || !ses_read_signature(value.whole, &seal))
+        || !ses_read_signature(value.whole, &signature) || !ses_read_seal(signature.seal, &seal))
         return 0; // no provider, or no seal: then the certificate alone is judged
-    return provider->verify(seal.seal.text(), seal.property.text(), seal.hash.text(), seal.method.text(),
-        der_time_text(seal.time), value.whole.text(), 0);
+    const int code = provider->verify(signature.seal.text(), signature.property.text(), signature.hash.text(),
+        signature.method.text(), der_time_text(signature.time), value.whole.text(), 0);
+    return code == SIGN_IN_DOUBT && since
+            && provider->trusts(seal.maker.text(), {}, signing_time(seal.made, since))
+        ? 0
+        : code;
 }
 
 void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
 {
     if (info.time)
-        signature->time = der_time_text(info.time);
+        signature->time = der_time_as_known(info.time, info.zoned);
     signature->signer = info.signer;
     signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
     signature->timestamp_state = info.timestamp_state;
@@ -325,21 +333,39 @@ int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_pro
     return PARTLY_COVERED;
 }
 
-// All else is as it was signed, or in doubt: that must not hide a fault. `stranger`: what the provider says
-// of a seal whose maker or signer it does not know.
-int checkSigner(ofd_provider *provider, const certificate_list &carried, int64_t when, int doubt,
-    const std::string &stranger, ofd_signature *signature)
+// When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
+// trusted one.
+int64_t stampedSince(
+    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
+{
+    int64_t first = 0;
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        kw_pdf_signature_value value;
+        kw_pdf_value_info info;
+        if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() > end
+            && value.sub_filter == "ETSI.RFC3161"
+            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0
+            && ofd_judge_timestamp(provider, info.timestamp_state, info.timestamp) == 0)
+            first = first ? std::min(first, info.time) : info.time;
+    }
+    return first;
+}
+
+// All else is as it was signed, or in doubt: that must not hide a fault. `maker`: what the provider
+// leaves open of the seal, and its words for that.
+int checkSigner(ofd_provider *provider, const certificate_list &carried, signing_time when, int doubt,
+    const std::pair<int, std::string> &maker, ofd_signature *signature)
 {
     std::string words;
     int code = provider->check_certificate(signature->signer, carried, when, &words);
-    if (!stranger.empty() && !ofd_is_wrong(code)) {
-        code = SIGN_UNKNOWN_SIGNER;
-        words = stranger;
+    if (maker.first && !ofd_is_wrong(code)) {
+        code = maker.first;
+        words = maker.second;
     }
     if (!doubt || ofd_is_wrong(code))
         signature->verdict = words;
     else if (code)
-        signature->verdict += ofd_unknown_signer_too;
+        signature->verdict += ofd_signer_doubt_too(code, words);
     const bool filled = signature->open_parts & KWPW_OPEN_FORM;
     if (!code && !doubt && filled)
         signature->verdict = "签章有效，签章之后填写了表单，其余内容未被修改。";
@@ -537,10 +563,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     } else {
         signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
-    int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
-    if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
-        code = SES_OUTSIDE_PERIOD;
-    const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
+    const int64_t since = code == 0 ? stampedSince(ctx, pdf, provider, *checked, value.end()) : 0;
+    const int maker = code == 0 ? checkMaker(provider, value.contents, since) : 0;
     const std::string against = provider->message;
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
     if (code == SES_UNSUPPORTED
@@ -553,8 +577,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (code == 0)
         code = judgePages(ctx, pdf, password.c_str(), provider, *checked, signature, value.end());
-    const bool isStranger = maker == SIGN_UNKNOWN_SIGNER;
-    if (maker && !isStranger
+    const bool isOpen = maker == SIGN_UNKNOWN_SIGNER || maker == SIGN_IN_DOUBT;
+    if (maker && !isOpen
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
         code = maker;
         signature->verdict = against;
@@ -563,21 +587,31 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         code = WEAK_DIGEST;
         signature->verdict = ofd_verify_text(code);
     }
-    int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
-    if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
-        when = time(nullptr);
-    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(
-            provider, info.carried, when, code, isStranger ? against : std::string(), signature);
+    int64_t stated = info.time;
+    if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
+        stated = time(nullptr);
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST) {
+        const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
+        code = checkSigner(provider, info.carried,
+            stamped ? signing_time(stamped, stamped) : signing_time(stated, since), code,
+            { isOpen ? maker : 0, against }, signature);
+        if (ofd_is_wrong(code) && trust_ended_between(der_from(info.signer), stated, stamped))
+            signature->verdict += std::string("。") + trust_stamped_later;
+    }
+    if (const int open = provider->look_again(code, info.signer, stated); open != code) {
+        signature->verdict = provider->message;
+        code = open;
+    }
     if (code == 0 && info.is_timestamp)
         signature->verdict = "文档时间戳有效，此后文档未被修改。";
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
+        const std::string words = signature->verdict;
         signature->verdict = ofd_verify_text(OTHER_PICTURE);
-        if (code == SIGN_UNKNOWN_SIGNER)
-            signature->verdict += ofd_unknown_signer_too;
+        if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
+            signature->verdict += ofd_signer_doubt_too(code, words);
         code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);

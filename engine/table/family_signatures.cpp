@@ -447,12 +447,9 @@ static std::string subjectEntry(const certificate_fields &fields, const char *oi
 {
     std::string text;
     for (const certificate_attribute &attribute : fields.subject)
-        if (attribute.oid == oid) {
-            text = attribute.value.content.text();
-            if (attribute.value.tag == DER_BMP_STRING)
-                kw_to_utf8("UTF-16BE", text.data(), text.size(), &text);
-        }
-    return kw_utf8_or_gbk(text);
+        if (attribute.oid == oid)
+            text = ofd_name_text(attribute);
+    return text;
 }
 
 const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
@@ -469,6 +466,7 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
             name = subjectEntry(certificate, entry);
     if (certificate.subject.empty())
         name = signature->stated_signer;
+    name = text_as_seen(name);
     return textOrNull(name);
 }
 

@@ -35,6 +35,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case TWO_FACED:
     case OTHER_READING:
     case UNTOLD:
+    case SIGN_IN_DOUBT:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:
         return KWPW_UNKNOWN_SIGNER;

@@ -19,8 +19,7 @@ int OES_GetSignMethod(OES_OUT(method)) { return GIVE(method, sm2_with_sm3); }
 
 int OES_GetSignDateTime(OES_OUT(date_time))
 {
-    return GIVE(
-        date_time, QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyyMMddhhmmss'Z'")).toLatin1());
+    return GIVE(date_time, QByteArray::fromStdString(der_time_text(time(nullptr))));
 }
 
 int OES_Digest(OES_IN(data), OES_IN(method), OES_OUT(digest))

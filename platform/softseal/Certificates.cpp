@@ -1,16 +1,13 @@
 #include "platform/softseal/Certificates.h"
 
-#include <algorithm>
-
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/x509v3.h>
 
-#include <QDateTime>
+#include <QList>
 
 #include "crypto/signed_data.h"
-#include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Identity.h"
 
 static bool addName(X509_NAME *name, const char *field, const QByteArray &text)
@@ -114,51 +111,25 @@ static QList<QByteArray> blocksOf(const QByteArray &file)
     return blocks;
 }
 
-QList<QByteArray> revocationListsFrom(const QByteArray &file)
+void readAuthorities(const QByteArray &file, AuthorityFile *all)
 {
-    QList<QByteArray> lists = blocksOf(file);
-    const auto isNone = [](const QByteArray &block) {
-        const unsigned char *at = bytesOf(block);
-        X509_CRL *list = d2i_X509_CRL(nullptr, &at, block.size());
-        X509_CRL_free(list);
-        return !list;
-    };
-    lists.erase(std::remove_if(lists.begin(), lists.end(), isNone), lists.end());
-    ERR_clear_error();
-    return lists;
-}
-
-QList<QByteArray> certificatesFrom(const QByteArray &file)
-{
-    QList<QByteArray> all;
     for (const QByteArray &block : blocksOf(file)) {
+        if (auto list = revocation_list::read(block.toStdString())) {
+            all->lists.push_back(std::move(list));
+            continue;
+        }
         signed_message bundle; // one that nobody has signed
         signed_message_read(derOf(block), &bundle);
-        if (x509_read(derOf(block)))
-            all.append(block);
-        for (const std::string &one : signed_message_certificates(bundle))
+        certificate_list found = signed_message_certificates(bundle);
+        found.push_back(block.toStdString());
+        for (const std::string &one : found)
             if (x509_read(der_from(one)))
-                all.append(QByteArray::fromStdString(one));
+                all->certificates.push_back(one);
     }
-    return all;
 }
 
 KeyPtr certificateKey(const QByteArray &der)
 {
     const x509_ptr certificate = x509_read(derOf(der));
     return KeyPtr(certificate ? X509_get_pubkey(certificate.get()) : nullptr, EVP_PKEY_free);
-}
-
-int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time)
-{
-    const auto issued = [&der](const QByteArray &authority) {
-        return x509_is_issued_by(derOf(der), derOf(authority));
-    };
-    const x509_ptr certificate = x509_read(derOf(der));
-    // No authority, known or not, vouches for one that has run out.
-    if (certificate && time.isValid() && !x509_valid_at(certificate.get(), time.toSecsSinceEpoch()))
-        return SoftCertificateExpired;
-    if (!certificate || std::none_of(authorities.begin(), authorities.end(), issued))
-        return SoftUnknownAuthority;
-    return time.isValid() ? SoftOk : SoftCertificateExpired;
 }

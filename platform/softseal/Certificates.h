@@ -2,9 +2,8 @@
 #ifndef PLATFORM_SOFTSEAL_CERTIFICATES_H
 #define PLATFORM_SOFTSEAL_CERTIFICATES_H
 
+#include "crypto/revocation.h"
 #include "platform/softseal/Keys.h"
-
-class QDateTime;
 
 struct CertificateRequest {
     QByteArray commonName, organization;
@@ -22,11 +21,13 @@ KW_EXPORT QByteArray makeCertificate(
     const CertificateRequest &request, const KeyPtr &key, const Issuer &issuer);
 KW_EXPORT QByteArray certificateToPem(const QByteArray &der);
 QByteArray certificateFromPem(const QByteArray &pem); // or DER; empty when unreadable
-// All that a file holds, whatever authorities hand out: one or many, in PEM or DER, or a PKCS#7 bundle.
-QList<QByteArray> certificatesFrom(const QByteArray &file);
-QList<QByteArray> revocationListsFrom(const QByteArray &file); // the same of what authorities have revoked
-KeyPtr certificateKey(const QByteArray &der);                  // null when unreadable
-// 0, 409 unknown authority, 410 not valid at the time.
-int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time);
+// All that a file holds, whatever authorities hand out: one or many, in PEM or DER, or a PKCS#7 bundle, and
+// lists of what they have revoked.
+struct AuthorityFile {
+    std::vector<std::string> certificates; // DER
+    revocation_lists lists;
+};
+void readAuthorities(const QByteArray &file, AuthorityFile *all); // adds them
+KeyPtr certificateKey(const QByteArray &der);                     // null when unreadable
 
 #endif

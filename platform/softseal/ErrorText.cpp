@@ -29,6 +29,8 @@ static const struct {
     { SoftCertificateExpired, "12052_证书不在有效期内" },
     { SoftMayNotSign, "12052_证书不能用于签署文档" },
     { SoftCertificateRevoked, "12052_证书已被其颁发机构吊销" },
+    { SoftFutureTime, "12053_" TRUST_FUTURE_TEXT },
+    { SoftRevokedLater, "12053_证书后来被其颁发机构吊销，无法证明签章早于吊销。" },
     { eSeal::MakerUnreadable, "制章者证书无效" },
     { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。", "/trust/makers" },
     { eSeal::Forged, "印章已被篡改" },
@@ -36,8 +38,21 @@ static const struct {
     { SoftNotOwner, "只能撤销自己的签章" },
 };
 
+static thread_local struct {
+    int code = SoftOk;
+    QByteArray words;
+} explained;
+
+int softExplain(int code, const QByteArray &words)
+{
+    explained = { code, words };
+    return code;
+}
+
 QByteArray softErrorText(unsigned int code)
 {
+    if (!explained.words.isEmpty() && int(code) == explained.code)
+        return explained.words;
     for (const auto &each : texts) {
         if (each.code == code)
             return each.text

@@ -26,9 +26,13 @@ enum SoftError {
     SoftCertificateExpired = 410,
     SoftMayNotSign = 411, // the certificate is for something else
     SoftCertificateRevoked = 412,
+    SoftFutureTime = 413,
+    SoftRevokedLater = 414, // than the signer says that he signed, which nothing proves
     SoftNotOwner = 2502,
 };
 
 QByteArray softErrorText(unsigned int code); // UTF-8, never empty
+// Other words for this code, until this thread explains the next one; null ends them. Answers the code.
+int softExplain(int code, const QByteArray &words = {});
 
 #endif

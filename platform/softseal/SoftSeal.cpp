@@ -284,13 +284,14 @@ int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByt
     entry.from = now;
     entry.to = now.addYears(years);
     const SoftStore store;
-    const QList<QByteArray> makers = store.makers();
-    const auto maker = std::find_if(makers.begin(), makers.end(), [&keys](const QByteArray &one) {
-        return EVP_PKEY_eq(certificateKey(one).get(), keys.maker.get()) == 1;
+    const std::vector<std::string> makers = store.makers();
+    const auto maker = std::find_if(makers.begin(), makers.end(), [&keys](const std::string &one) {
+        return EVP_PKEY_eq(certificateKey(QByteArray::fromStdString(one)).get(), keys.maker.get()) == 1;
     });
     if (maker == makers.end()) // the key has come from another store without its maker's certificate
         return eSeal::MakerRefused;
-    if (!buildSeal(store.certificate(entry.subjectId, "sign"), *maker, keys.maker, &entry))
+    if (!buildSeal(store.certificate(entry.subjectId, "sign"), QByteArray::fromStdString(*maker), keys.maker,
+            &entry))
         return SoftBadArgument;
     const QMutexLocker lock(&m_mutex);
     m_made.append(entry);

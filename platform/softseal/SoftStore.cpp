@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <QDir>
+#include <QMutex>
 #include <QSaveFile>
 
 #include "base/CJsonObject.h"
@@ -152,33 +153,55 @@ QByteArray SoftStore::keys(const QByteArray &subjectId) const
             + readFile(folder + oldKeyFiles[2]);
 }
 
-static QList<QByteArray> certificatesOf(const QByteArray &first, const QDir &folder)
+static AuthorityFile readFolder(const QString &first, const QDir &folder)
 {
-    QList<QByteArray> all{ first };
+    AuthorityFile all;
+    readAuthorities(readFile(first), &all);
     for (const QString &name : folder.entryList(QDir::Files, QDir::Name))
-        all += certificatesFrom(readFile(folder.filePath(name)));
-    all.removeAll(QByteArray());
+        readAuthorities(readFile(folder.filePath(name)), &all);
     return all;
 }
 
-QList<QByteArray> SoftStore::authorities() const
+// Tells whether one of them was changed, exchanged, added or removed.
+static QByteArray stateOf(const QString &first, const QDir &folder)
 {
-    return certificatesOf(certificateFromPem(readFile(m_path + QStringLiteral("/root.pem"))),
-        QDir(m_path + QStringLiteral("/trust")));
+    QByteArray state = first.toUtf8();
+    const auto add = [&state](const QString &path) {
+        struct stat file = {};
+        if (stat(QFile::encodeName(path).constData(), &file) != 0)
+            return;
+        state += '\n' + path.toUtf8();
+        for (const qint64 number : { qint64(file.st_ino), qint64(file.st_size), qint64(file.st_mtim.tv_sec),
+                 qint64(file.st_mtim.tv_nsec), qint64(file.st_ctim.tv_sec), qint64(file.st_ctim.tv_nsec) })
+            state += ' ' + QByteArray::number(number);
+    };
+    add(first);
+    for (const QString &name : folder.entryList(QDir::Files, QDir::Name))
+        add(folder.filePath(name));
+    return state;
 }
 
-QList<QByteArray> SoftStore::revocationLists() const
+std::shared_ptr<const trust_store> SoftStore::trust() const
 {
+    static QMutex mutex; // who comes second waits for the first one's reading
+    static QByteArray keptState;
+    static std::shared_ptr<const trust_store> kept;
+    const QString root = m_path + QStringLiteral("/root.pem");
     const QDir folder(m_path + QStringLiteral("/trust"));
-    QList<QByteArray> all;
-    for (const QString &name : folder.entryList(QDir::Files, QDir::Name))
-        all += revocationListsFrom(readFile(folder.filePath(name)));
-    return all;
+    const QMutexLocker lock(&mutex);
+    const QByteArray state = stateOf(root, folder);
+    if (!kept || state != keptState) {
+        AuthorityFile all = readFolder(root, folder);
+        kept = std::make_shared<trust_store>(all.certificates, std::move(all.lists));
+        keptState = state;
+    }
+    return kept;
 }
 
-QList<QByteArray> SoftStore::makers() const
+std::vector<std::string> SoftStore::makers() const
 {
-    return certificatesOf(makerCertificate(), QDir(m_path + QStringLiteral("/trust/makers")));
+    return readFolder(m_path + QStringLiteral("/maker.pem"), QDir(m_path + QStringLiteral("/trust/makers")))
+        .certificates;
 }
 
 // ---- writing ----

@@ -2,12 +2,15 @@
 #ifndef PLATFORM_SOFTSEAL_SOFTSTORE_H
 #define PLATFORM_SOFTSEAL_SOFTSTORE_H
 
+#include <memory>
+
 #include <QByteArray>
 #include <QDateTime>
 #include <QList>
 #include <QString>
 
 #include "base/KWExport.h"
+#include "crypto/trust.h"
 
 struct SoftSubject {
     QByteArray id, name, orgName;
@@ -24,7 +27,7 @@ struct KW_EXPORT SoftSealEntry {
     bool isGM() const;
 };
 
-// Reads anew what it is asked for. Without a store everything is empty.
+// Reads anew what it is asked for, but for the authorities. Without a store everything is empty.
 class KW_EXPORT SoftStore {
 public:
     static QString defaultPath(); // $SOFTSEAL_STORE, else the user's
@@ -35,11 +38,12 @@ public:
     bool create(); // the empty folders; false when there is something
     QList<SoftSubject> subjects() const;
     QList<SoftSealEntry> seals(const QByteArray &subjectId) const;
-    QByteArray makerCertificate() const;                                         // DER, as the next two
+    QByteArray makerCertificate() const;                                         // DER, as the next one
     QByteArray certificate(const QByteArray &subjectId, const char *name) const; // "sign", "encrypt"
-    QList<QByteArray> authorities() const;     // root.pem and those of trust/
-    QList<QByteArray> revocationLists() const; // those that lie in trust/
-    QList<QByteArray> makers() const;          // who may make seals: maker.pem and those of trust/makers/
+    // By root.pem and what lies in trust/: certificates of authorities and their revocation lists, which may
+    // be long. Read once and kept until a file changes.
+    std::shared_ptr<const trust_store> trust() const;
+    std::vector<std::string> makers() const; // who may make seals: maker.pem and those of trust/makers/
     QByteArray keys(const QByteArray &subjectId) const; // to sign, to decipher, to make seals: enciphered PEM
 
     bool writeAuthority(const char *name, const QByteArray &der); // "root", "maker"

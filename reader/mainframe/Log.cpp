@@ -3,6 +3,8 @@
 #include <QDateTime>
 #include <QDir>
 
+#include "base/KWText.h"
+
 Log::Categories::Categories(const QString &list)
     : all(list.trimmed() == QLatin1String("all"))
 {
@@ -26,7 +28,8 @@ Log::Log(
 
 QString Log::filePath()
 {
-    return m_folder + QStringLiteral("/quorelreader_%1.log").arg(QDate::currentDate().toString("yyyyMMdd"));
+    return m_folder
+        + QStringLiteral("/quorelreader_%1.log").arg(timeToText(QDateTime::currentDateTime(), "yyyyMMdd"));
 }
 
 // Each day has a file of its own, and nobody else removes them.
@@ -34,7 +37,7 @@ static void removeOldLogs(const QFileInfo &today)
 {
     const int daysKept = 30;
     const QString oldest = QStringLiteral("quorelreader_%1.log")
-                               .arg(QDate::currentDate().addDays(-daysKept).toString("yyyyMMdd"));
+                               .arg(timeToText(QDateTime::currentDateTime().addDays(-daysKept), "yyyyMMdd"));
     QDir folder = today.dir();
     for (const QString &name :
         folder.entryList({ QStringLiteral("quorelreader_????????.log") }, QDir::Files)) {
@@ -57,7 +60,7 @@ void Log::debug(int category, const QString &text)
 
 void Log::write(const QString &text)
 {
-    const QString time = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss:zzz"));
+    const QString time = timeToText(QDateTime::currentDateTime(), "yyyy-MM-dd hh:mm:ss:zzz");
     // A record stays one line, whatever a document's name or text holds.
     QString escaped = text.toHtmlEscaped();
     while (escaped.endsWith(QLatin1Char('\n')))

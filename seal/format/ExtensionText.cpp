@@ -2,6 +2,8 @@
 
 #include <QTextCodec>
 
+#include "base/KWText.h"
+#include "crypto/certificate_fields.h"
 #include "seal/format/yCertificate.h"
 
 // Tags of a GeneralName.
@@ -11,7 +13,7 @@ static const int nestingLimit = 32;
 
 std::string derHex(der_bytes bytes) { return QByteArray::fromStdString(bytes.text()).toHex().toStdString(); }
 
-std::string derText(const der_element &element)
+static std::string derText(const der_element &element)
 {
     if (element.tag == DER_OID)
         return der_oid_text(element.content);
@@ -21,6 +23,12 @@ std::string derText(const der_element &element)
     return QTextCodec::codecForName("UTF-16BE")
         ->toUnicode(reinterpret_cast<const char *>(element.content.data), int(element.content.size), &state)
         .toStdString();
+}
+
+// Whatever its tag says, it may be GBK.
+std::string shownText(const der_element &element)
+{
+    return text_as_seen(textFromUtf8OrGbk(QByteArray::fromStdString(derText(element))).toStdString());
 }
 
 // The elements of a constructed one.
@@ -54,7 +62,7 @@ static std::string leafText(const der_element &leaf)
     case Email:
     case Dns:
     case Uri:
-        return derText(leaf);
+        return shownText(leaf);
     default:
         return hex(leaf);
     }

@@ -8,7 +8,7 @@
 bool formatExtension(const std::string &oid, der_bytes value, std::string *text);
 std::string lastText(der_bytes value); // the last value in it
 
-std::string derText(const der_element &element); // texts as UTF-8; an OID as dotted text
-std::string derHex(der_bytes bytes);             // lower-case
+std::string shownText(const der_element &element); // for users, in UTF-8; an OID as dotted text
+std::string derHex(der_bytes bytes);               // lower-case
 
 #endif

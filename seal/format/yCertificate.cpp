@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/KWText.h"
 #include "crypto/certificate.h"
 #include "crypto/certificate_fields.h"
 #include "seal/format/ExtensionText.h"
@@ -16,9 +15,8 @@ yCertificate::~yCertificate() = default;
 yCertificate::Name yCertificate::readName(const std::vector<certificate_attribute> &attributes)
 {
     Name name;
-    for (const certificate_attribute &attribute : attributes) // whatever its tag says, it may be GBK
-        name.push_back({ attribute.oid,
-            textFromUtf8OrGbk(QByteArray::fromStdString(derText(attribute.value))).toStdString() });
+    for (const certificate_attribute &attribute : attributes)
+        name.push_back({ attribute.oid, shownText(attribute.value) });
     return name;
 }
 

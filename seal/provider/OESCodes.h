@@ -26,6 +26,7 @@ enum OESCode {
     OESOnlyPictures = 0x0D003022,
     OESBadCertificate = 0x0D003023,
     OESStatusUnknown = 409,
+    OESFutureTime = 413,
 };
 
 #endif

@@ -35,7 +35,7 @@ static int findFault(eSignature *signature, const QByteArray &digest)
         return OESOtherData;
     if (!signature->verify() || !maySign(seal, signature->getCert()))
         return OESBadSeal;
-    return seal.isValidAt(time) && !ses_is_future(time.toSecsSinceEpoch()) ? OESOk : OESOutsidePeriod;
+    return seal.isValidAt(time) ? OESOk : OESOutsidePeriod;
 }
 
 // What the platform knows against the signer at the time when he signed, and against the seal: anybody can
@@ -71,6 +71,8 @@ int OESProvider::verify(const char *digestData, const char *signValue, bool onli
     if (*result)
         return OESOk;
     *result = askPlatform(platform, *signature, online);
+    if (!*result && ses_is_future(signature->getTimeInfo().toSecsSinceEpoch()))
+        *result = OESFutureTime;
     const int seal = signature->getESeal()->verify();
     return seal == eSeal::NotValidNow ? int(OESOk) : seal; // it was valid when it signed
 }

@@ -1,5 +1,5 @@
 // Signers whose authority is certified by a trusted one.
-#include "crypto/certificate.h"
+#include "crypto/trust.h"
 
 #include <cstring>
 #include <ctime>
@@ -84,9 +84,13 @@ const Wish person = { "CA:FALSE", "digitalSignature" };
 
 bool isTrusted(const Entity &signer, const certificate_list &carried, const Entity &root)
 {
-    return x509_is_vouched_for(der_from(signer.certificate), carried, time(nullptr), [&](der_bytes one) {
-        return !(one == der_from(root.certificate)) && x509_is_issued_by(one, der_from(root.certificate));
-    });
+    const signing_time now(time(nullptr));
+    return trust_judge(der_from(signer.certificate), carried, now, [&](const trust_question &question) {
+        const der_bytes known = der_from(root.certificate);
+        return !(question.certificate == known) && x509_is_issued_by(question.certificate, known)
+            ? TRUST_GOOD
+            : TRUST_NO_AUTHORITY;
+    }) == TRUST_GOOD;
 }
 
 } // namespace
@@ -144,4 +148,25 @@ TEST(Chain, HasAnEnd)
     const Entity last = certify("SM2", "last", &root, { "critical,CA:TRUE,pathlen:0" }),
                  more = certify("SM2", "more", &last), signer = certify("SM2", "signer", &more, person);
     EXPECT_FALSE(isTrusted(signer, { last.certificate, more.certificate }, root));
+}
+
+// Only a timestamp proves that somebody signed before he was revoked.
+TEST(Chain, HoldsWhatWasSignedBeforeARevocation)
+{
+    const Entity root = certify("SM2", "root", nullptr), signer = certify("SM2", "signer", &root, person);
+    const int64_t now = time(nullptr), day = 86400, revoked = now - 5 * day;
+    const struct {
+        int stated, proven; // days ago; 0: no timestamp
+        trust_answer answer;
+    } cases[] = { { 9, 0, TRUST_REVOKED_LATER }, { 9, 8, TRUST_GOOD }, { 9, 2, TRUST_REVOKED_LATER },
+        { 2, 0, TRUST_REVOKED }, { 2, 1, TRUST_REVOKED } };
+    for (const auto &each : cases) {
+        const signing_time time(now - each.stated * day, each.proven ? now - each.proven * day : 0);
+        EXPECT_EQ(trust_judge(der_from(signer.certificate), {}, time,
+                      [&](const trust_question &question) {
+                          return question.seconds < revoked ? TRUST_GOOD : TRUST_REVOKED;
+                      }),
+            each.answer)
+            << each.stated << " " << each.proven;
+    }
 }

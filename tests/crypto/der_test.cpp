@@ -1,5 +1,5 @@
 // Elements of DER: read, written, and refused.
-#include "crypto/der.h"
+#include "crypto/certificate_fields.h"
 #include "crypto/ses.h"
 
 #include <cstring>
@@ -38,6 +38,32 @@ TEST(Der, ReadsTimesOfEveryForm)
         int64_t seconds = 0;
         EXPECT_EQ(der_get_time(read(der), &seconds) ? der_time_text(seconds) : "", each.utc) << each.time;
     }
+}
+
+// What has no zone shows as it is written.
+TEST(Der, KeepsTimesWithoutZoneAsTheyAre)
+{
+    const char *const zone = getenv("TZ");
+    const std::string before = zone ? zone : "";
+    setenv("TZ", "Asia/Shanghai", 1);
+    for (const std::string text : { "20240301083000", "20240301083000Z" }) {
+        int64_t seconds = 0;
+        bool zoned = false;
+        EXPECT_TRUE(der_parse_time(text, &seconds, &zoned));
+        EXPECT_EQ(der_time_as_known(seconds, zoned), text);
+        EXPECT_EQ(der_time_text(seconds), zoned ? "20240301083000Z" : "20240301003000Z");
+    }
+    zone ? setenv("TZ", before.c_str(), 1) : unsetenv("TZ");
+    tzset();
+}
+
+TEST(Names, ShowWhatNobodySees)
+{
+    const std::pair<const char *, const char *> cases[] = { { "某某市人民政府 (1)", "某某市人民政府 (1)" },
+        { "某\u202e人", "某[U+202E]人" }, { "某人\n\n\n印", "某人[U+000A][U+000A][U+000A]印" },
+        { "某\u200b人", "某[U+200B]人" }, { "\xc4\xb3", "\xc4\xb3" }, { "\xb3\xc2", "\xb3\xc2" } };
+    for (const auto &[name, seen] : cases)
+        EXPECT_EQ(text_as_seen(name), seen);
 }
 
 TEST(Der, WritesWhatItReads)

@@ -131,6 +131,14 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
     EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)), partly);
     names.emplace_back("/V.xml");
     EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)), "0 0 090 ");
+
+    // What belongs to the older version alone says where that is found.
+    partOf(parts, "OFD.xml") = replaced(partOf(parts, "OFD.xml"), "</ofd:Versions>",
+        "<ofd:Version ID=\"2\" Index=\"2\" BaseLoc=\"W.xml\"/></ofd:Versions>");
+    parts.emplace_back("W.xml", replaced(partOf(parts, "V.xml"), "Document.xml", "Old.xml"));
+    names = namesOf(parts, { page + "0/Content.xml", page + "1/Content.xml", page + "2/Content.xml" });
+    EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)),
+        "203 0 900 该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。");
 }
 
 TEST(Coverage, HabitsOfOtherProgramsAreNoFault)

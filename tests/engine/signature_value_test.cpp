@@ -414,7 +414,7 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
         { "-md md5", "adbe.pkcs7.detached", 0, doubt },
         { "-md sha256 -nodetach", "adbe.pkcs7.sha1", 0, doubt },
         { "-md sha256 -noattr", "adbe.pkcs7.detached", 0, good },
-        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1, "310 签章时间过期" },
+        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1, "partly 签章时间晚于本机时间，请检查系统日期" },
     };
     for (const auto &each : cases) {
         openssl("version >/dev/null", "log");
@@ -424,6 +424,41 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
         const std::string code = document.verify(provider);
         const char *words = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
         EXPECT_EQ(code + " " + (words ? words : ""), each.verdict) << each.arguments;
+    }
+}
+
+// Without a timestamp anybody could have signed with a revoked certificate, and have written an earlier date.
+TEST(SignatureValue, PdfIsDoubtfulBeforeARevocationAndWrongAfterIt)
+{
+    static std::string revoked; // as providers read times
+    const auto daysAgo = [](int days) { return time(nullptr) - days * 86400; };
+    char text[32] = "";
+    const time_t when = daysAgo(5);
+    strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime(&when));
+    revoked = text;
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *date) {
+        return date < revoked ? 0 : 412;
+    };
+    provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *out, int *length) {
+        const std::string words = "12052_证书已被吊销";
+        *length = int(words.size());
+        if (out)
+            memcpy(out, words.data(), words.size());
+        return 0;
+    };
+    openssl("req -x509 -key key.pem -out cert.pem -days 90 -subj /CN=Signer", "log");
+    const std::pair<int, const char *> cases[] = {
+        { 9, "partly 证书已被吊销。签章者声明的时间早于吊销，但没有可信的时间戳能证明。" },
+        { 2, "证书已被吊销 证书已被吊销" }
+    };
+    for (const auto &[days, verdict] : cases) {
+        Signed document(writeFile("revoked.pdf",
+            signedPdf(
+                testFolder() + "/openssl", "-md sha256 -noattr", "adbe.pkcs7.detached", daysAgo(days))));
+        const std::string code = document.verify(provider);
+        EXPECT_EQ(code + " " + kwpw_sign_get_verdict(document, kwpw_get_sign_list(document)), verdict)
+            << days;
     }
 }
 
@@ -608,7 +643,7 @@ TEST(SignatureValue, AnUnknownMakerIsDoubtfulAndAFalseOneWrong)
     const struct {
         const char *words;
         std::string answer;
-    } cases[] = { { "12051_no such maker", unknown }, { "12053_nobody was asked", unknown },
+    } cases[] = { { "12051_no such maker", unknown }, { "12053_nobody was asked", "partly" },
         { "12052_revoked", "revoked" }, { "revoked", "revoked" } };
     const auto verify = provider.table.OES_Verify;
     for (const std::string kind : { "ofd", "pdf" }) {

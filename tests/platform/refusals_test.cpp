@@ -145,7 +145,7 @@ TEST_P(Refusals, makerWhoIsOnlySomebodyWithACertificate)
 TEST_P(Refusals, signedTomorrow)
 {
     making.time = making.now.addDays(1);
-    EXPECT_EQ(making.verify(), 0x0D003017);
+    EXPECT_EQ(making.verify(), 413);
     making.time = making.now.addSecs(8 * 3600); // its program calls the time in Beijing UTC
     EXPECT_EQ(making.verify(), 0);
 }
@@ -184,7 +184,7 @@ TEST(RefusalsOf, plainSignatures)
         { makeCertificate({ "某人", "测试", "keyEncipherment" }, making.signerKey, making.authority), 0,
             411 },
         { real, -3, 410 }, // before its certificate
-        { real, 1, 0x0D003017 },
+        { real, 1, 413 },
     };
     for (const auto &each : cases) {
         const QByteArray value = signPlainly(

@@ -8,7 +8,7 @@
 #include <openssl/x509v3.h>
 
 #include "base/KWText.h"
-#include "crypto/pdf_value.h"
+#include "crypto/ses.h"
 #include "crypto/signed_data.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/ErrorText.h"
@@ -32,6 +32,7 @@ struct Wish {
     int from = -10, to = 10;       // days from now
     const char *digest = "SHA256"; // of an RSA issuer's signature
     std::vector<std::pair<int, const char *>> extensions = {};
+    const Person *namesake = nullptr;
 };
 
 static Person make(const Wish &wish)
@@ -52,6 +53,11 @@ static Person make(const Wish &wish)
     X509_NAME *name = X509_get_subject_name(certificate.get());
     const QByteArray text = "Person " + QByteArray::number(number);
     X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8, bytesOf(text), -1, -1, 0);
+    if (wish.namesake) {
+        X509_set_subject_name(
+            certificate.get(), X509_get_subject_name(x509_read(derOf(wish.namesake->certificate)).get()));
+        name = X509_get_subject_name(certificate.get());
+    }
     X509_set_issuer_name(certificate.get(), parent ? X509_get_subject_name(parent.get()) : name);
     X509_set_pubkey(certificate.get(), made.key.get());
     for (const auto &[kind, value] : wish.extensions) {
@@ -129,65 +135,102 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
             << each.what;
 }
 
-static QByteArray revocationList(const Person &authority, const Person &revoked, int days, int reason)
+struct Revoked {
+    const Person *person;
+    int since, reason; // days from now
+};
+
+static QByteArray revocationList(const Person &authority, int made, const std::vector<Revoked> &all)
 {
-    X509_CRL *list = X509_CRL_new();
-    ASN1_TIME *time = X509_time_adj_ex(nullptr, days, 0, nullptr);
-    ASN1_ENUMERATED *why = ASN1_ENUMERATED_new();
-    X509_REVOKED *entry = X509_REVOKED_new();
-    ASN1_ENUMERATED_set(why, reason);
-    X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(x509_read(derOf(revoked.certificate)).get()));
-    X509_REVOKED_set_revocationDate(entry, time);
-    X509_REVOKED_add1_ext_i2d(entry, NID_crl_reason, why, 0, 0);
-    X509_CRL_set_version(list, 1);
-    X509_CRL_set_issuer_name(list, X509_get_subject_name(x509_read(derOf(authority.certificate)).get()));
-    X509_CRL_set1_lastUpdate(list, time);
-    X509_CRL_add0_revoked(list, entry);
+    const std::unique_ptr<X509_CRL, decltype(&X509_CRL_free)> list(X509_CRL_new(), X509_CRL_free);
+    const auto day = [](int days) {
+        return std::unique_ptr<ASN1_TIME, decltype(&ASN1_TIME_free)>(
+            X509_time_adj_ex(nullptr, days, 0, nullptr), ASN1_TIME_free);
+    };
+    for (const Revoked &one : all) {
+        X509_REVOKED *entry = X509_REVOKED_new();
+        ASN1_ENUMERATED *why = ASN1_ENUMERATED_new();
+        ASN1_ENUMERATED_set(why, one.reason);
+        X509_REVOKED_set_serialNumber(
+            entry, X509_get_serialNumber(x509_read(derOf(one.person->certificate)).get()));
+        X509_REVOKED_set_revocationDate(entry, day(one.since).get());
+        X509_REVOKED_add1_ext_i2d(entry, NID_crl_reason, why, 0, 0);
+        X509_CRL_add0_revoked(list.get(), entry);
+        ASN1_ENUMERATED_free(why);
+    }
+    X509_CRL_set_version(list.get(), 1);
+    X509_CRL_set_issuer_name(
+        list.get(), X509_get_subject_name(x509_read(derOf(authority.certificate)).get()));
+    X509_CRL_set1_lastUpdate(list.get(), day(made).get());
     const Sm2Context signing(authority.key.get());
     EXPECT_EQ(EVP_DigestSignInit(signing.digest, nullptr, EVP_sm3(), nullptr, authority.key.get()), 1);
-    EXPECT_GT(X509_CRL_sign_ctx(list, signing.digest), 0);
+    EXPECT_GT(X509_CRL_sign_ctx(list.get(), signing.digest), 0);
     unsigned char *bytes = nullptr;
-    const int length = i2d_X509_CRL(list, &bytes);
+    const int length = i2d_X509_CRL(list.get(), &bytes);
     const QByteArray der(reinterpret_cast<char *>(bytes), length);
     OPENSSL_free(bytes);
-    ASN1_ENUMERATED_free(why);
-    ASN1_TIME_free(time);
-    X509_CRL_free(list);
     return der;
 }
 
-TEST_F(Trust, endsWithWhatTheAuthorityHasRevoked)
+// Whoever was revoked can write an earlier time into what he signs.
+TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
 {
-    const Person authority = make({ "SM2", nullptr }), signer = make({ "SM2", &authority }),
-                 other = make({ "SM2", &authority }), stranger = make({ "SM2", nullptr });
-    trust(authority);
-    const int revoked = 412, before = -3, since = -1;
+    const std::vector<std::pair<int, const char *>> issues = { { NID_basic_constraints,
+        "critical,CA:TRUE" } };
+    const Person root = make({ "SM2", nullptr, -90, 90 }),
+                 between = make({ "SM2", &root, -80, 80, "", issues }),
+                 renewed = make({ "SM2", &root, -20, 80, "", issues, &between }),
+                 forger = make({ "SM2", nullptr, -80, 80, "", issues, &between }),
+                 signer = make({ "SM2", &between }), other = make({ "SM2", &between });
+    const int good = 0, doubt = 414, revoked = 412, stolen = CRL_REASON_KEY_COMPROMISE,
+              old = CRL_REASON_SUPERSEDED, hold = CRL_REASON_CERTIFICATE_HOLD;
     const struct {
         const char *what;
-        QByteArray list;
-        int earlier, now;
+        std::vector<QByteArray> lists;
+        int earlier, since;
     } cases[] = {
-        { "no list", "none", 0, 0 },
-        { "another certificate", revocationList(authority, other, since, CRL_REASON_SUPERSEDED), 0, 0 },
-        { "since yesterday", revocationList(authority, signer, since, CRL_REASON_SUPERSEDED), 0, revoked },
-        { "a key that others have", revocationList(authority, signer, since, CRL_REASON_KEY_COMPROMISE),
-            revoked, revoked },
-        { "by a stranger", revocationList(stranger, signer, since, CRL_REASON_KEY_COMPROMISE), 0, 0 },
+        { "no list", {}, good, good },
+        { "another certificate", { revocationList(between, -2, { { &other, -2, old } }) }, good, good },
+        { "revoked", { revocationList(between, -2, { { &other, -2, old }, { &signer, -2, old } }) }, doubt,
+            revoked },
+        { "a stolen key", { revocationList(between, -2, { { &signer, -2, stolen } }) }, doubt, revoked },
+        { "the authority's own key", { revocationList(root, -2, { { &between, -2, stolen } }) }, doubt,
+            revoked },
+        { "by the authority's new key", { revocationList(renewed, -2, { { &signer, -2, old } }) }, doubt,
+            revoked },
+        { "by a forger of its name", { revocationList(forger, -2, { { &signer, -2, old } }) }, good, good },
+        { "on hold", { revocationList(between, -2, { { &signer, -2, hold } }) }, doubt, revoked },
+        { "no longer on hold",
+            { revocationList(between, -1, {}), revocationList(between, -2, { { &signer, -2, hold } }) }, good,
+            good },
+        { "for good, though a later list is silent",
+            { revocationList(between, -1, {}), revocationList(between, -2, { { &signer, -2, old } }) }, doubt,
+            revoked },
     };
-    for (const auto &each : cases) {
-        QFile file(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/list.crl");
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(each.list) > 0);
-        file.close();
-        const auto status = [&](int days) {
-            return provider().OES_CheckCertStatus(signer.certificate.toBase64().constData(),
-                timeToText(QDateTime::currentDateTime().addDays(days)).toLatin1().constData());
-        };
-        EXPECT_EQ(status(before), each.earlier) << each.what;
-        EXPECT_EQ(status(0), each.now) << each.what;
-        const QByteArray value = signPlainly(
-            { signer.certificate, signer.key }, digest, QDateTime::currentDateTime());
-        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), each.now) << each.what;
-        file.remove();
+    trust(root);
+    for (const bool carried : { true, false }) { // the authorities lie here, or came along
+        if (!carried)
+            trust(between);
+        trust(renewed);
+        for (const auto &each : cases) {
+            std::vector<std::unique_ptr<QFile>> lists;
+            for (const QByteArray &list : each.lists) {
+                lists.push_back(std::make_unique<QFile>(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/"
+                    + QString::number(lists.size()) + ".crl"));
+                ASSERT_TRUE(lists.back()->open(QIODevice::WriteOnly) && lists.back()->write(list) > 0);
+                lists.back()->close();
+            }
+            const auto verdict = [&](int days) {
+                const QByteArray chain = signer.certificate + (carried ? between.certificate : QByteArray()),
+                                 value = signPlainly({ chain, signer.key }, digest,
+                                     QDateTime::currentDateTime().addDays(days));
+                return provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0);
+            };
+            EXPECT_EQ(verdict(-3), each.earlier) << each.what << carried;
+            EXPECT_EQ(verdict(-1), each.since) << each.what << carried;
+            for (const auto &file : lists)
+                file->remove();
+        }
     }
 }
 
@@ -216,9 +259,13 @@ TEST_F(Trust, isForEveryCertificateOfEveryFile)
         QFile file(folder + each.name);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(each.content) > 0);
         file.close();
-        const QList<QByteArray> authorities = SoftStore().authorities();
-        EXPECT_EQ(authorities.count(first.certificate) + authorities.count(second.certificate), each.trusted)
-            << each.name;
+        int trusted = 0;
+        for (const Person *person : { &first, &second }) {
+            revocation why;
+            const trust_question question = { derOf(person->certificate), {}, time(nullptr) };
+            trusted += SoftStore().trust()->judge(question, &why) == TRUST_GOOD;
+        }
+        EXPECT_EQ(trusted, each.trusted) << each.name;
         file.remove();
     }
 }
@@ -375,20 +422,4 @@ TEST_F(Trust, isAlsoForPlainSignaturesWithRsa)
     unknown.replace(QByteArray::fromStdString(rsa), QByteArray::fromStdString(none));
     EXPECT_EQ(code(digest, unknown), SoftUnsupported);
     EXPECT_EQ(code(other, unknown), SoftBadSeal);
-}
-
-// The same in PDF documents, where messages bring the certificate alone.
-TEST_F(Trust, isNotInWhatWillBeSignedTomorrow)
-{
-    const Person signer = make({ "SM2", nullptr });
-    const QByteArray data = "the document";
-    for (const int days : { 0, 1 }) {
-        const std::string value = signPlainly(
-            { signer.certificate, signer.key }, data, QDateTime::currentDateTime().addDays(days))
-                                      .toStdString();
-        kw_pdf_value_info info;
-        EXPECT_EQ(
-            kw_pdf_value_verify("adbe.pkcs7.detached", der_from(value), source_of(derOf(data)), {}, &info),
-            days ? int(SES_OUTSIDE_PERIOD) : 0);
-    }
 }

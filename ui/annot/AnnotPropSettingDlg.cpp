@@ -8,6 +8,7 @@
 #include <QTextEdit>
 #include <QToolButton>
 
+#include "base/KWText.h"
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/widgets/DialogButtons.h"
@@ -60,8 +61,7 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     auto *author = new QLabel(property(Creator).toString());
     author->setTextFormat(Qt::PlainText);
     form->addRow(QStringLiteral("作者"), author);
-    form->addRow(QStringLiteral("修改时间"),
-        new QLabel(property(Changed).toDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));
+    form->addRow(QStringLiteral("修改时间"), new QLabel(timeToText(property(Changed).toDateTime())));
     m_remark->setAcceptRichText(false);
     m_remark->setPlainText(property(Remark).toString());
     m_remark->setFixedHeight(dpiScaled(90));

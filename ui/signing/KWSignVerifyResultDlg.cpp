@@ -192,9 +192,14 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
     showCertificate(report, seal != nullptr);
 }
 
+static QString withZone(const QString &time, const QString &zone)
+{
+    return zone.isEmpty() ? time : QStringLiteral("%1（%2）").arg(time, zone);
+}
+
 void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const char *timeCaption)
 {
-    addFact(timeCaption, report.signTime);
+    addFact(timeCaption, withZone(report.signTime, report.signZone));
     if (report.signMethod != QLatin1String("unknow"))
         addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
     // Nobody is asked for one here, but others are.
@@ -229,8 +234,9 @@ void KWSignVerifyResultDlg::showTimestamp(const stSignVerifyInfo &report)
     addFact("是否嵌入时间戳 :", none ? QStringLiteral("未嵌入时间戳") : QStringLiteral("是"));
     if (none)
         return;
+    const QDateTime stamped = QDateTime::fromSecsSinceEpoch(report.timestampTime);
     if (report.timestampTime > 0)
-        addFact("签章时间戳时间 :", timeToText(QDateTime::fromSecsSinceEpoch(report.timestampTime)));
+        addFact("签章时间戳时间 :", withZone(timeToText(stamped), zoneOf(stamped)));
     addFact("时间戳验证是否有效 :",
         report.timestampState == 0 ? QStringLiteral("验证有效")
             : report.timestampState == TimestampUnconfirmed

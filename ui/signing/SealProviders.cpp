@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWText.h"
 #include "base/PictureFile.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
@@ -48,7 +49,7 @@ bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *provider)
     return true;
 }
 
-static QString dayText(const QDateTime &time) { return time.toString(QStringLiteral("yyyy-MM-dd")); }
+static QString dayText(const QDateTime &time) { return timeToText(time, "yyyy-MM-dd"); }
 
 // The company, or a person's name. Seals that list only digests of their signers don't tell.
 static QString ownerOf(const eSeal &seal)

@@ -8,6 +8,7 @@
 #include <QPainter>
 #include <QVBoxLayout>
 
+#include "base/KWText.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/AffixEntry.h"
 #include "ui/stamp/ColorBox.h"
@@ -39,7 +40,7 @@ private:
 
 DateStampPainter::DateStampPainter(const DateStamp &stamp)
     : m_stamp(stamp)
-    , m_date(stamp.date.toString(QStringLiteral("yyyy年MM月dd日")))
+    , m_date(timeToText(stamp.date.startOfDay(), "yyyy年MM月dd日"))
     , m_font(QStringLiteral("宋体"))
 {
     m_font.setPixelSize(stamp.model == 0 ? 18 : 12);

@@ -133,6 +133,11 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
     });
 }
 
+bool ofd_covers_other_version(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+{
+    return (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOtherRoot(ctx, doc, covered);
+}
+
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
 // signature names no document, its seal stands on a page that is signed.
 static bool isSealedElsewhere(

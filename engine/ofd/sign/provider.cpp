@@ -20,7 +20,13 @@ static const int answerLimit = 256 << 20;
 static const unsigned unsupported = 0x0D003011, cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
 // Their words may begin with a number, as in "12051_words": it says what the code leaves open.
-enum { STATUS_UNKNOWN = 0, STATUS_GOOD = 12050, STATUS_NO_AUTHORITY = 12051, STATUS_NOT_ASKED = 12053 };
+enum {
+    STATUS_UNKNOWN = 0,
+    STATUS_GOOD = 12050,
+    STATUS_NO_AUTHORITY = 12051,
+    STATUS_REFUSED = 12052,
+    STATUS_OPEN = 12053
+};
 
 // Takes the number off; -1 without one.
 static long takeStatus(std::string *words)
@@ -35,7 +41,7 @@ static long takeStatus(std::string *words)
 // Nothing speaks against the certificate, but nobody here can vouch for it.
 static bool isOpenStatus(long status)
 {
-    return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_NOT_ASKED;
+    return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_OPEN;
 }
 
 std::string ofd_provider::text_of(int code)
@@ -79,14 +85,14 @@ int ofd_provider::refused(int code)
 {
     long status = -1;
     const int result = failed(code, &status);
-    refuses_signer = status == 12052;
+    refuses_signer = status == STATUS_REFUSED;
     if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
         message.clear();
         return SES_UNSUPPORTED;
     }
-    return status == STATUS_GOOD || status == STATUS_NO_AUTHORITY || status == STATUS_NOT_ASKED
-        ? int(SIGN_UNKNOWN_SIGNER)
-        : result;
+    return status == STATUS_OPEN                                 ? int(SIGN_IN_DOUBT)
+        : status == STATUS_GOOD || status == STATUS_NO_AUTHORITY ? int(SIGN_UNKNOWN_SIGNER)
+                                                                 : result;
 }
 
 int ofd_provider::missing()
@@ -231,6 +237,7 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
 {
+    refuses_signer = false;
     if (!ENTRY(OESV4_Verify)) {
         missing();
         return SES_UNSUPPORTED;
@@ -249,16 +256,17 @@ int ofd_provider::cancel(const std::string &signed_value)
 }
 
 // What is said of a certificate: one of the numbers above, or the code.
-long ofd_provider::ask_status(der_bytes certificate, int64_t seconds, std::string *words)
+long ofd_provider::ask_status(const trust_question &question, std::string *words)
 {
     char text[32] = ""; // providers read local time
-    const time_t time = seconds;
+    const time_t time = question.seconds;
     tm parts = {};
-    if (!ENTRY(OES_CheckCertStatus) || !certificate.size || !localtime_r(&time, &parts)
+    if (!ENTRY(OES_CheckCertStatus) || !question.certificate.size || !localtime_r(&time, &parts)
         || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
         return STATUS_UNKNOWN;
+    const std::string asked = question.certificate.text() + question.issuer.text();
     const int code = table->OES_CheckCertStatus(
-        base64_standard_encode(certificate.data, certificate.size).c_str(), text);
+        base64_standard_encode(der_from(asked).data, asked.size()).c_str(), text);
     if (!code)
         return STATUS_GOOD;
     *words = code != OES_NO_ANSWER ? text_of(code) : std::string();
@@ -269,27 +277,67 @@ long ofd_provider::ask_status(der_bytes certificate, int64_t seconds, std::strin
 }
 
 int ofd_provider::check_certificate(
-    const std::string &certificate, const certificate_list &carried, int64_t seconds, std::string *words)
+    const std::string &certificate, const certificate_list &carried, signing_time time, std::string *words)
 {
     *words = !table                   ? "OES加载失败,证书有效性未知"
         : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
                                       : "签章有效，证书有效性未知";
-    std::string said;
-    long status = ask_status(der_from(certificate), seconds, &said);
-    const auto isGood = [&](der_bytes one) {
-        std::string ignored;
-        return !(one == der_from(certificate)) && ask_status(one, seconds, &ignored) == STATUS_GOOD;
+    std::string refusal;
+    const auto ask = [&](const trust_question &question) {
+        std::string said;
+        const long status = ask_status(question, &said);
+        if (status == STATUS_GOOD || status == STATUS_NO_AUTHORITY)
+            return status == STATUS_GOOD ? TRUST_GOOD : TRUST_NO_AUTHORITY;
+        // Not every provider understands the question with an issuer.
+        if (isOpenStatus(status) || status == untrusted || (question.issuer.size && status != STATUS_REFUSED))
+            return TRUST_OPEN;
+        refusal = said;
+        return TRUST_REVOKED;
     };
-    if (status == STATUS_NO_AUTHORITY && x509_is_vouched_for(der_from(certificate), carried, seconds, isGood))
-        status = STATUS_GOOD;
-    if (status == STATUS_GOOD) {
+    const trust_answer answer = trust_judge(der_from(certificate), carried, time, ask);
+    if (answer == TRUST_GOOD) {
         *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
         return 0;
     }
+    if (answer == TRUST_REVOKED_LATER) {
+        *words = refusal + "。" + trust_unproven_time;
+        return SIGN_IN_DOUBT;
+    }
     const x509_ptr read = x509_read(der_from(certificate));
-    const bool isOpen = isOpenStatus(status) || status == untrusted;
-    if (isOpen && (!read || x509_valid_at(read.get(), seconds)))
+    const bool isOpen = !trust_is_refused(answer);
+    if (isOpen && (!read || x509_valid_at(read.get(), time.stated)))
         return SIGN_UNKNOWN_SIGNER;
-    *words = isOpen ? "证书不在有效期内" : said; // whoever has issued it
+    *words = isOpen ? "证书不在有效期内" : refusal; // whoever has issued it
     return SIGN_PROVIDER_FAILED;
+}
+
+std::string ofd_name_text(const certificate_attribute &entry)
+{
+    std::string text = entry.value.content.text();
+    if (entry.value.tag == DER_BMP_STRING)
+        kw_to_utf8("UTF-16BE", text.data(), text.size(), &text);
+    return kw_utf8_or_gbk(text);
+}
+
+static bool hidesName(const std::string &certificate)
+{
+    certificate_fields fields;
+    certificate_read_fields(der_from(certificate), &fields);
+    return std::any_of(fields.subject.begin(), fields.subject.end(), [](const certificate_attribute &entry) {
+        const std::string text = ofd_name_text(entry);
+        return text_as_seen(text) != text;
+    });
+}
+
+int ofd_provider::look_again(int code, const std::string &certificate, int64_t stated)
+{
+    if (code && code != SIGN_UNKNOWN_SIGNER)
+        return code;
+    if (ses_is_future(stated))
+        message = TRUST_FUTURE_TEXT;
+    else if (!code && hidesName(certificate))
+        message = "签章有效，但签章者证书的名称含有不可见的字符，签章者可能不是看上去的那个人。";
+    else
+        return code;
+    return SIGN_IN_DOUBT;
 }

@@ -2,7 +2,8 @@
 #ifndef ENGINE_OFD_SIGN_PROVIDER_H
 #define ENGINE_OFD_SIGN_PROVIDER_H
 
-#include "crypto/certificate.h"
+#include "crypto/certificate_fields.h"
+#include "crypto/trust.h"
 #include "engine/table/oes_entries.h"
 
 #include <cstdint>
@@ -13,6 +14,7 @@ enum {
     SIGN_PROVIDER_FAILED = 106, // its words are in message
     SIGN_NO_ANSWER = 107,       // the provider hangs; this says nothing about a signature
     SIGN_UNKNOWN_SIGNER = 108,  // the certificate may be good or not
+    SIGN_IN_DOUBT = 109,        // for another reason, which is in message
 };
 
 struct ofd_provider_info {
@@ -23,6 +25,8 @@ struct ofd_provider_info {
 struct ofd_seal_info {
     std::string id, version, vendor, type, name, certificate, from, to, made, maker, method;
 };
+
+std::string ofd_name_text(const certificate_attribute &entry); // of a certificate's name, in UTF-8
 
 struct ofd_provider {
     explicit ofd_provider(const ofd_sign_interface *entries)
@@ -50,19 +54,22 @@ struct ofd_provider {
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
     int cancel(const std::string &signed_value);
-    // Of a signer, at that time; also SIGN_UNKNOWN_SIGNER. Authorities between him and those that the
+    // Of a signer; also SIGN_UNKNOWN_SIGNER and SIGN_IN_DOUBT. Authorities between him and those that the
     // provider knows may have come along. The words are for the user, also when all is well.
-    int check_certificate(
-        const std::string &certificate, const certificate_list &carried, int64_t seconds, std::string *words);
-    bool trusts(const std::string &certificate, const certificate_list &carried, int64_t seconds)
+    int check_certificate(const std::string &certificate, const certificate_list &carried, signing_time time,
+        std::string *words);
+    bool trusts(const std::string &certificate, const certificate_list &carried, signing_time time)
     {
         std::string words;
-        return check_certificate(certificate, carried, seconds, &words) == 0;
+        return check_certificate(certificate, carried, time, &words) == 0;
     }
+    // What holds whoever has judged the signer: nobody signs in the future, or under a name that cannot be
+    // seen as it is. `code` is no refusal.
+    int look_again(int code, const std::string &certificate, int64_t stated);
 
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
-    long ask_status(der_bytes certificate, int64_t seconds, std::string *words);
+    long ask_status(const trust_question &question, std::string *words);
     std::string text_of(int code);                // the provider's; "" without one
     int failed(int code, long *status = nullptr); // fetches its words
     int refused(int code);

@@ -18,7 +18,10 @@
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
-const char ofd_unknown_signer_too[] = "另外，无法在本机确认签章者的身份。";
+std::string ofd_signer_doubt_too(int code, const std::string &words)
+{
+    return "另外，" + (code == SIGN_IN_DOUBT ? words : "无法在本机确认签章者的身份。");
+}
 
 const char *ofd_verify_text(int code)
 {
@@ -64,7 +67,7 @@ bool ofd_is_wrong(int code)
 {
     static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
         OTHER_READING, UNTOLD, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER,
-        NO_SIGNED_VALUE };
+        SIGN_IN_DOUBT, NO_SIGNED_VALUE };
     return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
 
@@ -176,12 +179,10 @@ static int verifyPlainFile(
     provider->message.clear();
     if (!x509_is_for_signing(certificate.get()))
         return SES_UNTRUSTED;
-    if (ses_is_future(stated))
-        return SES_OUTSIDE_PERIOD;
     std::string words;
     const int code = provider->check_certificate(x509_write(certificate.get()),
-        signed_message_certificates(message), stated ? stated : ::time(nullptr), &words);
-    if (ofd_is_wrong(code))
+        signed_message_certificates(message), signing_time(stated ? stated : ::time(nullptr)), &words);
+    if (code && code != SIGN_UNKNOWN_SIGNER)
         provider->message = words;
     return code;
 }
@@ -203,10 +204,16 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     if (signature.plain && !provider->table)
         return SIGN_UNKNOWN_SIGNER;
     if (signature.plain) {
+        signed_message message;
         code = verifyPlainValue(provider, digest, files.signed_value);
-        return ofd_is_wrong(code)
-            ? verifyPlainFile(provider, ofd_read_part(ctx, doc, signature.path), files.signed_value, code)
-            : code;
+        if (ofd_is_wrong(code))
+            code = verifyPlainFile(
+                provider, ofd_read_part(ctx, doc, signature.path), files.signed_value, code);
+        if (ofd_is_wrong(code) || !signed_message_read(der_from(files.signed_value), &message))
+            return code;
+        const message_signer &signer = message.signers.front();
+        return provider->look_again(code, x509_write(signed_message_certificate(message, signer).get()),
+            message_signing_time(signer));
     }
 
     ses_signature value; // it has the method and the time, too, which need not be told beside it
@@ -223,10 +230,10 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     // picture.
     const int other = ofd_match_signed_value(files, digest),
               fault = code == SIGN_UNKNOWN_SIGNER ? ses_verify(value, der_from(digest)) : int(SES_VALID);
-    return other                                              ? other
-        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD ? fault
-        : ses_is_future(value.time)                           ? int(SES_OUTSIDE_PERIOD)
-                                                              : code;
+    return other ? other
+        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD
+        ? fault
+        : provider->look_again(code, value.signer.text(), value.time);
 }
 
 static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &covered)
@@ -276,7 +283,7 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     }
     if (parts == SIGN_PROVIDER_FAILED) // the digest is one that nobody here knows
         parts = isFalse ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
-    const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER);
+    const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER || value == SIGN_IN_DOUBT);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code)
         code = judgeLooks(ctx, doc, signature, files);
@@ -284,8 +291,11 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
     if (code) // the provider spoke of the value
-        provider->message = isOpen && value ? ofd_verify_text(code) + std::string(ofd_unknown_signer_too)
+        provider->message = isOpen && value ? (code == UNTOLD ? signature->untold : ofd_verify_text(code))
+                + ofd_signer_doubt_too(value, provider->message)
                                             : "";
+    if (code == OTHER_DOCUMENT && ofd_covers_other_version(ctx, doc, covered))
+        provider->message = "该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。";
     return code ? code : value;
 }
 
@@ -294,9 +304,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
 {
     std::string words;
-    const int authority = state == SES_VALID
-        ? provider->check_certificate(stamp.authority, stamp.carried, stamp.time, &words)
-        : 0;
+    const int authority = state == SES_VALID ? provider->check_certificate(
+                              stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time), &words)
+                                             : 0;
     if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
         return KWPW_TIMESTAMP_UNCONFIRMED;
     return authority ? int(SES_UNTRUSTED) : state;
@@ -322,9 +332,11 @@ void ofd_describe_signature(
     if (signature->plain) // else the seal tells it
         signature->seal.method = files.sign_method;
     int64_t stated = 0; // where the value has no time of its own
-    signature->time = der_parse_time(files.date_time, &stated) ? der_time_text(stated) : "";
+    bool zoned = true;
+    signature->time = der_parse_time(files.date_time, &stated, &zoned) ? der_time_as_known(stated, zoned)
+                                                                       : "";
     if (ses_read_signature(bytes, &value)) {
-        signature->time = der_time_text(value.time);
+        signature->time = der_time_as_known(value.time, value.zoned);
         signature->signer = value.signer.text();
         readTimestamp(provider, value.timestamp, value.signature, value.time, signature);
     } else if (signed_message_read(bytes, &message)) {

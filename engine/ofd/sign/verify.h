@@ -26,7 +26,9 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
 bool ofd_is_wrong(int code);                              // not good, and no matter of what could not be told
 void ofd_keep_answer(ofd_signature *signature, int code); // for those who draw it
 const char *ofd_verify_text(int code);                    // what users read; "" for codes of other operations
-extern const char ofd_unknown_signer_too[];               // after the text of another doubt
+// After the text of another doubt: what the provider, which has these words for it, leaves open of the
+// signer.
+std::string ofd_signer_doubt_too(int code, const std::string &words);
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
 int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);

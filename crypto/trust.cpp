@@ -1,0 +1,154 @@
+#include "crypto/trust.h"
+
+#include "crypto/certificate_fields.h"
+
+#include <algorithm>
+#include <ctime>
+#include <openssl/x509v3.h>
+
+const char trust_unproven_time[] = "签章者声明的时间早于吊销，但没有可信的时间戳能证明。";
+const char trust_stamped_later[] = "时间戳证明签章时间晚于签章者声明的时间。";
+
+signing_time::signing_time(int64_t stated_time, int64_t proven_by)
+    : stated(stated_time)
+    , certain(std::max(stated_time, proven_by ? proven_by : int64_t(time(nullptr))))
+{
+}
+
+bool trust_ended_between(der_bytes certificate, int64_t stated, int64_t stamped)
+{
+    const x509_ptr read = x509_read(certificate);
+    return read && stated < stamped && x509_valid_at(read.get(), stated)
+        && !x509_valid_at(read.get(), stamped);
+}
+
+namespace {
+
+struct ChainLink {
+    der_bytes certificate;
+    int issued; // place of the link below it, -1 for the first
+    int height; // above the first
+};
+
+// One that came along speaks for itself only by what its issuer has written into it.
+bool mayStandAbove(der_bytes authority, const std::vector<ChainLink> &links, int below)
+{
+    const x509_ptr read = x509_read(authority);
+    const uint32_t flags = read ? X509_get_extension_flags(read.get()) : 0;
+    const long most = read ? X509_get_pathlen(read.get()) : 0; // authorities between it and the signer
+    if (!(flags & EXFLAG_CA) || (flags & (EXFLAG_CRITICAL | EXFLAG_INVALID))
+        || (most >= 0 && links[size_t(below)].height > most)
+        || !x509_is_issued_by(links[size_t(below)].certificate, authority))
+        return false;
+    for (; below >= 0; below = links[size_t(below)].issued)
+        if (!x509_may_name(read.get(), x509_read(links[size_t(below)].certificate).get()))
+            return false;
+    return true;
+}
+
+// The later moment counts for what was revoked since: as long as the certificate would have been valid. About
+// its last hours not all clocks agree.
+int64_t momentFor(der_bytes certificate, signing_time time, bool later)
+{
+    const int day = 24 * 3600;
+    certificate_fields fields;
+    return !later || !certificate_read_fields(certificate, &fields)
+        ? time.stated
+        : std::max(time.stated, std::min(time.certain, fields.to - day));
+}
+
+trust_answer follow(der_bytes certificate, const certificate_list &carried, signing_time time, bool later,
+    const trust_source &ask)
+{
+    const int longest = 4;                         // authorities above the signer
+    const size_t mostCarried = 32, mostLinks = 12; // nobody needs more; a forger could send thousands
+    std::vector<ChainLink> links = { { certificate, -1, 0 } };
+    trust_answer result = TRUST_NO_AUTHORITY;
+    for (size_t i = 0; i < links.size(); ++i) {
+        const ChainLink link = links[i];
+        const x509_ptr read = x509_read(link.certificate);
+        if (!read || (i > 0 && !x509_valid_at(read.get(), time.stated)))
+            continue;
+        const int64_t moment = momentFor(link.certificate, time, later);
+        const trust_answer answer = ask({ link.certificate, {}, moment });
+        if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY))
+            return answer;
+        if (trust_is_refused(answer))
+            result = answer;
+        if (answer != TRUST_NO_AUTHORITY || !x509_valid_at(read.get(), time.stated))
+            continue;
+        for (size_t k = 0; link.height < longest && k < std::min(carried.size(), mostCarried); ++k) {
+            const der_bytes other = der_from(carried[k]);
+            const bool known = std::any_of(
+                links.begin(), links.end(), [&](const ChainLink &one) { return one.certificate == other; });
+            if (known || links.size() >= mostLinks || !mayStandAbove(other, links, int(i)))
+                continue;
+            if (ask({ link.certificate, other, moment }) == TRUST_REVOKED)
+                result = TRUST_REVOKED;
+            else
+                links.push_back({ other, int(i), link.height + 1 });
+        }
+    }
+    return result;
+}
+
+} // namespace
+
+trust_answer trust_judge(
+    der_bytes certificate, const certificate_list &carried, signing_time time, const trust_source &ask)
+{
+    const trust_answer answer = follow(certificate, carried, time, false, ask);
+    return answer == TRUST_GOOD && time.certain > time.stated
+            && trust_is_refused(follow(certificate, carried, time, true, ask))
+        ? TRUST_REVOKED_LATER
+        : answer;
+}
+
+trust_store::trust_store(const std::vector<std::string> &known, revocation_lists known_lists)
+    : lists(std::move(known_lists))
+{
+    for (const std::string &one : known)
+        if (x509_ptr certificate = x509_read(der_from(one)))
+            authorities.push_back({ one, std::move(certificate) });
+    std::stable_sort(
+        lists.begin(), lists.end(), [](const auto &a, const auto &b) { return a->made > b->made; });
+}
+
+trust_answer trust_store::judge(const trust_question &question, revocation *why) const
+{
+    const x509_ptr read = x509_read(question.certificate);
+    return !read                                       ? TRUST_NO_AUTHORITY
+        : !x509_valid_at(read.get(), question.seconds) ? TRUST_EXPIRED
+                                                       : judge(question, why, 0);
+}
+
+// What lies here was put here: an authority is trusted though nobody knows who stands above it.
+trust_answer trust_store::judge(const trust_question &question, revocation *why, int height) const
+{
+    const int highest = 8; // authorities may have certified each other
+    const x509_ptr read = x509_read(question.certificate);
+    std::vector<der_bytes> namesakes;
+    for (const authority &one : authorities)
+        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
+            == 0)
+            namesakes.push_back(der_from(one.bytes));
+    std::vector<der_bytes> all = namesakes;
+    if (question.issuer.size)
+        all.push_back(question.issuer);
+    revocation found = all.empty() || lists.empty() ? revocation()
+                                                    : find_revocation(question.certificate, all, lists);
+    if (found.since && found.since <= question.seconds) {
+        *why = std::move(found);
+        return TRUST_REVOKED;
+    }
+    trust_answer result = TRUST_NO_AUTHORITY;
+    for (const der_bytes &issuer : namesakes) {
+        if (!x509_is_issued_by(question.certificate, issuer))
+            continue;
+        if (issuer == question.certificate || height >= highest
+            || judge({ issuer, {}, question.seconds }, why, height + 1) != TRUST_REVOKED)
+            return TRUST_GOOD;
+        result = TRUST_REVOKED;
+    }
+    return result;
+}

@@ -1,0 +1,66 @@
+// Whether a signer is who his certificate says, and was allowed to sign then: the one judgement for signers,
+// makers of seals and timestamps alike (RFC 5280, 6). Plain C++, nothing raises.
+#ifndef CRYPTO_TRUST_H
+#define CRYPTO_TRUST_H
+
+#include "crypto/revocation.h"
+
+#define TRUST_FUTURE_TEXT "签章时间晚于本机时间，请检查系统日期"
+
+enum trust_answer {
+    TRUST_GOOD,
+    TRUST_NO_AUTHORITY,   // nobody known here has issued the certificate
+    TRUST_OPEN,           // nor can anybody above it tell
+    TRUST_EXPIRED,        // not valid at that time
+    TRUST_REVOKED,        // it, or an authority's above it
+    TRUST_REVOKED_LATER,  // than the signer says that he signed, which nothing proves
+    TRUST_NOT_FOR_SIGNING // but for something else
+};
+inline bool trust_is_refused(trust_answer answer)
+{
+    return answer == TRUST_EXPIRED || answer == TRUST_REVOKED || answer == TRUST_NOT_FOR_SIGNING;
+}
+
+// When somebody signed: as he states, and when the signature was there for certain. Only a trusted timestamp
+// proves that it is older than now.
+struct signing_time {
+    explicit signing_time(int64_t stated_time, int64_t proven_by = 0);
+    int64_t stated, certain;
+};
+
+// Who knows certificates answers for one of them, at that time. Its issuer is given when it came along with
+// the signature: then only his revocation lists are asked.
+struct trust_question {
+    der_bytes certificate, issuer;
+    int64_t seconds;
+};
+using trust_source = std::function<trust_answer(const trust_question &)>;
+
+// Asks about each certificate from the signer's up to one that the source trusts, by way of the authorities
+// that came along.
+trust_answer trust_judge(
+    der_bytes certificate, const certificate_list &carried, signing_time time, const trust_source &ask);
+
+// The authorities and revocation lists at hand. Any thread may ask.
+class trust_store {
+public:
+    trust_store(const std::vector<std::string> &authorities, revocation_lists lists);
+    // `why` gets who was revoked, and when.
+    trust_answer judge(const trust_question &question, revocation *why) const;
+
+private:
+    struct authority {
+        std::string bytes;
+        x509_ptr certificate;
+    };
+    trust_answer judge(const trust_question &question, revocation *why, int height) const;
+    std::vector<authority> authorities;
+    revocation_lists lists;
+};
+
+// Words for users, which stand behind others: a revocation came later than the signer says that he signed; a
+// certificate or seal had expired when a timestamp was made, and not yet when the signer says.
+extern const char trust_unproven_time[], trust_stamped_later[];
+bool trust_ended_between(der_bytes certificate, int64_t stated, int64_t stamped);
+
+#endif
