@@ -100,7 +100,7 @@ private:
     QString m_boundSealId;
     QVector<stSignInfo> m_records;
     int m_unlisted = -1; // as last counted
-    std::unique_ptr<KWDocBatchVerifyThread> m_batch;
+    std::unique_ptr<KWDocBatchVerifyThread> m_batch, m_brokenOff;
     QVector<stSignVerifyInfo> *m_reports = nullptr; // the caller's, filled when the batch ends
 };
 

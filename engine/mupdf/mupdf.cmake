@@ -11,11 +11,12 @@ set(redirected
     pdf_annot_pop_local_xref FT_Load_Glyph pdf_resolve_link_dest pdf_load_annots fz_process_opened_pages
     pdf_repair_obj_stms pdf_is_ocg_hidden fz_open_directory pdf_annot_language pdf_lex FT_Get_Name_Index
     pdf_new_run_processor fz_begin_mask fz_end_mask fz_fill_path jpeg_read_header pdf_parse_ind_obj
-    pdf_parse_stm_obj pdf_add_cjk_font fz_lookup_fast_color_converter fz_convert_fast_pixmap_samples
-    fz_begin_group pdf_find_item fz_stroke_path fz_fill_text fz_stroke_text fz_fill_image fz_fill_image_mask
-    fz_fill_shade pdf_load_shading opj_decode pdf_load_font pdf_load_function pdf_dict_gets pdf_xobject_knockout
-    fz_get_pixmap_from_image fz_open_image_decomp_stream_from_buffer pdf_process_annot pdf_dict_get_int
-    fz_new_image_from_buffer pdf_set_annot_appearance pdf_run_page_annots fz_transform_path)
+    pdf_parse_stm_obj pdf_add_cjk_font fz_open_endstream_filter pdf_open_stream_with_offset
+    fz_lookup_fast_color_converter fz_convert_fast_pixmap_samples fz_begin_group pdf_find_item fz_stroke_path
+    fz_fill_text fz_stroke_text fz_fill_image fz_fill_image_mask fz_fill_shade pdf_load_shading opj_decode
+    pdf_load_font pdf_load_function pdf_dict_gets pdf_xobject_knockout fz_get_pixmap_from_image
+    fz_open_image_decomp_stream_from_buffer pdf_process_annot pdf_dict_get_int fz_new_image_from_buffer
+    pdf_set_annot_appearance pdf_run_page_annots fz_convert_rasterizer fz_transform_path)
 
 find_path(MUPDF_HEADERS mupdf/fitz/version.h REQUIRED)
 file(STRINGS ${MUPDF_HEADERS}/mupdf/fitz/version.h found REGEX "define FZ_VERSION ")

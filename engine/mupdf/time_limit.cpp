@@ -1,5 +1,6 @@
 #include "engine/mupdf/time_limit.h"
 
+#include "engine/fitz/progress.h"
 #include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
@@ -12,6 +13,11 @@
 
 KW_REDIRECT(pdf_process_contents);
 KW_REDIRECT(pdf_eval_function);
+// What it draws a shape with that it has laid out; both stand in none of its headers.
+extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
+    fz_pixmap *target, unsigned char *color, void *overprint);
+extern "C" void __wrap_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
+    fz_pixmap *target, unsigned char *color, void *overprint);
 
 namespace {
 
@@ -47,7 +53,7 @@ bool isOver(unsigned calls)
     const bool looks = (limit.calls += calls) >= 256;
     if (looks)
         limit.calls = 0;
-    if (!limit.over && (memory.taken > limit.bytes || (looks && now() > limit.end)))
+    if (!limit.over && (memory.taken > limit.bytes || (looks && (now() > limit.end || !kw_may_go_on(0, 0)))))
         end();
     return limit.over;
 }
@@ -145,4 +151,12 @@ void __wrap_pdf_eval_function(
     if (isOver(64))
         kwpw_give_up_page(ctx);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
+}
+
+// Shapes that are drawn from a recording take no memory, and there may be a million.
+void __wrap_fz_convert_rasterizer(
+    fz_context *ctx, void *rasterizer, int even_odd, fz_pixmap *target, unsigned char *color, void *overprint)
+{
+    if (!isOver(16))
+        __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
 }

@@ -70,9 +70,9 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
 // their drawings, which are mended before the first signature; later nobody may.
 bool isSound(fz_context *ctx, pdf_document *pdf)
 {
-    return kw_pdf_can_append(ctx, pdf) && kw_pdf_is_steady(ctx, pdf)
-        && (kw_pdf_is_signed(ctx, pdf) ? !kw_pdf_ends_drawings_early(ctx, pdf)
-                                       : kw_pdf_has_clear_drawings(ctx, pdf));
+    const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
+    return kw_pdf_can_append(ctx, pdf) && kw_pdf_is_steady(ctx, pdf, isFirst)
+        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_ends_drawings_early(ctx, pdf));
 }
 
 // Any other document is written anew for that.
@@ -432,6 +432,9 @@ int kw_pdf_withdraw_signature(
     {
         copy = openCopy(ctx, pdf, &job);
         kw_pdf_remove_signature(ctx, copy, id);
+        if (kw_pdf_delete_for_good(ctx, copy)) // no other signature needs the old bytes
+            pdf_dict_del(
+                ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm"), PDF_NAME(SigFlags));
         *file = kw_pdf_write_to_stream(ctx, copy);
     }
     fz_always(ctx) pdf_drop_document(ctx, copy);

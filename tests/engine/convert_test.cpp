@@ -426,6 +426,31 @@ TEST_F(Convert, LeavesNoFileWithAllPagesWhenItIsStopped)
     EXPECT_EQ(read(part).first, 1);
 }
 
+// Of the sanitizers, when they are there.
+extern "C" __attribute__((weak)) void __lsan_disable();
+extern "C" __attribute__((weak)) void __lsan_enable();
+
+// Callers of the table know no exceptions: one would end their program with all that nobody has saved. What
+// the engine held meanwhile is lost with it.
+TEST_F(Convert, AnExceptionIsAFailureAndTheDocumentGoesOn)
+{
+    PackageBuilder package;
+    package.page("").page("").page("");
+    kwpw_document *doc = open(package.file());
+    const std::string part = target + "-part.ofd";
+    ops->watch_progress([](void *, int, int) -> int { throw std::bad_alloc(); }, nullptr);
+    if (__lsan_disable)
+        __lsan_disable();
+    for (int i = 0; i < 300; ++i) // it cannot have so many tries open at once
+        EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_NO_MEMORY);
+    if (__lsan_enable)
+        __lsan_enable();
+    ops->watch_progress(nullptr, nullptr);
+    EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(read(part).first, 1);
+}
+
 TEST_F(Convert, JoinsWhatCanBeRead)
 {
     const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);

@@ -555,22 +555,25 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     }
 }
 
-// The bytes of the value are the only ones that are not signed.
+// The bytes of the value are the only ones that are not signed. A stream whose length is wrong ends with its
+// last word here, but where it claims other objects, some programs go on to read these.
 TEST(SignatureValue, NothingElseIsReadFromItsPlace)
 {
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
-    const std::pair<const char *, const char *> pictures[] = { { "9", "0" }, { "999", "305" } };
-    for (const auto &[length, codes] : pictures)
-        EXPECT_EQ(
-            Signed(
-                writeFile("gap.pdf",
-                    signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
-                        "<</Subtype/Image/Length " + std::string(length) + ">>stream\n123456789\nendstream")))
-                .verify(provider),
-            codes)
-            << length;
+    const struct {
+        std::string length;
+        bool last;
+        const char *codes;
+    } cases[] = { { "9", false, "0" }, { "3", false, "0" }, { "999", false, "partly" },
+        { "99999", false, "partly" }, { "12", true, "0" }, { "150", true, "0" }, { "99999", true, "0" } };
+    for (const auto &each : cases) {
+        Signed document(writeFile("gap.pdf",
+            signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                "<</Subtype/Image/Length " + each.length + ">>stream\n123456789\nendstream", each.last)));
+        EXPECT_EQ(document.verify(provider), each.codes) << each.length << each.last;
+    }
 }
 
 // The provider knows the highest authority; the signature brings the one that has certified the signer.

@@ -1,5 +1,7 @@
 #include "ui/annot/KWAnnotFeature.h"
 
+#include <numeric>
+
 #include <QColorDialog>
 #include <QFontMetrics>
 #include <QMenu>
@@ -24,6 +26,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/view/PageByPage.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -377,7 +380,16 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
     IKWDocTextManager *text = document() ? document()->textManager() : nullptr;
     if (!text || (extent != Hit && extent != Line && extent != Page) || !annots())
         return false;
-    const QList<stTextChars> hits = text->searchAllText(keyword, false, false);
+    QVector<int> pages(document()->pageCount());
+    std::iota(pages.begin(), pages.end(), 1);
+    QList<stTextChars> hits;
+    const auto search = [&](int page) {
+        hits += text->searchPage(page, keyword, false, false);
+        return true;
+    };
+    const QPointer<KWAnnotFeature> alive(this);
+    if (PageByPage::of(view())->read(pages, QStringLiteral("正在查找"), search) != PageByPage::Done || !alive)
+        return false;
     QSet<int> masked; // whole pages
     bool done = true;
     for (const stTextChars &hit : hits) {
