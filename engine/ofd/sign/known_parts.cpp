@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
+#include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/elements.h"
@@ -16,7 +17,8 @@
 struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
-    int letter = 0; // kw_xml_letter
+    int letter = 0;      // kw_xml_letter
+    bool is_far = false; // it draws from places that no page needs
 };
 
 struct KnownPart {
@@ -124,6 +126,7 @@ static void noteWords(const unsigned char *data, size_t length, PartWords *words
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
     words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_element_kind);
+    words->is_far = kw_xml_names_far_places({ reinterpret_cast<const char *>(data), length });
     words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -203,6 +206,11 @@ static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return wordsOf(ctx, doc, path).substitutes;
+}
+
+bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).is_far;
 }
 
 int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path)

@@ -166,6 +166,9 @@ ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const
         return {};
     const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
                some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
+    for (const fixpage *page : doc->pages)
+        if (ofd_draws_far(ctx, doc, page->path))
+            return { page->number, nullptr };
     auto paths = ofd_list_annot_paths(ctx, doc);
     if (!some && paths.empty())
         return {};
