@@ -172,19 +172,16 @@ bool KWSealingFeature::isSaved()
 }
 
 // Nobody shall sign what he has not seen.
-bool KWSealingFeature::isSameOnPaper()
+bool KWSealingFeature::maySealAsShown()
 {
     const QPointer<Feature> alive(this);
-    const int page = document()->signatureManager()->twoFacedPage();
+    const QString doubt = document()->signatureManager()->sealingDoubt();
     if (!alive || !document())
         return false;
-    if (page == 0)
+    if (doubt.isEmpty())
         return true;
-    const QString reason = page < 0
-        ? QStringLiteral("无法确定文档打印出来是否与屏幕上显示的相同")
-        : QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同").arg(page);
     KWMessageBox question(frame(), title,
-        reason + QStringLiteral("，盖章后验证会提示“签章存疑”。\n仍要盖章吗？"),
+        doubt + QStringLiteral("，盖章后验证会提示“签章存疑”。\n仍要盖章吗？"),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     return question.exec() == KWMessageBox::Yes && alive && document();
 }
@@ -203,7 +200,7 @@ bool KWSealingFeature::mayBegin(bool byHand)
     const QPointer<Feature> alive(this);
     if (!mayFollowOthers() || !alive || !mayShowMasked() || !alive)
         return false;
-    if (!isSaved() || !isSameOnPaper())
+    if (!isSaved() || !maySealAsShown())
         return false;
     if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
