@@ -34,27 +34,32 @@ static const QString title = QStringLiteral("提示");
 KWCommandTable KWSealingFeature::commands()
 {
     return {
-        { "setSealId", command([this](const QString &id) {
-             if (IKWDocSignatureManager *manager = document() ? document()->signatureManager() : nullptr)
-                 manager->setBoundSealId(id);
-         }) },
-        { "ShowSignDlg", command([this](int kind) {
-             const bool seals = kind == 0 || kind == 1;
-             if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
-                 return false;
-             switch (kind) {
-             case 0:
-                 triggeredCrossSignStamp();
-                 return true;
-             case 1:
-                 triggeredSignStamp();
-                 return true;
-             case 2:
-                 frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
-                 return true;
-             }
-             return false;
-         }) },
+        { "setSealId",
+            command(KWRight::None,
+                [this](const QString &id) {
+                    if (IKWDocSignatureManager *manager = document() ? document()->signatureManager()
+                                                                     : nullptr)
+                        manager->setBoundSealId(id);
+                }) },
+        { "ShowSignDlg",
+            command(KWRight::None,
+                [this](int kind) {
+                    const bool seals = kind == 0 || kind == 1;
+                    if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
+                        return false;
+                    switch (kind) {
+                    case 0:
+                        triggeredCrossSignStamp();
+                        return true;
+                    case 1:
+                        triggeredSignStamp();
+                        return true;
+                    case 2:
+                        frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
+                        return true;
+                    }
+                    return false;
+                }) },
     };
 }
 
