@@ -14,13 +14,21 @@
 
 bool commitWhole(QSaveFile *file) { return file->flush() && file->commit(); }
 
+// Renaming asks the folder alone.
+static bool mayReplace(const QString &path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    return faccessat(AT_FDCWD, name.constData(), W_OK, AT_EACCESS) == 0 || errno == ENOENT;
+}
+
 bool replaceFile(const QString &path, const QByteArray &content, QString *error)
 {
     QSaveFile file(path);
     const QFileInfo there(path);
-    if (there.exists() && !there.isFile()) { // a pipe or a device is nothing to replace
+    const bool isOther = there.exists() && !there.isFile(); // a pipe or a device is nothing to replace
+    if (isOther || !mayReplace(path)) {
         if (error)
-            *error = QString::fromLocal8Bit(strerror(there.isDir() ? EISDIR : EINVAL));
+            *error = QString::fromLocal8Bit(strerror(!isOther ? EACCES : there.isDir() ? EISDIR : EINVAL));
         return false;
     }
     const bool done = file.open(QIODevice::WriteOnly) && file.write(content) == content.size()
@@ -36,7 +44,7 @@ bool replaceFileBy(const QString &path, const QString &newFile)
     const int file = open(name.constData(), O_RDONLY | O_CLOEXEC);
     if (file < 0)
         return false;
-    const bool whole = fsync(file) == 0; // else a power cut could leave neither
+    const bool whole = fsync(file) == 0 && mayReplace(path); // else a power cut could leave neither
     close(file);
     return whole && rename(name.constData(), QFile::encodeName(path).constData()) == 0;
 }

@@ -10,8 +10,6 @@
 // than anybody notices, the window goes on painting; what the user or another program wants of it comes
 // later.
 void workBesideWindow(const std::function<void()> &work);
-// Whoever asks the user now asks him in the middle of something, such as saving.
-KW_EXPORT bool waitsForWork();
 
 // For what is no longer wanted. One after another on one thread: a document ends after all who were drawing
 // it when they were told to stop.

@@ -52,7 +52,8 @@ public:
     virtual int docType() = 0; // a KWDocKind; what follows from it is asked of can()
     virtual bool can(KWDocAbility ability) = 0;
     const KWDocFormat &format() { return docFormat(docType()); }
-    virtual bool save() = 0;
+    // `anew`: also where its file has gone meanwhile, under the old name.
+    virtual bool save(bool anew = false) = 0;
     // an http address uploads
     virtual bool saveAs(const QString &path, bool embedFonts, bool switchToPath) = 0;
     virtual void setDocumentReadOnly(bool on) = 0;
@@ -84,7 +85,8 @@ public:
     virtual QImage getPageImage(int page, const QRectF &area) = 0;
     virtual QImage getPageImage(int page, const QRectF &area, float zoom) = 0; // for denser screens
     virtual QImage getThumbnail(int page, float zoom) = 0;
-    // The picture that this thread is having drawn right now comes back null. Does not wait.
+    // The picture that this thread is having drawn right now comes back null. Null: whoever draws lets others
+    // go first, and begins again. Does not wait.
     virtual void breakOffDrawing(QThread *thread) = 0;
     virtual QImage printPage(int page, const KWPrintPageParams &params) = 0;
     virtual float scale() = 0;

@@ -11,7 +11,11 @@ KWDocSignatureManager::KWDocSignatureManager(KWFixedDocument *document)
     , m_document(document)
 {
     connect(document, &KWFixedDocument::contentEnds, this, [this] {
-        m_batch.reset();
+        if (m_batch) { // the document ends beside the window, after it
+            m_batch->disconnect(this);
+            m_batch->requestInterruption();
+            m_brokenOff = std::move(m_batch);
+        }
         m_reports = nullptr;
         m_records.clear();
         m_unlisted = -1;

@@ -30,7 +30,7 @@ public:
 
     // _Add
     QString signingRefusal() override;
-    int twoFacedPage() override;
+    QString sealingDoubt() override;
     bool addSignature(int page, double x, double y, const stSealData &record, int mode) override;
     bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, kwpw_annot *annot,
         int widthMM, int heightMM) override;
@@ -100,7 +100,7 @@ private:
     QString m_boundSealId;
     QVector<stSignInfo> m_records;
     int m_unlisted = -1; // as last counted
-    std::unique_ptr<KWDocBatchVerifyThread> m_batch;
+    std::unique_ptr<KWDocBatchVerifyThread> m_batch, m_brokenOff;
     QVector<stSignVerifyInfo> *m_reports = nullptr; // the caller's, filled when the batch ends
 };
 

@@ -18,6 +18,8 @@ static int statusOf(kwpw_result result)
     case KWPW_PARTLY_COVERED:
     case KWPW_UNKNOWN_FORMAT:
     case KWPW_UNKNOWN_SIGNER:
+    case KWPW_FAILED: // the check did not run to its end
+    case KWPW_NO_MEMORY:
         return SignatureDoubtful;
     case KWPW_PAGES_CHANGED:
     case KWPW_PART_CHANGED:
@@ -40,7 +42,8 @@ static QString openParts(int parts)
         const char *name;
     } names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" }, { KWPW_OPEN_ATTACHMENTS, "附件" },
         { KWPW_OPEN_FORM, "表单中填写的内容" }, { KWPW_OPEN_TAGS, "语义标签" },
-        { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" } };
+        { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" },
+        { KWPW_OPEN_DATA, "文档附带的数据（如发票的号码和金额）" } };
     QStringList open;
     for (const auto &row : names)
         if (parts & row.part)
@@ -149,11 +152,15 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     QVector<stSignVerifyInfo> reports;
     if (providers.isEmpty())
         return reports;
+    std::atomic<bool> stopped{ false };
     const auto check = [&] {
-        for (kwpw_sign *signature : signatures())
-            reports.append(this->check(signature, providers, otherwise));
+        for (kwpw_sign *signature : signatures()) {
+            const stSignVerifyInfo report = stopped ? stSignVerifyInfo()
+                                                    : this->check(signature, providers, otherwise);
+            reports.append(stopped ? stSignVerifyInfo() : report); // it may have ended in the middle
+        }
     };
-    askProviders(m_document, checking, check);
+    askProviders(m_document, checking, check, &stopped);
     return reports;
 }
 
@@ -176,8 +183,10 @@ bool KWDocSignatureManager::verifySignatureEx(
     const QPointer<QObject> alive(this);
     stSignVerifyInfo result;
     const stOESRef checker = { provider.oesEntries, provider.providerName };
-    askProviders(m_document, checking, [&] { result = check(signature, checker, online); });
-    if (!alive)
+    std::atomic<bool> stopped{ false };
+    askProviders(
+        m_document, checking, [&] { result = check(signature, checker, online); }, &stopped);
+    if (!alive || stopped)
         return false;
     if (report)
         *report = result;

@@ -181,6 +181,8 @@ void KWDocumentHandle::renumber(const std::function<int(int)> &newNumber)
 
 void KWDocumentHandle::breakOff(QThread *thread)
 {
+    if (!thread)
+        return breakOffForWindow(m_drawing);
     const std::lock_guard<std::mutex> gate(m_gate);
     if (m_drawingThread == thread)
         stopDrawing(m_drawing);

@@ -39,7 +39,7 @@ public:
     // would have to wait goes without an answer. Answers what ends this, also when the document has gone.
     std::function<void()> stayOut();
     bool staysOut() const { return *m_staysOut > 0; }
-    void breakOff(QThread *thread); // its drawing, when it is the one that runs
+    void breakOff(QThread *thread); // IKWDocument::breakOffDrawing
     // On the UI thread, before a question about a page that it can do without: false while pages take long,
     // and before anybody has read this one.
     bool answersSoon(int page);

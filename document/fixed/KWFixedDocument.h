@@ -80,7 +80,7 @@ public:
     bool setTemplateVisible(int index, bool visible, bool background) override;
 
     // _Save
-    bool save() override;
+    bool save(bool anew) override;
     bool saveAs(const QString &path, bool embedFonts, bool switchToPath) override;
     bool saveAsGraySeal(const QString &path) override;
     bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) override;

@@ -146,7 +146,7 @@ static QByteArray replaceVersion(
     return own[path] = written;
 }
 
-bool KWFixedDocument::save()
+bool KWFixedDocument::save(bool anew)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
     if (isCloudFile()) { // its name may be that of a file all the same
@@ -154,23 +154,29 @@ bool KWFixedDocument::save()
         return false;
     }
     emit documentSaveBefore();
-    const QString path = plainDocName(localFilePath());
-    const QByteArray known = fileStamp(path); // to the caller, who knows of no later one
     QByteArray written;
-    bool tried = false;
+    QString refusal;
     const QPointer<QObject> alive(this);
-    const bool saved = saveBy([&] {
+    const bool saved = saveBy([&, name = localFilePath(), hadFile = hadFile()] {
         kwpw_result result = KWPW_FAILED;
+        const QString path = plainDocName(name);
+        const QByteArray known = fileStamp(path); // to the caller, who knows of no later one
+        if (known.isEmpty() && hadFile && !anew) {
+            refusal = QStringLiteral("原来的文件已被移动、改名或删除");
+            return result;
+        }
+        refusal = QStringLiteral("文档保存失败：其他程序刚刚修改了文件");
         written = replaceVersion(path, known, [&] {
-            tried = true;
+            refusal.clear();
             result = kwEngine()->save_document(d->handle());
         });
         return result;
     });
-    if (!saved && !tried && alive && fileStamp(path) != known)
-        m_lastError = QStringLiteral("文档保存失败：其他程序刚刚修改了文件");
-    if (!saved)
+    if (!saved) {
+        if (alive && !refusal.isEmpty())
+            m_lastError = refusal;
         return false;
+    }
     rememberFile(written);
     emit documentSave();
     return true;

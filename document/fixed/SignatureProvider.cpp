@@ -31,10 +31,13 @@ void askBriefly(const std::function<void()> &operation)
     manager() ? manager()->askBriefly(operation) : operation();
 }
 
-void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation)
+void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation,
+    std::atomic<bool> *stopped)
 {
     KWProgress waiting;
-    waiting.giveUp = [] {
+    waiting.giveUp = [&waiting, stopped] {
+        if (stopped)
+            waiting.stopped = *stopped = true; // the engine asks, too
         if (manager())
             manager()->giveUp();
     };

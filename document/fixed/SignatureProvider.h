@@ -2,6 +2,7 @@
 #ifndef DOCUMENT_FIXED_SIGNATUREPROVIDER_H
 #define DOCUMENT_FIXED_SIGNATUREPROVIDER_H
 
+#include <atomic>
 #include <functional>
 
 #include "document/SealRecords.h"
@@ -40,7 +41,9 @@ inline stOESRef checkingProvider(const stOESRefs &providers, const QString &comp
 // What asks a provider while it holds the document: IKWOESManager::askBriefly.
 void askBriefly(const std::function<void()> &operation);
 // What asks a provider as the document's work: the user can give it up.
-void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation);
+// Whoever can be stopped between two answers, too, hears by `stopped` that the user has given up.
+void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation,
+    std::atomic<bool> *stopped = nullptr);
 
 // For the engine, which has seals judged before it draws their pages for others.
 void judgeSeal(kwpw_document *document, kwpw_sign *signature);

@@ -111,7 +111,11 @@ IKWDocument *KWDocManager::findStream(const QString &name)
 
 IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 {
-    const QString real = realDocName(plainDocName(path));
+    return documentInFile(realDocName(plainDocName(path)), except);
+}
+
+KWDocument *KWDocManager::documentInFile(const QString &real, const IKWDocument *except) const
+{
     for (KWDocument *document : qAsConst(m_documents)) {
         if (document != except && hasFile(document) && !document->localFilePath().isEmpty()
             && document->realFile() == real)
@@ -361,9 +365,9 @@ void KWDocManager::close(IKWDocument *document)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name, closed) == 0)
         return;
-    if (!documentIn(document->localFilePath(), nullptr)) {
+    if (!documentInFile(closed->realFile(), nullptr)) { // its drive may answer no more
         const std::lock_guard<std::mutex> lock(m_grantedLock);
-        m_granted.remove(realDocName(plainDocName(document->localFilePath())));
+        m_granted.remove(closed->realFile());
     }
     // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
     closed->endContent();

@@ -21,6 +21,7 @@ public:
     IKWDocument *findDocument(const QString &name) override;
     IKWDocument *findStream(const QString &name) override;
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
+    KWDocument *documentInFile(const QString &real, const IKWDocument *except) const;
     IKWDocument *open(const QString &name, int *result) override;
     void breakOffOpening() override;
     QString lastReason() override { return m_lastReason; }

@@ -10,9 +10,7 @@
 #include <QThread>
 #include <QTimer>
 
-static int s_waiting = 0; // of the window's thread alone
-
-bool waitsForWork() { return s_waiting > 0; }
+#include "base/KWWaiting.h"
 
 void workBesideWindow(const std::function<void()> &work)
 {
@@ -32,9 +30,8 @@ void workBesideWindow(const std::function<void()> &work)
             loop.quit();
     });
     looks.start(lookEvery);
-    ++s_waiting;
+    const KWWaiting waiting;
     loop.exec(QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers);
-    --s_waiting;
     done.wait(); // the application may have ended the loop
 }
 

@@ -26,6 +26,7 @@ public:
     // have stopped to since, and others ask for these.
     QString realName() const { return m_realName; }
     QString realFile() const { return m_realFile; }
+    bool hadFile() const { return !m_fileStamp.isEmpty(); } // when it was opened or last saved
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
     virtual void endContent();
@@ -54,7 +55,7 @@ public:
     bool isTemporary() override { return m_temporary; }
     int docType() override { return UnknownDocument; }
     bool can(KWDocAbility ability) override; // in KWDocKinds.cpp
-    bool save() override { return false; }
+    bool save(bool) override { return false; }
     bool saveAs(const QString &, bool, bool) override { return false; }
     void setDocumentReadOnly(bool on) override;
     bool uploadFile(const QString &, const QString &) override { return false; }

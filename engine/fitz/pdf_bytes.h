@@ -2,6 +2,8 @@
 #ifndef ENGINE_FITZ_PDF_BYTES_H
 #define ENGINE_FITZ_PDF_BYTES_H
 
+#include <initializer_list>
+
 enum kw_pdf_byte : char { KW_PDF_REGULAR, KW_PDF_BLANK, KW_PDF_DELIMITER };
 
 struct kw_pdf_bytes {

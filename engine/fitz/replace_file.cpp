@@ -113,6 +113,9 @@ void create(fz_context *ctx, new_file *file, const char *path)
     const bool exists = stat(file->target, &old) == 0;
     if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) // a pipe or a device is nothing to replace
         ofd_throw(ctx, OFD_ERROR_GENERIC, "%s is no file", file->target);
+    if (exists
+        && faccessat(AT_FDCWD, file->target, W_OK, AT_EACCESS) != 0) // a folder's owner could replace it
+        raiseSystemError(ctx, "cannot write", file->target);
     const char *slash = strrchr(file->target, '/');
     snprintf(file->folder, sizeof file->folder, "%.*s", slash ? int(slash - file->target) + 1 : 2,
         slash ? file->target : "./");
@@ -164,8 +167,8 @@ void writeAllOf(fz_context *ctx, fz_output *out, int file, int64_t offset, size_
     while (length > 0) {
         const ssize_t got = pread(file, piece, std::min(length, sizeof piece), offset);
         if (got == 0 || (got < 0 && errno != EINTR))
-            ofd_throw(
-                ctx, OFD_ERROR_GENERIC, "cannot copy: %s", got ? strerror(errno) : "the file ends early");
+            fz_throw(
+                ctx, FZ_ERROR_TRYLATER, "cannot copy: %s", got ? strerror(errno) : "the file ends early");
         if (got > 0) {
             fz_write_data(ctx, out, piece, size_t(got));
             offset += got;

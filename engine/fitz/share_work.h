@@ -1,22 +1,38 @@
 #ifndef ENGINE_FITZ_SHARE_WORK_H
 #define ENGINE_FITZ_SHARE_WORK_H
 
+#include <exception>
+#include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
 
-// Works here while so many threads help, or fewer when there are no more.
+// Works here while so many threads help, or fewer when there are no more. What one of them throws, the caller
+// gets: a thread would end the program with it.
 template <class Help, class Work> void kw_share_work(size_t helpers, const Help &help, const Work &work)
 {
+    std::mutex mutex;
+    std::exception_ptr thrown;
+    const auto keepThrown = [&](const auto &steps) {
+        try {
+            steps();
+        } catch (...) {
+            const std::lock_guard<std::mutex> lock(mutex);
+            thrown = std::current_exception();
+        }
+    };
     std::vector<std::thread> threads;
+    threads.reserve(helpers);
     try {
         while (threads.size() < helpers)
-            threads.emplace_back(help);
+            threads.emplace_back([&] { keepThrown(help); });
     } catch (const std::system_error &) {
     }
-    work();
+    keepThrown(work);
     for (std::thread &thread : threads)
         thread.join();
+    if (thrown)
+        std::rethrow_exception(thrown);
 }
 
 #endif

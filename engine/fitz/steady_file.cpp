@@ -32,6 +32,7 @@ struct steady_file {
     std::atomic<int> copy{ -1 };
     std::atomic<bool> closing{ false };
     std::atomic<bool> held{ false }; // nobody can write before there is a copy
+    std::atomic<int> failures{ 0 };
     bool watched = false;
     pthread_t watcher = {};
     sem_t ready = {};
@@ -164,8 +165,12 @@ int readNext(fz_context *ctx, fz_stream *stream, size_t)
     do
         length = pread(descriptor(reader->file), reader->buffer, sizeof reader->buffer, stream->pos);
     while (length < 0 && errno == EINTR);
-    if (length < 0)
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "read error: %s", strerror(errno));
+    // MuPDF takes any other error for the end of the file, and looks for its objects in what is left.
+    if (length < 0 || (!length && stream->pos < reader->file->opened.st_size)) {
+        ++reader->file->failures;
+        fz_throw(
+            ctx, FZ_ERROR_TRYLATER, "read error: %s", length ? strerror(errno) : "the file is cut short");
+    }
     stream->rp = reader->buffer;
     stream->wp = reader->buffer + length;
     stream->pos += length;
@@ -287,6 +292,12 @@ int kw_steady_descriptor(const fz_stream *stream)
 {
     const steady_file *file = fileOf(stream);
     return file ? descriptor(file) : -1;
+}
+
+int kw_count_failures(const fz_stream *stream)
+{
+    const steady_file *file = fileOf(stream);
+    return file ? int(file->failures) : 0;
 }
 
 bool kw_is_steady(const fz_stream *stream)

@@ -24,6 +24,9 @@ fz_stream *kw_open_second_reader(fz_context *ctx, const fz_stream *stream);
 int kw_steady_descriptor(const fz_stream *stream);
 // False when another program wrote before the copy was complete: old and new bytes may stand side by side.
 bool kw_is_steady(const fz_stream *stream);
+// How often a part of it could not be read so far, as on a failing disk. Those who read are told that they
+// may try later: that is no damage of the file, and no reason to leave anything out.
+int kw_count_failures(const fz_stream *stream);
 
 // Closes a descriptor. When that is the end of a large file, nobody waits until it is cleared away.
 void kw_close_unnamed(int file);

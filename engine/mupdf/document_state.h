@@ -98,4 +98,10 @@ inline void kw_pdf_write_anew(
 void kw_pdf_append_changes(
     fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, const std::vector<bool> *used);
 
+// Takes what later incremental updates say for changes of the revision that ends there. Answers where its
+// table stands, how many objects it had, and which of them say by now what they said there; 0, and nothing
+// done, when none ends there. It may raise.
+int64_t kw_pdf_change_since(
+    fz_context *ctx, pdf_document *pdf, int64_t end, int *length, std::vector<int> *same);
+
 #endif

@@ -137,7 +137,8 @@ void put(fz_context *ctx, pdf_document *pdf, int number, const pdf_xref_entry &f
 
 void putBackPlaces(fz_context *ctx, pdf_document *pdf, const Places &places)
 {
-    for (int number = 1; number < int(places.size()); ++number) {
+    int64_t left = 16 * pdf->file_size; // bytes to read: many may be said to stand at one place
+    for (int number = 1; number < int(places.size()) && left > 0; ++number) {
         const pdf_xref_entry *entry = number < pdf_xref_len(ctx, pdf) ? pdf_get_xref_entry(ctx, pdf, number)
                                                                       : nullptr;
         const Place &place = places[size_t(number)];
@@ -145,6 +146,8 @@ void putBackPlaces(fz_context *ctx, pdf_document *pdf, const Places &places)
         if (place.type == 'n' && !(entry && entry->type == 'n' && entry->ofs == place.at)
             && readAt(ctx, pdf, number, place.at, &found) && found.gen == place.generation)
             put(ctx, pdf, number, found);
+        if (found.ofs)
+            left -= std::max<int64_t>(fz_tell(ctx, pdf->file) - place.at, 0);
     }
     if (int(places.size()) > pdf_xref_len(ctx, pdf)) // no new object may take the number of a lost one
         pdf_get_populating_xref_entry(ctx, pdf, int(places.size()) - 1)->type = 'f';

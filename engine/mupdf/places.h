@@ -1,45 +1,31 @@
-// Where the objects of a PDF file stand. A file that is not as its tables say shows one thing to one program
-// and another to the next, and MuPDF reads it anew as soon as it meets the fault.
+// How a PDF file is built: whether its cross-reference tables (xref) and its objects fit together, through
+// all incremental updates, in one reading only (engine/fitz/pdf_walk.h). MuPDF reads a file anew as soon as
+// it meets a fault there.
 #ifndef ENGINE_MUPDF_PLACES_H
 #define ENGINE_MUPDF_PLACES_H
 
 #include "engine/fitz/mupdf.h"
-
-#include <vector>
-
-struct kw_pdf_stretch { // the bytes that are read for an object, its stream included
-    int64_t begin, end;
-};
+#include "engine/fitz/pdf_walk.h"
 
 struct kw_pdf_places {
-    std::vector<kw_pdf_stretch> stretches; // of objects and tables
-    int lost = 0;                          // a listed object that does not stand at its place; 0: all do
-    bool has_ends = true;                  // of all streams: else they go on in what is appended to the file
-    // An object is packed twice, listed or named under another generation, has two values for a key or a
-    // stream with two ends, or the file has two beginnings: some programs take the one, some the other.
-    bool ambiguous = false;
-    int count_readers(int64_t begin, int64_t end) const; // of these bytes
+    bool known = false;      // else nothing is told below
+    bool ambiguous = true;   // the file has two readings
+    int64_t passed_over = 0; // where the last object or table ends that the tables pass over
+    bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
+    int lost = 0;            // a listed object that does not stand at its place; 0: all do
+    std::vector<kw_pdf_stretch> strings;
+    // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
+    bool is_string(int64_t begin, int64_t end) const;
 };
-// As the file has them, without what was changed since. It may raise.
-void kw_pdf_read_places(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
-// The same after the file was read anew, where that is due: from then on it stays as it is. It may raise.
-void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
+// Of the file, without what was changed since. Where it is due, MuPDF reads the file anew for this, and not
+// later. `meanwhile` runs beside that, once more after such a reading, and raises nothing. It may raise
+// itself, also when a part of the file cannot be read.
+using kw_pdf_meanwhile = void (*)(fz_context *ctx, pdf_document *pdf, void *user);
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
+    kw_pdf_meanwhile meanwhile = nullptr, void *user = nullptr);
 
-// Whether a table has an object in two places: some programs take the first one, some the last. It may raise.
-bool kw_pdf_lists_twice(fz_context *ctx, pdf_document *pdf);
-// Whether some programs begin with another table than the last one. It may raise.
-bool kw_pdf_begins_twice(fz_context *ctx, pdf_document *pdf);
-// Whether some programs don't take the tables as they are written, and find other objects when they look for
-// them; `repaired`: nor does MuPDF. It may raise.
-bool kw_pdf_is_searched_otherwise(fz_context *ctx, pdf_document *pdf, bool repaired);
-// In the file, of the object or of the one that packs it; 0: nowhere.
-int64_t kw_pdf_place_of(fz_context *ctx, pdf_document *pdf, int number);
-// Whether programs that read the file anew from its first byte to its last find objects behind that place
-// which its tables pass over, or some there have entries that MuPDF takes for one. `other` is the same file,
-// opened once more for this. It may raise.
-bool kw_pdf_hides_objects(fz_context *ctx, pdf_document *pdf, pdf_document *other, int64_t from);
-
-// Whether the file can be read in one way only, whatever is appended to it. It may raise.
-bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf);
+// Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
+// length is wrong. It may raise.
+bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter = false);
 
 #endif

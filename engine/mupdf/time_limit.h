@@ -23,8 +23,8 @@ struct kwpw_memory_limit {
 kwpw_memory_limit kwpw_begin_memory_limit(); // operations within others share theirs
 void kwpw_end_memory_limit(kwpw_memory_limit before);
 
-// From now on this thread gets no memory once the seconds are over, or once it has taken more than any page
-// needs, and the cookie says "abort".
+// From now on this thread gets no memory once the seconds are over, once whoever waits for its work has it
+// stopped (fitz/progress.h), or once it has taken more than any page needs, and the cookie says "abort".
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
 bool kwpw_has_time_limit();

@@ -1,4 +1,5 @@
-// The beginning of a PDF file as a file of its own: the document before later programs appended something.
+// The beginning of a PDF file as a file of its own: the document before later programs appended
+// something (incremental updates).
 #ifndef ENGINE_PDF_BEGINNING_H
 #define ENGINE_PDF_BEGINNING_H
 

@@ -168,7 +168,13 @@ pdf_obj *kw_pdf_ensure_array(fz_context *ctx, pdf_obj *owner, pdf_obj *key)
 pdf_obj *kw_pdf_form_fields(fz_context *ctx, pdf_document *pdf)
 {
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
-    return kw_pdf_ensure_array(ctx, kw_pdf_ensure_dict(ctx, root, PDF_NAME(AcroForm)), PDF_NAME(Fields));
+    pdf_obj *form = pdf_dict_get(ctx, root, PDF_NAME(AcroForm));
+    if (!pdf_is_dict(
+            ctx, form)) { // an object of its own: signing programs put a second form beside another one
+        form = pdf_add_new_dict(ctx, pdf, 2);
+        pdf_dict_put_drop(ctx, root, PDF_NAME(AcroForm), form);
+    }
+    return kw_pdf_ensure_array(ctx, form, PDF_NAME(Fields));
 }
 
 pdf_obj *kw_pdf_copy_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field)

@@ -1,9 +1,12 @@
 #include "engine/pdf/lost_pages.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/pdf/leftover.h"
 
 #include <algorithm>
+#include <set>
+#include <vector>
 
 namespace {
 
@@ -98,17 +101,67 @@ void markBelow(fz_context *ctx, Marking *marking, pdf_obj *node, int depth)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+struct Reading {
+    std::vector<bool> used;
+    std::vector<int> open;
+    std::set<int64_t> lostPacks; // what these objects pack cannot be read
+    int64_t bytes = 0;
+};
+
+// MuPDF puts the length of a stream into its dictionary, also where that is the dictionary itself, and then
+// follows it for ever. Without one it looks for the stream's end.
+void mendLength(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *stream = pdf_get_xref_entry_no_null(ctx, pdf, number)->obj;
+    pdf_obj *length = pdf_dict_get(ctx, stream, PDF_NAME(Length));
+    if (pdf_is_indirect(ctx, length) && !pdf_is_int(ctx, length) && pdf_obj_num_is_stream(ctx, pdf, number))
+        pdf_dict_put_int(ctx, stream, PDF_NAME(Length), 0);
+}
+
+void readUsed(fz_context *ctx, pdf_document *pdf, int number, Reading *all)
+{
+    const pdf_xref_entry *const entry = pdf_get_xref_entry_no_null(ctx, pdf, number);
+    const int64_t pack = entry->type == 'o' ? entry->ofs : 0, begin = entry->type == 'n' ? entry->ofs : 0;
+    const bool isNew = !entry->obj;
+    if (all->lostPacks.count(pack))
+        return pdf_delete_object(ctx, pdf, number);
+    fz_try(ctx)
+    {
+        kw_pdf_follow(ctx, pdf_cache_object(ctx, pdf, number)->obj, 1, &all->used, &all->open);
+        mendLength(ctx, pdf, number);
+    }
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        pdf_delete_object(ctx, pdf, number);
+        if (pack)
+            all->lostPacks.insert(pack);
+    }
+    if (isNew && begin)
+        all->bytes += std::max<int64_t>(fz_tell(ctx, pdf->file) - begin, 0);
+}
+
 // MuPDF shows the document without an object that it cannot read, but refuses to write it.
 void forgetUnreadable(fz_context *ctx, pdf_document *pdf)
 {
-    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
-        fz_try(ctx) pdf_cache_object(ctx, pdf, number);
-        fz_catch(ctx)
-        {
-            fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
-            pdf_delete_object(ctx, pdf, number);
+    const int64_t most = 64
+        * std::max<int64_t>(pdf->file_size, 1 << 16); // objects may claim each other's bytes
+    const auto all = new Reading;
+    fz_try(ctx)
+    {
+        all->used.resize(size_t(pdf_xref_len(ctx, pdf)));
+        kw_pdf_follow(ctx, pdf_trailer(ctx, pdf), 1, &all->used, &all->open);
+        while (!all->open.empty()) {
+            const int number = all->open.back();
+            all->open.pop_back();
+            if (all->bytes > most)
+                ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，无法重新保存，请导出为新的文件");
+            readUsed(ctx, pdf, number, all);
         }
     }
+    fz_always(ctx) delete all;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 } // namespace

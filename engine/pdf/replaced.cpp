@@ -6,6 +6,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -16,35 +20,40 @@ bool isRenewed(fz_context *ctx, pdf_obj *key)
     return !strcmp(name, "M") || !strcmp(name, "ModDate") || !strcmp(name, own_annot_key);
 }
 
-bool hasString(fz_context *ctx, pdf_obj *now, pdf_obj *string)
+struct Comparison {
+    std::vector<pdf_obj *> open;     // parts of an object, still to be looked at
+    std::set<std::string_view> left; // words that are said now
+};
+
+// Calls `each(text)` until that answers true, and answers whether it did. Other objects speak for themselves.
+template <class Each>
+bool findWords(fz_context *ctx, pdf_obj *object, std::vector<pdf_obj *> *open, const Each &each)
 {
-    if (!pdf_is_array(ctx, now))
-        return pdf_is_string(ctx, now) && !pdf_objcmp(ctx, now, string);
-    for (int i = 0; i < pdf_array_len(ctx, now); ++i)
-        if (hasString(ctx, pdf_array_get(ctx, now, i), string))
+    for (open->assign(1, object); !open->empty();) {
+        pdf_obj *part = open->back();
+        open->pop_back();
+        if (pdf_is_indirect(ctx, part))
+            continue;
+        if (pdf_is_string(ctx, part) && each({ pdf_to_str_buf(ctx, part), pdf_to_str_len(ctx, part) }))
             return true;
+        for (int i = 0; i < pdf_dict_len(ctx, part); ++i)
+            if (!isRenewed(ctx, pdf_dict_get_key(ctx, part, i)))
+                open->push_back(pdf_dict_get_val(ctx, part, i));
+        for (int i = 0; i < pdf_array_len(ctx, part); ++i)
+            open->push_back(pdf_array_get(ctx, part, i));
+    }
     return false;
 }
 
-// What stands in other objects is looked at there.
-bool losesWords(fz_context *ctx, pdf_obj *before, pdf_obj *now, int depth = 0)
+bool losesWords(fz_context *ctx, pdf_obj *before, pdf_obj *now, Comparison *all)
 {
-    if (pdf_is_indirect(ctx, before) || depth == 64)
+    all->left.clear();
+    findWords(ctx, now, &all->open, [=](std::string_view text) {
+        all->left.insert(text);
         return false;
-    if (pdf_is_string(ctx, before))
-        return pdf_to_str_len(ctx, before) > 0 && !hasString(ctx, now, before);
-    for (int i = 0; pdf_is_array(ctx, before) && i < pdf_array_len(ctx, before); ++i) {
-        pdf_obj *part = pdf_array_get(ctx, before, i);
-        if (losesWords(ctx, part, pdf_is_string(ctx, part) ? now : pdf_array_get(ctx, now, i), depth + 1))
-            return true;
-    }
-    for (int i = 0; pdf_is_dict(ctx, before) && i < pdf_dict_len(ctx, before); ++i) {
-        pdf_obj *key = pdf_dict_get_key(ctx, before, i);
-        if (!isRenewed(ctx, key)
-            && losesWords(ctx, pdf_dict_get_val(ctx, before, i), pdf_dict_get(ctx, now, key), depth + 1))
-            return true;
-    }
-    return false;
+    });
+    return findWords(ctx, before, &all->open,
+        [=](std::string_view text) { return !text.empty() && !all->left.count(text); });
 }
 
 // Finds what the changed objects and the trailer lead to, from the number `first` on.
@@ -67,33 +76,57 @@ void findUsed(fz_context *ctx, pdf_document *pdf, int first, std::vector<bool> *
     }
 }
 
+void swapTypes(fz_context *ctx, pdf_document *pdf, const std::vector<int> &numbers, std::vector<char> *types)
+{
+    for (size_t i = 0; i < numbers.size(); ++i)
+        std::swap(pdf_get_incremental_xref_entry(ctx, pdf, numbers[i])->type, (*types)[i]);
+}
+
 } // namespace
 
 bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf)
 {
-    const int stored = kw_pdf_stored_length(pdf);
-    for (int number = 1; number < stored; ++number)
-        if (pdf_xref_is_incremental(ctx, pdf, number)
-            && losesWords(
-                ctx, kw_pdf_stored_object(ctx, pdf, number), pdf_get_xref_entry(ctx, pdf, number)->obj))
-            return true;
-    return false;
+    const auto all = new Comparison;
+    int stored = kw_pdf_stored_length(pdf);
+    bool less = false;
+    fz_var(stored);
+    fz_var(less);
+    fz_try(ctx)
+    {
+        for (int number = 1; number < stored && !less; ++number)
+            less = pdf_xref_is_incremental(ctx, pdf, number)
+                && losesWords(ctx, kw_pdf_stored_object(ctx, pdf, number),
+                    pdf_get_xref_entry(ctx, pdf, number)->obj, all);
+    }
+    fz_always(ctx) delete all;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return less;
 }
 
-void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out)
+void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, int first,
+    const std::vector<int> *same)
 {
-    const int first = kw_pdf_stored_length(pdf), end = std::max(first, pdf_xref_len(ctx, pdf));
+    const int end = std::max(first, pdf_xref_len(ctx, pdf));
     auto *added = new std::vector<bool>(size_t(end - first)), *used = new std::vector<bool>;
     auto *open = new std::vector<int>;
+    auto *types = new std::vector<char>(same->size());
     fz_try(ctx)
     {
         findUsed(ctx, pdf, first, added, open);
         used->assign(size_t(first), true);
         used->insert(used->end(), added->begin(), added->end());
-        kw_pdf_append_changes(ctx, pdf, out, pdf->startxref, used);
+        swapTypes(ctx, pdf, *same, types); // no entry in the new table
+        bool any = same->empty();
+        for (int number = 1; number < end && !any; ++number)
+            any = (*used)[size_t(number)] && pdf_xref_is_incremental(ctx, pdf, number);
+        if (any)
+            kw_pdf_append_changes(ctx, pdf, out, table, used);
     }
     fz_always(ctx)
     {
+        if (!used->empty())
+            swapTypes(ctx, pdf, *same, types);
+        delete types;
         delete added;
         delete used;
         delete open;

@@ -1,4 +1,5 @@
-// Earlier states of a PDF document, which its file still has before what later programs appended.
+// Earlier states of a PDF document, which its file still has before what later programs appended (incremental
+// updates).
 #ifndef ENGINE_PDF_REVISIONS_H
 #define ENGINE_PDF_REVISIONS_H
 

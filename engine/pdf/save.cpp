@@ -11,7 +11,9 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/replaced.h"
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace {
 
@@ -21,10 +23,68 @@ void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
     kw_pdf_copy_bytes(ctx, pdf, out, 0, fz_tell(ctx, pdf->file));
 }
 
-void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
+struct SignedParts {
+    int count;    // of signatures
+    int64_t last; // where the last of them ends
+};
+
+void findSigned(fz_context *ctx, pdf_obj *field, void *found, pdf_obj **type)
 {
-    if (pdf_name_eq(ctx, type[0], PDF_NAME(Sig)) && pdf_dict_get(ctx, field, PDF_NAME(V)))
-        ++*static_cast<int *>(count);
+    pdf_obj *value = pdf_dict_get(ctx, field, PDF_NAME(V)),
+            *range = pdf_dict_get(ctx, value, PDF_NAME(ByteRange));
+    if (!pdf_name_eq(ctx, type[0], PDF_NAME(Sig)) || !value)
+        return;
+    const auto parts = static_cast<SignedParts *>(found);
+    ++parts->count;
+    parts->last = std::max(parts->last,
+        pdf_to_int64(ctx, pdf_array_get(ctx, range, 2)) + pdf_to_int64(ctx, pdf_array_get(ctx, range, 3)));
+}
+
+SignedParts findSigned(fz_context *ctx, pdf_document *pdf)
+{
+    SignedParts found = {};
+    pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
+    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), findSigned, nullptr, &found, names, type);
+    return found;
+}
+
+// Where the last signature ends, also when the form no longer lists it; 0 without one.
+int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf)
+{
+    SignedParts found = findSigned(ctx, pdf);
+    const int count = found.last > 0 && found.last < pdf->file_size ? pdf_count_pages(ctx, pdf) : 0;
+    for (int page = 0; page < count; ++page) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+            pdf_obj *annot = pdf_array_get(ctx, annots, i),
+                    *type = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT));
+            findSigned(ctx, annot, &found, &type);
+        }
+    }
+    return found.last;
+}
+
+// Behind the last signature nothing needs its old bytes: what was taken away there must not come to light
+// when somebody cuts the file at an earlier end.
+void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
+{
+    const int64_t end = lastSignedEnd(ctx, pdf);
+    int first = kw_pdf_stored_length(pdf);
+    const auto same = new std::vector<int>;
+    fz_try(ctx)
+    {
+        const int64_t table = end > 0 && end <= pdf->file_size
+            ? kw_pdf_change_since(ctx, pdf, end, &first, same)
+            : 0;
+        if (table)
+            kw_pdf_copy_bytes(ctx, pdf, out, 0, end);
+        else
+            copyOriginal(ctx, pdf, out);
+        kw_pdf_append_used(ctx, pdf, out, table ? table : pdf->startxref, first, same);
+    }
+    fz_always(ctx) delete same;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // What is granted, once more under the document's key: readers compare it with what stands there in plain.
@@ -103,11 +163,6 @@ void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber
     kw_pdf_write_anew(ctx, pdf, out, &options);
 }
 
-void writeWhole(fz_context *ctx, fz_output *out, void *pdf)
-{
-    writeAnew(ctx, static_cast<pdf_document *>(pdf), out, false);
-}
-
 void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
@@ -116,10 +171,8 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         kw_pdf_delete_for_good(ctx, pdf);
     if (kw_pdf_is_redacted(pdf)) // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
-    if (pdf->file && kw_pdf_can_append(ctx, pdf)) {
-        copyOriginal(ctx, pdf, out);
-        return kw_pdf_append_used(ctx, pdf, out);
-    }
+    if (pdf->file && kw_pdf_can_append(ctx, pdf))
+        return append(ctx, pdf, out);
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
     if (!pdf->file || !kw_pdf_write_leftover(ctx, pdf, out))
@@ -132,15 +185,37 @@ void checkSteady(fz_context *ctx, const pdf_document *pdf)
         ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
 }
 
+// With what the document's file holds, or not at all.
+template <class Write> void writeReadable(fz_context *ctx, const pdf_document *pdf, const Write &steps)
+{
+    const char *const reason = "文件的一部分现在无法读取，未能保存。请检查文件所在的磁盘或网络，然后重试";
+    const int before = kw_count_failures(pdf->file);
+    fz_try(ctx) steps();
+    fz_catch(ctx)
+    {
+        if (kw_count_failures(pdf->file) == before && fz_caught(ctx) != FZ_ERROR_TRYLATER)
+            fz_rethrow(ctx);
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "%s", reason);
+    }
+    if (kw_count_failures(pdf->file) != before)
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "%s", reason);
+}
+
 void write(fz_context *ctx, fz_output *out, void *user)
 {
     const auto pdf = static_cast<pdf_document *>(user);
     checkSteady(ctx, pdf);
     if (!kw_pdf_is_mixed_up(pdf))
-        writeDocument(ctx, pdf, out);
+        writeReadable(ctx, pdf, [=] { writeDocument(ctx, pdf, out); });
     if (kw_pdf_is_mixed_up(pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，请重新打开后再修改");
     checkSteady(ctx, pdf); // else the copied bytes may be those of two files
+}
+
+void writeWhole(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto pdf = static_cast<pdf_document *>(user);
+    writeReadable(ctx, pdf, [=] { writeAnew(ctx, pdf, out, false); });
 }
 
 void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
@@ -151,14 +226,7 @@ void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
 
 } // namespace
 
-bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf)
-{
-    int count = 0;
-    pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
-    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), countSigned, nullptr, &count, names, type);
-    return count > 0;
-}
+bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf) { return findSigned(ctx, pdf).count > 0; }
 
 bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
 {

@@ -1,4 +1,5 @@
-// Writing a changed PDF document. The document in memory stays as it is and may be changed and written again.
+// Writing a changed PDF document, as an incremental update or anew. The document in memory stays as it is and
+// may be changed and written again.
 #ifndef ENGINE_PDF_SAVE_H
 #define ENGINE_PDF_SAVE_H
 
@@ -6,8 +7,8 @@
 
 bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf);
 
-// For what is taken out of the document and must not stay in its file. False: there it stays, for signatures
-// need the old bytes.
+// For what is taken out of the document and must not stay in its file. False: signatures need the old bytes
+// up to the end of the last one, and only what came behind that goes.
 bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
 
 // Over the file or into a new one. Changes stand behind the old bytes, which is quick and leaves what was

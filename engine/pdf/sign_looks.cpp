@@ -215,6 +215,48 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
     return look;
 }
 
+// How much ink the seal's picture has.
+double inkOf(fz_context *ctx, fz_image *picture)
+{
+    fz_pixmap *const seal = kw_new_paper(ctx, int(kw_alike_side), int(kw_alike_side));
+    double ink = 0;
+    fz_var(ink);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
+            fz_fill_image(
+                ctx, device, picture, fz_scale(kw_alike_side, kw_alike_side), 1, fz_default_color_params);
+        });
+        ink = kw_ink(seal);
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, seal);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return ink;
+}
+
+// Whether a picture on the page passes for the seal, under a stroke or two of it.
+bool isOutweighed(fz_context *ctx, pdf_page *page, pdf_annot *widget, double ink)
+{
+    if (ink >= kw_dense_seal)
+        return false;
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
+    fz_pixmap *const below = kw_new_paper(ctx, width, height);
+    bool outweighed = false;
+    fz_var(outweighed);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, below, [&](fz_device *device) {
+            pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+            pdf_run_page_annots(ctx, page, device, matrix, nullptr);
+        });
+        outweighed = kw_coloured_ink(below) > ink;
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, below);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return outweighed;
+}
+
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
 
 // Other fields may lie over the seal, with another picture.
@@ -381,51 +423,52 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
     return picture;
 }
 
-} // namespace
-
-bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal)
+bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const ses_seal &seal)
 {
     Look compared;
-    ses_seal read;
-    if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
-        return true;
-    const ses_seal *known = &read;
-    fz_image *picture = nullptr;
+    fz_image *picture = pictureOf(ctx, seal);
     bool shows = true;
-    fz_var(picture);
     fz_var(shows);
     fz_try(ctx)
     {
-        picture = pictureOf(ctx, *known);
-        const float ratio = known->width > 0 && known->height > 0 ? float(known->width) / float(known->height)
-                                                                  : float(picture->w) / float(picture->h);
-        forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
-            shows = false; // so it stays if this cannot be drawn: other programs may show something
+        const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
+                                                              : float(picture->w) / float(picture->h);
+        const double ink = inkOf(ctx, picture);
+        forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
-            if (!look.known || !isSame(look, compared)) {
-                compared = look;
-                if (!showsPicture(ctx, widget, picture, ratio))
-                    return false;
-            }
-            return shows = !isCovered(ctx, widget);
+            const bool isNew = !look.known || !isSame(look, compared);
+            compared = look;
+            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget)
+                && !isOutweighed(ctx, page, widget, ink);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);
-    fz_catch(ctx) fz_warn(ctx, "cannot compare a seal with its picture: %s", fz_caught_message(ctx));
+    fz_catch(ctx) fz_rethrow(ctx);
     return shows;
 }
 
-int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)
+} // namespace
+
+kw_finding<bool> kw_pdf_shows_seal(
+    fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal)
+{
+    ses_seal read;
+    if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
+        return { true, nullptr };
+    return kw_find_out(
+        ctx, "what a signature shows", false, [&] { return showsOnly(ctx, pdf, signature, read); });
+}
+
+kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)
 {
     int found = 0;
-    fz_var(found);
-    fz_try(ctx) forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int number, pdf_annot *widget) {
-        found = number; // the same here
-        found = hidesContent(ctx, page, widget) ? number : 0;
-        return found == 0;
+    return kw_find_out(ctx, "what a signature hides", 0, [&] {
+        forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int number, pdf_annot *widget) {
+            found = hidesContent(ctx, page, widget) ? number : 0;
+            return found == 0;
+        });
+        return found;
     });
-    fz_catch(ctx) fz_warn(ctx, "cannot see what a signature hides: %s", fz_caught_message(ctx));
-    return found;
 }
 
 bool kw_pdf_is_covered_by(

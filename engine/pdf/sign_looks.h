@@ -3,13 +3,15 @@
 #define ENGINE_PDF_SIGN_LOOKS_H
 
 #include "engine/pdf/sign_records.h"
+#include "engine/records/find_out.h"
 
-// Whether everything that the signature shows is a picture of its seal, or a part of it. Also true when that
-// cannot be told, and when it shows nothing.
-bool kw_pdf_shows_seal(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal);
+// Whether everything that the signature shows is a picture of its seal, or a part of it. Also true when it
+// shows nothing.
+kw_finding<bool> kw_pdf_shows_seal(
+    fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal);
 // The first page (from 1) where the signature's picture hides what lies below; 0 when there is none. As ink
 // it hides nothing.
-int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature);
+kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature);
 // Whether these annotations or fields, by object number, lie over what the page shows otherwise; with
 // another state of the document, over what can be seen in that. The page counts from 0. It may raise.
 bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots,

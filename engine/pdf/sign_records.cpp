@@ -284,7 +284,12 @@ static void removeFrom(fz_context *ctx, pdf_obj *list, int id)
 void kw_pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id)
 {
     const int count = pdf_count_pages(ctx, pdf);
-    for (int i = 0; i < count; ++i)
-        removeFrom(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, i), PDF_NAME(Annots)), id);
+    for (int i = 0; i < count; ++i) {
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i), *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+        const int before = pdf_array_len(ctx, annots);
+        removeFrom(ctx, annots, id);
+        if (before && !pdf_array_len(ctx, annots)) // as it was before the seal
+            pdf_dict_del(ctx, page, PDF_NAME(Annots));
+    }
     removeFrom(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields"), id);
 }

@@ -1,4 +1,4 @@
-// What the signatures of a PDF document let others do with it afterwards.
+// What the signatures of a PDF document let others do with it afterwards (DocMDP, FieldMDP).
 #ifndef ENGINE_PDF_SIGN_RIGHTS_H
 #define ENGINE_PDF_SIGN_RIGHTS_H
 

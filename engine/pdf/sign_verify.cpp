@@ -4,16 +4,20 @@
 #include "crypto/ses.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/steady_file.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/two_faces.h"
+#include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <cstring>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -25,6 +29,11 @@ struct kw_pdf_checked_value {
     kw_pdf_value_info info;
     int code;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
+    // How the document differs from what was signed, and the later signatures that show something; `edited`:
+    // as it was changed here meanwhile.
+    bool compared = false, edited = false;
+    kw_finding<int> changes = { 0, "签章过多" };
+    std::vector<int> later = {};
 };
 
 struct kw_pdf_digesting {
@@ -37,6 +46,7 @@ struct kw_pdf_digesting {
 struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
+    const char *untold; // why nobody can tell how others read the file; else null
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -102,7 +112,7 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values 
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
-        && checked->places.count_readers(range[1], range[2]) <= 1;
+        && checked->places.is_string(range[1], range[2]);
 }
 
 std::string methodName(const kw_pdf_value_info &info)
@@ -160,59 +170,115 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return known->second.code;
 }
 
-// Whoever signs later answers for his picture, but not for what it hides.
-int findHiddenPage(
+// Whoever signs later answers for his picture, but not for what it hides. Of these signatures, which are in
+// order.
+kw_finding<int> findHiddenPage(
     fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
 {
     for (ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         const auto known = checked->by_id.find(signature->id);
-        if (known == checked->by_id.end()
-            || std::find(later.begin(), later.end(), signature->id) == later.end())
+        if (known == checked->by_id.end() || !std::binary_search(later.begin(), later.end(), signature->id))
             continue;
-        if (known->second.hidden_page < 0)
-            known->second.hidden_page = kw_pdf_hides_content(ctx, pdf, signature);
+        if (known->second.hidden_page < 0) {
+            const kw_finding<int> page = kw_pdf_hides_content(ctx, pdf, signature);
+            if (page.untold)
+                return page;
+            known->second.hidden_page = page.value;
+        }
         if (known->second.hidden_page > 0)
-            return known->second.hidden_page;
+            return { known->second.hidden_page, nullptr };
     }
-    return 0;
+    return { 0, nullptr };
 }
 
-// How far good signatures and timestamps reach, of which the last one is listed last. Those that show nothing
-// don't count among the changes.
-int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int64_t end)
+bool isForeign(int code) { return code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY; }
+
+// Later signatures are asked for what they have found themselves.
+void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
+    kw_pdf_checked_values *checked, int id, kw_pdf_checked_value *own)
 {
-    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
-    for (auto signature = all.rbegin(); signature != all.rend(); ++signature) {
-        kw_pdf_signature_value value;
-        kw_pdf_value_info info;
-        if (!kw_pdf_read_signature_value(ctx, pdf, (*signature)->id, &value))
-            continue;
-        if (value.end() <= end)
-            return end;
-        if (checkValue(ctx, pdf, checked, (*signature)->id, value, &info) == 0)
-            return value.end();
-    }
-    return end;
+    const char *untold = nullptr;
+    own->later.clear();
+    const kw_pdf_value_judge judge = [&](int other) -> int64_t {
+        const auto known = checked->by_id.find(other);
+        if (known == checked->by_id.end() || !known->second.compared
+            || (known->second.changes.value & PDF_PAGES_CHANGED))
+            return 0;
+        untold = untold ? untold : known->second.changes.untold;
+        own->later.push_back(other);
+        return known->second.value.end();
+    };
+    own->changes = kw_find_out(ctx, "what was changed since a signature", 0,
+        [&] { return kw_pdf_changed_since(ctx, pdf, password, id, own->value.end(), judge); });
+    own->changes.untold = own->changes.untold ? own->changes.untold : untold;
+    own->compared = true;
+    std::sort(own->later.begin(), own->later.end());
 }
 
-// Whoever signs a form that its author has opened to others knows that they go on filling it in.
-bool isOpenForm(
-    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
+// Compares the signature and those after it, the latest first: each is asked by all before it.
+void compareFrom(fz_context *ctx, pdf_document *pdf, const char *password, kw_pdf_checked_values *checked,
+    int id, int64_t from)
 {
+    const bool edited = pdf_has_unsaved_changes(ctx, pdf);
+    std::vector<std::pair<int64_t, int>> ends;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
         kw_pdf_value_info info;
-        bool opens = false;
-        fz_var(opens);
-        fz_try(ctx) opens = kw_pdf_opens_form(ctx, pdf, signature->id);
-        fz_catch(ctx) fz_warn(ctx, "cannot read a signature's rights: %s", fz_caught_message(ctx));
-        if (opens && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() < end
-            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0 && !info.weak_digest
-            && provider->trusts(
-                info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr))))
-            return true;
+        if ((edited || !checked->by_id.count(signature->id))
+            && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() >= from)
+            checkValue(ctx, pdf, checked, signature->id, value, &info);
+        const auto known = checked->by_id.find(signature->id);
+        if (known != checked->by_id.end() && known->second.value.end() >= from
+            && (known->second.code == 0 || isForeign(known->second.code)))
+            ends.emplace_back(known->second.value.end(), signature->id);
     }
-    return false;
+    // MuPDF looks for each object of the document in one revision after the other.
+    const int64_t objects = std::max(pdf_xref_len(ctx, pdf), 1),
+                  most = std::clamp<int64_t>(40000000 / (objects * pdf->num_xref_sections), 4, 200);
+    std::sort(ends.rbegin(), ends.rend());
+    ends.resize(std::min(ends.size(), size_t(most)));
+    for (const auto &[end, other] : ends) {
+        kw_pdf_checked_value &one = checked->by_id[other];
+        if (one.compared && !one.edited && !(edited && other == id))
+            continue;
+        compareWithSigned(ctx, pdf, password, checked, other, &one);
+        one.edited = edited;
+    }
+}
+
+// How far good signatures and timestamps reach.
+int64_t signedEnd(const kw_pdf_checked_values *checked)
+{
+    int64_t end = 0;
+    for (const auto &each : checked->by_id)
+        end = each.second.code == 0 ? std::max(end, each.second.value.end()) : end;
+    return end;
+}
+
+// Somebody whom nobody here knows, or who has signed in a way that is not understood here: what he shows on
+// the pages could be anything.
+bool isStranger(const kw_pdf_checked_value &signature, ofd_provider *provider)
+{
+    const kw_pdf_value_info &info = signature.info;
+    return isForeign(signature.code) || info.weak_digest
+        || !provider->trusts(info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr)));
+}
+
+// Whoever signs a form that its author has opened to others knows that they go on filling it in. Only the
+// first signature is an author's (12.8.2.2).
+bool isOpenForm(
+    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
+{
+    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
+    const int first = all.empty() ? 0 : all.front()->id;
+    const bool opens = first && kw_find_out(ctx, "a signature's rights", false, [&] {
+        return kw_pdf_opens_form(ctx, pdf, first);
+    }).value;
+    kw_pdf_signature_value value;
+    kw_pdf_value_info info;
+    return opens && kw_pdf_read_signature_value(ctx, pdf, first, &value) && value.end() < end
+        && checkValue(ctx, pdf, checked, first, value, &info) == 0
+        && !isStranger(checked->by_id[first], provider);
 }
 
 // What was done since, for the user; empty when it leaves no doubt.
@@ -223,6 +289,10 @@ std::string doubtAbout(int changes, bool strangers)
         return "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
     if (changes & PDF_CHANGED_OTHERWISE)
         return "签章有效，但之后文档有其他改动，所显示的内容可能与签章时不同。";
+    if (changes & PDF_ATTACHED)
+        return "签章有效，但之后添加了附件，附件不受该签章保护。"
+            + std::string(changes & PDF_COMMENTED ? "签章之后还添加了批注，批注可能遮盖原文。" : "")
+            + (filled ? "签章之后填写了表单。" : "");
     if (changes & PDF_COMMENTED)
         return "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。"
             + std::string(filled ? "签章之后填写了表单。" : "");
@@ -230,58 +300,33 @@ std::string doubtAbout(int changes, bool strangers)
 }
 
 // 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when others have changed something since that the signer does not
-// answer for, or have signed in a way that is not understood here: what they show on the pages could be
-// anything. -1 when it cannot be told. The verdict has the words for doubts.
-int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end, std::vector<int> *later)
+// answer for, or nobody can tell. The verdict has the words for that.
+int judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked,
+    ofd_signature *signature)
 {
-    bool strangers = false;
-    const kw_pdf_value_judge judge = [&](int other) -> int64_t {
-        kw_pdf_signature_value value;
-        kw_pdf_value_info info;
-        // A value that ends no later is none of a later signature; that saves its digest.
-        if (!kw_pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
-            return 0;
-        const int code = checkValue(ctx, pdf, checked, other, value, &info);
-        const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
-        if (code && !foreign)
-            return 0;
-        strangers = strangers || foreign || info.weak_digest
-            || !provider->trusts(
-                info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr)));
-        later->push_back(other);
-        return value.end();
-    };
-    int changes = -1;
-    fz_var(changes);
-    fz_try(ctx) changes = kw_pdf_changed_since(ctx, pdf, password, signature->id, end, judge);
-    fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
-    signature->open_parts = lastSignedEnd(ctx, pdf, checked, end) < pdf->file_size ? KWPW_OPEN_LATER_STATE
-                                                                                   : 0;
-    if (changes < 0) {
-        signature->verdict = "无法确定签章之后文档是否被修改";
-        return -1;
-    }
-    if (changes & PDF_PAGES_CHANGED)
+    const kw_pdf_checked_value &own = checked->by_id[signature->id];
+    int changes = own.changes.value;
+    signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
+    if (changes & PDF_PAGES_CHANGED) {
+        if (changes & PDF_ATTACHED)
+            signature->verdict = "签章之后文档的附件被更换或删除。";
         return KWPW_PAGES_CHANGED;
+    }
+    if (own.changes.untold) {
+        signature->verdict = kw_untold_text(own.changes.untold, "签章之后文档是否被修改");
+        return PARTLY_COVERED;
+    }
     // Who repairs a file in his own way may find other objects in what nobody has signed.
     if (pdf->repair_attempted && signature->open_parts)
         changes |= PDF_CHANGED_OTHERWISE;
     if (changes & PDF_FILLED_IN) {
         signature->open_parts |= KWPW_OPEN_FORM;
-        changes |= isOpenForm(ctx, pdf, provider, checked, end) ? PDF_CERTIFIED : 0;
+        changes |= isOpenForm(ctx, pdf, provider, checked, own.value.end()) ? PDF_CERTIFIED : 0;
     }
+    const bool strangers = std::any_of(own.later.begin(), own.later.end(),
+        [&](int other) { return isStranger(checked->by_id[other], provider); });
     signature->verdict = doubtAbout(changes, strangers);
     return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
-}
-
-bool hasTwoFaces(fz_context *ctx, pdf_document *pdf)
-{
-    int page = 0;
-    fz_var(page);
-    fz_try(ctx) page = kw_pdf_find_two_faced_page(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "cannot tell what is printed: %s", fz_caught_message(ctx));
-    return page > 0;
 }
 
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say. It does not
@@ -314,40 +359,39 @@ void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &inf
     signature->seal.method = methodName(info);
 }
 
-// Whether the pages say what a signature with a good value has signed. The verdict has the words for doubts.
-int judgePages(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, ofd_signature *signature, int64_t end)
+// Whether the pages say what a signature with a good value has signed: 0, or a doubt in the words of the
+// verdict.
+int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, ofd_signature *signature)
 {
-    std::vector<int> later;
-    const int changed = changesSince(ctx, pdf, password, provider, checked, signature, end, &later);
-    if (changed)
-        return changed < 0 ? int(SES_BAD_SIGNATURE) : changed;
-    if (const int hidden = findHiddenPage(ctx, pdf, checked, later))
-        signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden) + " 页的内容。";
+    const kw_finding<int> hidden = findHiddenPage(ctx, pdf, checked, checked->by_id[signature->id].later);
+    if (hidden.value)
+        signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden.value)
+            + " 页的内容。";
+    else if (hidden.untold)
+        signature->verdict = kw_untold_text(hidden.untold, "之后的签章是否遮盖文档内容");
     else if (checked->places.ambiguous)
         signature->verdict = ofd_verify_text(OTHER_READING);
-    else if (hasTwoFaces(ctx, pdf))
-        signature->verdict = ofd_verify_text(TWO_FACED);
-    else
-        return 0;
-    return PARTLY_COVERED;
+    else if (checked->untold)
+        signature->verdict = kw_untold_text(checked->untold, "文件是否只有一种读法");
+    else {
+        const kw_finding<int> page = kw_find_out(
+            ctx, "what is printed", 0, [&] { return kw_pdf_find_two_faced_page(ctx, pdf); });
+        signature->verdict = page.value ? ofd_verify_text(TWO_FACED)
+            : page.untold ? kw_untold_text(page.untold, "打印的内容与屏幕上显示的是否相同")
+                          : "";
+    }
+    return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
 }
 
 // When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
-// trusted one.
-int64_t stampedSince(
-    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked, int64_t end)
+// trusted one. All later ones were checked.
+int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checked, int64_t end)
 {
     int64_t first = 0;
-    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
-        kw_pdf_signature_value value;
-        kw_pdf_value_info info;
-        if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() > end
-            && value.sub_filter == "ETSI.RFC3161"
-            && checkValue(ctx, pdf, checked, signature->id, value, &info) == 0
-            && ofd_judge_timestamp(provider, info.timestamp_state, info.timestamp) == 0)
-            first = first ? std::min(first, info.time) : info.time;
-    }
+    for (const auto &[id, one] : checked->by_id)
+        if (one.code == 0 && one.value.end() > end && one.value.sub_filter == "ETSI.RFC3161"
+            && ofd_judge_timestamp(provider, one.info.timestamp_state, one.info.timestamp) == 0)
+            first = first ? std::min(first, one.info.time) : one.info.time;
     return first;
 }
 
@@ -399,50 +443,47 @@ int64_t firstSignedEnd(fz_context *ctx, pdf_document *pdf)
     return first;
 }
 
-bool hidesObjects(fz_context *ctx, pdf_document *pdf, const std::string &password)
+// Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
+// rights are kept under the true one (ISO 32000-2, 7.6.4.4.12).
+bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
 {
-    const int64_t first = firstSignedEnd(ctx, pdf);
-    if (first >= pdf->file_size || pdf->repair_attempted)
+    pdf_crypt *crypt = kw_pdf_crypt(pdf);
+    if (!crypt || pdf_crypt_revision(ctx, crypt) < 5)
         return false;
-    pdf_document *other = nullptr;
-    bool hides = true; // as long as nobody knows
-    fz_var(other);
-    fz_var(hides);
-    fz_try(ctx)
-    {
-        other = kw_pdf_open_beginning(ctx, pdf->file, pdf->file_size, password.c_str());
-        hides = kw_pdf_hides_objects(ctx, pdf, other, first);
-    }
-    fz_always(ctx) pdf_drop_document(ctx, other);
-    fz_catch(ctx) fz_warn(ctx, "cannot read the file anew: %s", fz_caught_message(ctx));
-    return hides;
+    pdf_obj *protection = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Encrypt)), *own = nullptr;
+    if (const int number = pdf_to_num(ctx, protection)) // its strings are not encrypted
+        own = pdf_load_unencrypted_object(ctx, pdf, number);
+    protection = own ? own : protection; // packed ones never are
+    size_t length = 0;
+    const char *sealed = pdf_to_string(ctx, pdf_dict_get(ctx, protection, PDF_NAME(Perms)), &length);
+    unsigned char plain[16] = {}, start[16] = {};
+    fz_aes aes;
+    if (length >= sizeof plain && !fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, crypt), 256))
+        fz_aes_crypt_cbc(&aes, FZ_AES_DECRYPT, sizeof plain, start,
+            reinterpret_cast<const unsigned char *>(sealed), plain);
+    pdf_drop_obj(ctx, own);
+    const unsigned rights = plain[0] | plain[1] << 8 | plain[2] << 16 | unsigned(plain[3]) << 24;
+    return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-bool endsEarly(fz_context *ctx, pdf_document *pdf)
+void checkDrawings(fz_context *ctx, pdf_document *pdf, void *early)
 {
-    bool ends = true; // as long as nobody knows
-    fz_var(ends);
-    fz_try(ctx) ends = kw_pdf_ends_drawings_early(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "cannot read the drawings: %s", fz_caught_message(ctx));
-    return ends;
+    *static_cast<kw_finding<bool> *>(early) = kw_find_out(
+        ctx, "how drawings end", false, [&] { return kw_pdf_ends_drawings_early(ctx, pdf); });
 }
 
-// Where nothing is known of a file, no signature in it is good.
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::string &password)
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
-    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {} };
-    fz_try(ctx)
-    {
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {} };
+    kw_finding<bool> early = { false, nullptr };
+    const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places);
-        checked->places.ambiguous = checked->places.ambiguous || hidesObjects(ctx, pdf, password)
-            || endsEarly(ctx, pdf);
-    }
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot read the file's objects: %s", fz_caught_message(ctx));
-        checked->places.stretches.assign(2, { 0, INT64_MAX });
-    }
+            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &early);
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || early.value
+            || checked->places.passed_over > firstSignedEnd(ctx, pdf);
+    });
+    checked->places.ambiguous = found.value;
+    checked->untold = found.untold ? found.untold : early.untold;
     return checked;
 }
 
@@ -451,7 +492,7 @@ class DigestBeside {
 public:
     DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
     {
-        const int64_t least = 1 << 20,
+        const int64_t least = 1 << 17,
                       most = 16 << 20; // for a larger one nobody waits with the document locked
         kw_pdf_signature_value value;
         if (!pdf->file || pdf->file_size < least || pdf->file_size > most
@@ -460,7 +501,12 @@ public:
             return;
         work = { id, pdf->file, { value, {}, 0 }, false };
         try {
-            helper = std::thread(kw_pdf_digest, &work);
+            helper = std::thread([this] {
+                try {
+                    kw_pdf_digest(&work);
+                } catch (const std::bad_alloc &) { // it is not done
+                }
+            });
         } catch (const std::system_error &) { // there are no more threads
         }
     }
@@ -486,27 +532,26 @@ private:
     std::thread helper;
 };
 
-void fitValues(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
     DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf, password);
+    *checked = newValues(ctx, pdf);
     digest.keep(ctx, pdf, *checked);
 }
 
 } // namespace
 
 kw_pdf_digesting *kw_pdf_begin_digesting(
-    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, kw_pdf_checked_values **checked)
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return nullptr;
-    fitValues(ctx, pdf, password, id, checked);
+    fitValues(ctx, pdf, id, checked);
     const auto known = (*checked)->by_id.find(id);
     if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
         || !coversFile(ctx, pdf, *checked, value))
@@ -548,7 +593,7 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    fitValues(ctx, pdf, password, signature->id, checked);
+    fitValues(ctx, pdf, signature->id, checked);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
@@ -563,20 +608,22 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     } else {
         signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
-    const int64_t since = code == 0 ? stampedSince(ctx, pdf, provider, *checked, value.end()) : 0;
+    if (code == 0 || code == SES_UNSUPPORTED)
+        compareFrom(ctx, pdf, password.c_str(), *checked, signature->id, value.end());
+    const int64_t since = code == 0 ? stampedSince(provider, *checked, value.end()) : 0;
     const int maker = code == 0 ? checkMaker(provider, value.contents, since) : 0;
     const std::string against = provider->message;
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
-    if (code == SES_UNSUPPORTED
-        && coversFile(ctx, pdf, *checked, value)) { // what was added since shows all the same
-        std::vector<int> later;
-        const int changed = changesSince(
-            ctx, pdf, password.c_str(), provider, *checked, signature, value.end(), &later);
+    if (code == SES_UNSUPPORTED) { // what was added since shows all the same
+        const int changed = judgeChanges(ctx, pdf, provider, *checked, signature);
         code = changed == KWPW_PAGES_CHANGED ? changed : code;
-        signature->verdict.clear();
+        if (!changed || code != changed)
+            signature->verdict.clear();
     }
-    if (code == 0)
-        code = judgePages(ctx, pdf, password.c_str(), provider, *checked, signature, value.end());
+    if (code == 0) {
+        code = judgeChanges(ctx, pdf, provider, *checked, signature);
+        code = code ? code : judgePages(ctx, pdf, *checked, signature);
+    }
     const bool isOpen = maker == SIGN_UNKNOWN_SIGNER || maker == SIGN_IN_DOUBT;
     if (maker && !isOpen
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
@@ -604,12 +651,19 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (code == 0 && info.is_timestamp)
         signature->verdict = "文档时间戳有效，此后文档未被修改。";
+    if (code == SIGN_UNKNOWN_SIGNER && info.is_timestamp) { // that says nothing of who signed
+        signature->verdict = "文档时间戳之后文档未被修改，但本机不认识签发该时间戳的机构，无法确认其时间。";
+        code = PARTLY_COVERED;
+    }
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
     const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
-    if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
+    const kw_finding<bool> shown = ofd_is_wrong(code) ? kw_finding<bool>{ true, nullptr }
+                                                      : kw_pdf_shows_seal(ctx, pdf, signature, files.seal);
+    if (!shown.value) {
         const std::string words = signature->verdict;
-        signature->verdict = ofd_verify_text(OTHER_PICTURE);
+        signature->verdict = shown.untold ? kw_untold_text(shown.untold, "页面上的图案是否为这枚印章的图样")
+                                          : ofd_verify_text(OTHER_PICTURE);
         if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
             signature->verdict += ofd_signer_doubt_too(code, words);
         code = OTHER_PICTURE;

@@ -4,8 +4,6 @@
 
 #include "engine/pdf/sign_records.h"
 
-#include <functional>
-
 // The values that were found good or wrong in a file: each signature asks for all that come after it.
 struct kw_pdf_checked_values;
 void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values);
@@ -13,8 +11,8 @@ void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values)
 // The signed bytes of a large file take long to digest. Between the first and the last of these steps others
 // may use and change the document.
 struct kw_pdf_digesting;
-kw_pdf_digesting *kw_pdf_begin_digesting(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    int id, kw_pdf_checked_values **checked); // null: there is no need
+kw_pdf_digesting *kw_pdf_begin_digesting(
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked); // null: there is no need
 void kw_pdf_digest(kw_pdf_digesting *work);
 void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked);
 
@@ -25,21 +23,5 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
 // What can be said of it without a check.
 void kw_pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature);
-
-// Where the state of the file ends that this signature's value signs; 0 when it is not good. Doesn't raise.
-using kw_pdf_value_judge = std::function<int64_t(int id)>;
-// What others did with a document. What was signed may be hidden below comments, and in a form that its
-// author has not opened to others.
-enum kw_pdf_change {
-    PDF_PAGES_CHANGED = 1, // then the others are not told
-    PDF_COMMENTED = 2,
-    PDF_FILLED_IN = 4,
-    PDF_CHANGED_OTHERWISE = 8, // nobody knows whether that shows
-    PDF_CERTIFIED = 16,        // the signer says what may be done, and that was kept to
-};
-// Whatever was done since signature `id` was made, at the end of the file's first `end` bytes, apart from
-// further signatures that are good. Raises when that cannot be told.
-int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge);
 
 #endif

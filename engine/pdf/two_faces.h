@@ -1,15 +1,17 @@
-// Pages that show one thing on the screen and another on paper, or at another time: nobody knows which of
-// them was signed.
+// Pages that show one thing on the screen and another on paper, at another time, or to those who draw them by
+// the letter of ISO 32000-2: nobody knows which of them was signed.
 #ifndef ENGINE_PDF_TWO_FACES_H
 #define ENGINE_PDF_TWO_FACES_H
 
-#include "engine/fitz/mupdf.h"
+#include "engine/pdf/entries.h"
 
 // The first such page, from 1; 0 when there is none. Comments and buttons may be left out on paper, as long
 // as no text comes to light. It may raise.
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf);
+// Whether that annotation shows something on paper alone, or with a layer. It may raise.
+bool kw_pdf_is_two_faced_annot(fz_context *ctx, pdf_obj *annot);
 
-// Whether that action, or one that follows it, shows or hides something. It may raise.
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *action);
+// Whether actions below the object show or hide something. It may raise.
+bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind);
 
 #endif

@@ -1,5 +1,6 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
+#include "engine/fitz/progress.h"
 #include "engine/fitz/screen_device.h"
 #include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
@@ -76,7 +77,7 @@ fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)
     fz_var(list);
     kwpw_begin_time_limit(&page->cookie, kw_longest_page);
     fz_try(ctx) list = record(ctx, page);
-    fz_always(ctx) page->endless = kwpw_end_time_limit();
+    fz_always(ctx) page->endless = kwpw_end_time_limit() && kw_may_go_on(0, 0);
     fz_catch(ctx)
     {
         if (page->endless)

@@ -1,5 +1,6 @@
 // What signatures are and say. Those of PDF documents have records like those of packages.
 #include "crypto/certificate_fields.h"
+#include "engine/fitz/progress.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/page.h"
@@ -9,6 +10,7 @@
 #include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/signature_entry.h"
+#include "engine/pdf/sign_verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 
@@ -256,6 +258,14 @@ static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_sig
     ofd_provider checker(provider);
     const bool crossed = signature->crossed, doubtful = signature->doubtful;
     const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
+    if (!kw_may_go_on(0, 0)) { // broken off: what it has found so far says nothing
+        kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
+        signature->crossed = crossed;
+        signature->doubtful = doubtful;
+        signature->judged = signature->coverage_known = false;
+        signature->verdict.clear();
+        return SIGN_NO_ANSWER;
+    }
     if (code)
         doc->last_error = signature->verdict;
     if (signature->crossed != crossed || signature->doubtful != doubtful) // else the pages look as before
@@ -393,9 +403,16 @@ int kwpw_count_unlisted_signatures(kwpw_document *doc)
     return kwpw_ask(doc, __func__, 0, &kwpw_kind::count_unlisted_signatures);
 }
 
+const char *kwpw_get_sealing_doubt(kwpw_document *doc)
+{
+    const char *none = nullptr;
+    return kwpw_ask(doc, __func__, none, &kwpw_kind::sealing_doubt);
+}
+
 int kwpw_find_two_faced_page(kwpw_document *doc)
 {
-    return kwpw_ask(doc, __func__, 0, &kwpw_kind::find_two_faced_page);
+    const int untold = kwpw_has(doc, &kwpw_kind::find_two_faced_page) ? -1 : 0; // the check will say so, too
+    return kwpw_ask(doc, __func__, untold, &kwpw_kind::find_two_faced_page);
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)

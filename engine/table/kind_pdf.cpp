@@ -89,13 +89,17 @@ kwpw_rights rights(kwpw_document *doc)
     return rights;
 }
 
-// The owner's. Every try derives the key anew, also that of a wrong password.
+// The owner's. Every try derives the key anew, also that of a wrong password. Another key would show other
+// pages (ISO 32000-2, 7.6.4.4.12).
 int openRights(fz_context *ctx, kwpw_document *doc, const char *password)
 {
     const int byOwner = 4;
     if (doc->owned || !doc->pdf->crypt)
         return KWPW_NO_PASSWORD;
-    if (*password && pdf_authenticate_password(ctx, doc->pdf, password) & byOwner) {
+    unsigned char key[32];
+    memcpy(key, pdf_crypt_key(ctx, doc->pdf->crypt), sizeof key);
+    if (*password && (pdf_authenticate_password(ctx, doc->pdf, password) & byOwner)
+        && !memcmp(key, pdf_crypt_key(ctx, doc->pdf->crypt), sizeof key)) {
         doc->owned = true;
         doc->password = password;
         return KWPW_OK;
@@ -425,7 +429,7 @@ kwpw_result digestAhead(kwpw_document *doc, int signature, kwpw_lock *lock)
 {
     kw_pdf_digesting *work = nullptr;
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        work = kw_pdf_begin_digesting(ctx, doc->pdf, doc->password, signature, &doc->checked_values);
+        work = kw_pdf_begin_digesting(ctx, doc->pdf, signature, &doc->checked_values);
     });
     if (work) {
         lock->lend([work] { kw_pdf_digest(work); });

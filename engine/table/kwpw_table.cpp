@@ -1,10 +1,14 @@
 // Makes and frees the table of operations, each under the lock of the document that its first argument
-// belongs to. A thread that stays out of a document does without an answer rather than wait for it.
+// belongs to. A thread that stays out of a document does without an answer rather than wait for it. No C++
+// exception leaves the table: callers know none, and one would end their program.
+#include "engine/mupdf/time_limit.h"
 #include "engine/table/handles.h"
 
 #include <algorithm>
+#include <exception>
 #include <locale.h>
 #include <mutex>
+#include <new>
 
 namespace {
 
@@ -33,12 +37,54 @@ template <class First, class... Rest> kwpw_document *firstOwner(First first, Res
     return ownerOf(first, 0);
 }
 
-template <class Result> Result later()
+template <class Result> Result without(kwpw_result reason)
 {
     if constexpr (std::is_same_v<Result, kwpw_result>)
-        return KWPW_TRY_LATER;
+        return reason;
     else
         return Result();
+}
+
+// In a handler. What the exception went past has ended none of its limits.
+kwpw_result caught(const char *what)
+{
+    if (kwpw_has_time_limit())
+        kwpw_end_time_limit();
+    kwpw_end_memory_limit({});
+    fprintf(stderr, "[KWPW] an operation ended early: %s\n", what);
+    return KWPW_FAILED;
+}
+
+// An exception leaves the engine's own tries open that it goes past.
+class Tries {
+public:
+    explicit Tries(kwpw_document *doc)
+        : doc(doc && doc->ctx ? doc : nullptr)
+        , top(this->doc ? doc->ctx->error.top : nullptr)
+    {
+    }
+    ~Tries()
+    {
+        if (doc)
+            doc->ctx->error.top = top;
+    }
+
+private:
+    kwpw_document *const doc;
+    fz_error_stack_slot *const top;
+};
+
+template <class Result, class... Arguments>
+Result carryOut(Result (*operation)(Arguments...), Arguments... arguments)
+{
+    try {
+        return operation(arguments...);
+    } catch (const std::bad_alloc &failure) {
+        caught(failure.what());
+        return without<Result>(KWPW_NO_MEMORY);
+    } catch (const std::exception &failure) {
+        return without<Result>(caught(failure.what()));
+    }
 }
 
 // Numbers in documents have a point. The program that has loaded the engine may write them with a comma, and
@@ -62,15 +108,23 @@ private:
     const locale_t before;
 };
 
-template <auto operation> struct kwpw_locked;
-template <class Result, class... Arguments, Result (*operation)(Arguments...)> struct kwpw_locked<operation> {
+template <auto operation, bool locks> struct kwpw_entry;
+template <class Result, class... Arguments, Result (*operation)(Arguments...), bool locks>
+struct kwpw_entry<operation, locks> {
     static Result call(Arguments... arguments)
     {
-        kwpw_document *doc = firstOwner(arguments...);
-        const bool waits = std::find(stayingOut.begin(), stayingOut.end(), doc) == stayingOut.end();
-        const kwpw_lock lock(doc, waits);
-        const PlainNumbers numbers;
-        return lock ? operation(arguments...) : later<Result>();
+        if constexpr (!locks) {
+            return carryOut(operation, arguments...);
+        } else {
+            kwpw_document *doc = firstOwner(arguments...);
+            const bool waits = std::find(stayingOut.begin(), stayingOut.end(), doc) == stayingOut.end();
+            const kwpw_lock lock(doc, waits);
+            if (!lock)
+                return without<Result>(KWPW_TRY_LATER);
+            const Tries tries(doc);
+            const PlainNumbers numbers;
+            return carryOut(operation, arguments...);
+        }
     }
 };
 
@@ -95,7 +149,7 @@ int kwpw_load(kwpw_ops **out)
     if (!table) {
         table = new kwpw_ops;
 #define KWPW_OP(slot, name, result, arguments)                                                               \
-    table->name = needsNoLock(#name) ? kwpw_##name : kwpw_locked<kwpw_##name>::call;
+    table->name = kwpw_entry<kwpw_##name, !needsNoLock(#name)>::call;
 #define KWPW_GAP(slot, answer) table->gap_##slot = []() -> kwpw_result { return answer; };
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP

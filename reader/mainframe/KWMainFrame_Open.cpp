@@ -12,7 +12,7 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
-#include "document/BesideWindow.h"
+#include "base/KWWaiting.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"

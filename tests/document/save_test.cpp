@@ -137,6 +137,16 @@ TEST_P(Saving, LeavesWhatAnotherProgramHasJustWritten)
     EXPECT_EQ(pagesIn(path), 2);
 }
 
+TEST_P(Saving, MakesNoSecondFileWhenItsOwnWasRenamed)
+{
+    ASSERT_TRUE(QFile::rename(path, other));
+    EXPECT_FALSE(document->save());
+    EXPECT_FALSE(QFile::exists(path));
+    EXPECT_TRUE(document->isModified());
+    EXPECT_TRUE(document->save(true)) << "a host may have deleted it on purpose";
+    EXPECT_EQ(pagesIn(path), 2);
+}
+
 TEST_P(Saving, KeepsTheOldFileWhenTheDiskIsFull)
 {
     // A limit on file sizes stands in for a full disk.

@@ -1,7 +1,12 @@
 // Signatures through the document model: what a window does from the choice of a seal to the list of results.
+#include <atomic>
+
+#include <QElapsedTimer>
 #include <QFile>
 #include <QImage>
 #include <QPixmap>
+#include <QPointer>
+#include <QThread>
 #include <gtest/gtest.h>
 
 #include "document/IKWDocAnnotManager.h"
@@ -210,6 +215,33 @@ TEST(Signatures, ABatchReportsEveryone)
     file.document->close();
     waitFor([&] { return ends > 1 || !reports.isEmpty() || !file.document->pageCount(); });
     EXPECT_TRUE(reports.isEmpty());
+}
+
+// Some files take minutes to check.
+TEST(Signatures, AClosingDocumentDoesNotWaitForItsCheck)
+{
+    static std::atomic_bool checking;
+    static decltype(ofd_sign_interface::OES_Verify) verify;
+    checking = false;
+    Signed file("slow.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(file.signatures->addSignature(1, 50, 100, file.record, 0));
+    verify = file.provider.table.OES_Verify;
+    file.provider.table.OES_Verify = [](auto... arguments) {
+        checking = true;
+        QThread::sleep(2);
+        return verify(arguments...);
+    };
+    QVector<stSignVerifyInfo> reports;
+    file.signatures->batchVerifySign("", file.providers(), &reports);
+    while (!checking)
+        QThread::msleep(5);
+    const QPointer<IKWDocument> closed(file.document);
+    QElapsedTimer closing;
+    closing.start();
+    docManager()->close(file.document);
+    EXPECT_LT(closing.elapsed(), 1000);
+    EXPECT_TRUE(waitFor([&] { return !closed; }));
+    file.open();
 }
 
 // ---- PDF ----

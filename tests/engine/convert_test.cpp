@@ -206,6 +206,10 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
                              "Stroke=\"true\" "
                              "LineWidth=\"2\"><ofd:AbbreviatedData>M 0 20 L 40 20</ofd:AbbreviatedData>"
                              "</ofd:Path></ofd:Area></ofd:Clip></ofd:Clips>";
+    // Two areas that end where their boundaries do; their object is turned.
+    const std::string area = "<ofd:Area><ofd:Path Boundary=\"0 0 40 20\"><ofd:AbbreviatedData>M 0 0 L 40 0 L 40 "
+                             "40 L 0 40 C</ofd:AbbreviatedData></ofd:Path></ofd:Area>",
+                      areas = "<ofd:Clips><ofd:Clip>" + area + area + "</ofd:Clip></ofd:Clips>";
     const struct {
         const char *name;
         std::string objects;
@@ -217,6 +221,11 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
         { "a line with a gradient",
             blueGround + path("LineWidth=\"8\"", "<ofd:StrokeColor>" + shading + "</ofd:StrokeColor>"), "900",
             "009" },
+        { "a region of two areas",
+            blueGround
+                + path("CTM=\"0.8 -0.6 0.6 0.8 0 0\" Fill=\"true\"",
+                    "<ofd:FillColor Value=\"255 0 0\"/>" + areas),
+            "900", "009" },
         { "a region that is a line",
             blueGround + path("Fill=\"true\"", "<ofd:FillColor Value=\"255 0 0\"/>" + clip), "009", "900" },
     };
@@ -412,6 +421,31 @@ TEST_F(Convert, LeavesNoFileWithAllPagesWhenItIsStopped)
     EXPECT_NE(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
     ops->watch_progress(nullptr, nullptr);
     EXPECT_NE(access(part.c_str(), F_OK), 0);
+    EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(read(part).first, 1);
+}
+
+// Of the sanitizers, when they are there.
+extern "C" __attribute__((weak)) void __lsan_disable();
+extern "C" __attribute__((weak)) void __lsan_enable();
+
+// Callers of the table know no exceptions: one would end their program with all that nobody has saved. What
+// the engine held meanwhile is lost with it.
+TEST_F(Convert, AnExceptionIsAFailureAndTheDocumentGoesOn)
+{
+    PackageBuilder package;
+    package.page("").page("").page("");
+    kwpw_document *doc = open(package.file());
+    const std::string part = target + "-part.ofd";
+    ops->watch_progress([](void *, int, int) -> int { throw std::bad_alloc(); }, nullptr);
+    if (__lsan_disable)
+        __lsan_disable();
+    for (int i = 0; i < 300; ++i) // it cannot have so many tries open at once
+        EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_NO_MEMORY);
+    if (__lsan_enable)
+        __lsan_enable();
+    ops->watch_progress(nullptr, nullptr);
     EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
     ops->close_document(doc);
     EXPECT_EQ(read(part).first, 1);

@@ -14,6 +14,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 
 namespace {
 
@@ -461,11 +462,17 @@ TEST_F(SavePackage, ASharedFileStaysOpenToThoseWhoHadItAndToNobodyElse)
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
     };
     const auto canWrite = [&made] { return ::access(made.c_str(), W_OK) == 0; };
-    EXPECT_TRUE(asUser(1002, 2002, [&] {
+    const auto save = [&] {
         ofd_document *doc = open(made);
         edit(doc, "shared");
         return ofd_save_document(ctx, doc) == 0;
-    }));
+    };
+    EXPECT_FALSE(asUser(1002, 2002, save)) << "the folder's rights are not the file's";
+    EXPECT_EQ(savedMark(made), "");
+    const uint32_t all = 0xffffffff, may = 6 << 16, reads = 4 << 16; // the list names user 1002
+    const uint32_t list[] = { 2, 1 | may, all, 2 | may, 1002, 4 | may, all, 16 | may, all, 32 | reads, all };
+    ASSERT_EQ(setxattr(made.c_str(), "system.posix_acl_access", list, sizeof list, 0), 0);
+    EXPECT_TRUE(asUser(1002, 2002, save));
     EXPECT_EQ(savedMark(made), "shared");
     EXPECT_TRUE(asUser(1001, 2003, canWrite));  // the owner
     EXPECT_TRUE(asUser(1003, 2001, canWrite));  // the group

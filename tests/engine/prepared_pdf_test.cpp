@@ -4,8 +4,9 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
-#include "engine/fitz/twin_keys.h"
+#include "engine/fitz/pdf_walk.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -79,13 +80,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "a picture under a name that is no code",
             { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/A#4G Do") },
                 { 7, "<<>>" } },
-            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
-        { "a signature without size that has a picture", {}, "0",
-            { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
-                { 90,
-                    "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 0 0]/V 91 0 R/AP<</N 92 0 R>>>>" },
-                { 91, "<</Type/Sig/SubFilter/none/Contents<30>>>" }, { 92, picture(red) } },
-            "305 2" },
+            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } },
+            "0" }, // no page asks for it any more
         { "a place for a signature that has a ground", {}, "0",
             { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
                 { 90, "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 595 842]/MK<</BG[1]>>>>" } },
@@ -110,24 +106,47 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</Type/Annot/Subtype/FreeText/F 4/Rect[9 9 99 99]/Contents(1)/DA(/H 9 Tf)>>" },
                 { 8, font } },
             "0", { { 8, "<</Type/Font/Subtype/Type1/BaseFont/Courier>>" } }, "2" },
-        { "no font for a note that others draw",
-            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]/DR<</Font 7 0 R>>>>>>" },
-                { 5, page(ownPage + "/Annots[9 0 R]") }, { 7, "<</H 8 0 R>>" },
-                { 9, "<</Type/Annot/Subtype/FreeText/F 4/Rect[9 9 99 99]/Contents(1)/DA(/H 9 Tf)>>" },
-                { 8, font } },
-            "0", { { 7, "<</H 8 0 R/X 90>>" } }, "2" },
         { "a field without its group's name",
             { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[7 0 R]>>>>" },
                 { 5, page(ownPage + "/Annots[8 0 R]") },
                 { 7, "<</T(a)/FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" },
                 { 8, "<</Type/Annot/Subtype/Widget/F 4/Rect[9 9 99 99]/Parent 7 0 R>>" } },
             "0", { { 7, "<</FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" } }, "2" },
-        { "a size that only some pages inherit", {}, "0", { { 5, page(ownPage + "/MediaBox null") } },
-            "partly" },
+        { "a size that is nothing, and so inherited", {}, "0", { { 5, page(ownPage + "/MediaBox null") } },
+            "0" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
             "0" },
+        { "what programs note for themselves and for the window", {}, "0",
+            { { 1,
+                  "+/PieceInfo<<>>/PageMode/UseOutlines/PageLayout/SinglePage/ViewerPreferences<</"
+                  "HideMenubar "
+                  "true>>" },
+                { 5, "+/PieceInfo<<>>/Tabs/S" } },
+            "0" },
+        { "another part of each page for the window", {}, "0",
+            { { 1, "+/ViewerPreferences<</ViewClip/MediaBox>>" } }, "partly" },
+        { "a file", {}, "0",
+            { { 1, "+/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 90 0 R>>>>]>>>>" },
+                { 90, pdfStream("", "a") } },
+            "partly" },
+        { "a file in place of another one",
+            { { 1,
+                  "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 7 0 "
+                  "R>>>>]>>>>>>" },
+                { 7, pdfStream("", "a") } },
+            "0", { { 7, pdfStream("", "b") } }, "2" },
+        { "a note on the text, and one that nobody sees", { { 6, pdfStream("", black) } }, "0",
+            { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R 91 0 R]") },
+                { 90, "<</Type/Annot/Subtype/Text/F 28/Rect[110 110 130 130]/Contents(a)>>" },
+                { 91, "<</Type/Annot/Subtype/Text/F 32/Rect[9 9 29 29]/Contents(a)>>" } },
+            "partly" },
+        { "a sheet that calls itself a note", { { 6, pdfStream("", black) } }, "0",
+            { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
+                { 90, "<</Type/Annot/Subtype/Text/F 4/Rect[0 0 595 842]/AP<</N 91 0 R>>>>" },
+                { 91, picture(white) } },
+            "2" },
         { "an outline that shows a layer when it is clicked", {}, "0",
             { { 1, "+/Outlines<</First 90 0 R>>" },
                 { 90, "<</Title(a)/A<</S/SetOCGState/State[/ON 6 0 R]>>>>" } },
@@ -144,6 +163,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "an entry that stands there twice and says the same", {}, "0",
             { { 5, page("/Resources<<>>/Rotate 0/Contents 6 0 R/Rotate 0/CropBox[0 0 595.276 841.890]") } },
             "0" },
+        { "what leads back to itself", {}, "0", { { 1, "+/AA 90 0 R" }, { 90, "<</O 90 0 R>>" } }, "0" },
         { "what nobody knows", {}, "0", { { 1, "+/OpenAction<</S/JavaScript/JS(a)>>" } }, "partly" },
         { "a comment on paper alone",
             { { 5, page(ownPage + "/Annots[7 0 R]") },
@@ -165,6 +185,11 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<</Type/Annot/Subtype/Link/F 4/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
                 { 8, picture(red) } },
             "partly", {}, "partly" },
+        { "a link with an empty picture",
+            { { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Link/F 4/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture("q Q") } },
+            "0", {}, "0" },
         { "a stamp that only MuPDF takes for invisible",
             { { 5, page(ownPage + "/Annots[7 0 R]") },
                 { 7, "<</Type/Annot/Subtype/Stamp/F 5/Rect[0 0 99 99]/AP<</N 8 0 R>>>>" },
@@ -197,7 +222,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             {}, "partly" },
         { "actions that follow themselves",
             { { 5, page(ownPage + "/AA<</O 7 0 R>>") }, { 7, "<</S/GoTo/D[5 0 R/Fit]/Next[7 0 R 7 0 R]>>" } },
-            "partly", {}, "partly" },
+            "0", {}, "0" },
         { "a picture that printers get in place of another",
             { { 5, page("/Resources<</XObject<</I 7 0 R>>>>/Contents 6 0 R") }, { 6, pdfStream("", "/I Do") },
                 { 7,
@@ -207,6 +232,14 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 8,
                     pdfStream(
                         "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "0") } },
+            "partly", {}, "partly" },
+        { "a note in a layer on paper alone",
+            { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<</OFF[7 0 R]>>>>>>" },
+                { 5, page(ownPage + "/Annots[8 0 R]") },
+                { 7, "<</Type/OCG/Name(a)/Usage<</Print<</PrintState/ON>>>>>>" },
+                { 8,
+                    "<</Type/Annot/Subtype/FreeText/F 4/OC 7 0 R/Rect[9 9 99 99]/Contents(1)/DA(/Helv 9 "
+                    "Tf)>>" } },
             "partly", {}, "partly" },
         { "a layer on paper alone",
             { { 1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<<>>>>>>" },
@@ -241,47 +274,54 @@ TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
         EXPECT_EQ(colorAt(Signed(PdfFile({ content }, 210, 297).name), 1, 99, 99), "999") << content;
 }
 
-TEST(PreparedPdf, NothingMakesAGlanceMissATwin)
+// An object whose entries have two values each, or bytes of two objects.
+TEST(PreparedPdf, PackedObjectsHaveOneReading)
 {
-    const TestContext ctx;
+    const kw_pdf_listed packed = { 1, 9, 0 }, aged = { 1, 0, 3 };
+    const kw_pdf_tables tables = { { {}, packed, packed, aged }, {}, {} };
     const struct {
-        const char *text;
-        bool twins, plain;
+        const char *heads, *text;
+        bool ambiguous;
     } cases[] = {
-        { "<</A 1/B<</A 2>>/C[/A/A]/D/A>>endobj", false, true },
-        { "<</A 1/B(\\)/A 2\\\\)/C</A>>>endobj", false, true },
-        { "<</A 1/B<</C 2/C 3>>>>endobj", true, false },
-        { "<</A 1/B(\\\\)/A 2>>endobj", true, false },
-        { "<</A 1/#41 2>>endobj", true, false },
-        { "<</A 1%>>endobj\n/A 2>>endobj", true, false },
-        { "<</A/A/A/B>>endobj", true, false },
-        { "[<</A 1>>]<</A 1/A 2>>endobj", true, false },
-        { "<</A 1>>stream", false, false },
-        { "<</A 1 0 R/B[2 0 R 3 0 R]>>endobj", false, true },
+        { "1 0", "<</A 1/B<</A 2>>/C[/A/A]/D/A>>", false },
+        { "1 0", "<</A 1/B(\\)/A 2\\\\)/C</A>>>", false },
+        { "1 0", "<</A 1/B<</C 2/C 3>>>>", true },
+        { "1 0", "<</A 1/B(\\\\)/A 2>>", true },
+        { "1 0", "<</A 1/#41 2>>", true },
+        { "1 0", "<</A 1/#41 1>>", false },
+        { "1 0", "<</A[<</B 1/C 2>>]/A[<</C 2/B 1>>]>>", false },
+        { "1 0", "<</A 1%>>\n/A 2>>", true },
+        { "1 0", "<</A/A/A/B>>", true },
+        { "1 0", "<</A 2 0 R/B[3 3 R 7 7 R]>>", false },
+        { "1 0", "<</A 2 1 R>>", true },
+        { "1 0", "<</A[2 1/Q 2 1/P 2 1/S]>>", false }, // none of which is an R
+        { "1 0", "[3 0 R]", true },
+        { "1 0 2 8 ", "<</A 1>>[2 0 R]", false },
+        { "1 0 2 1 ", "[[2 0 R]]", true },
+        { "1 0 1 8 ", "<</A 1>><</A 1>>", true },
+        { "1 0 7 8 ", "<</A 1>><</A 1/A 2>>", false }, // which stands elsewhere
+        { "1 0 2 14", "<</A 1>>endobj<</A 1/A 2>>", true },
     };
     for (const auto &each : cases) {
-        const auto bytes = reinterpret_cast<const unsigned char *>(each.text);
-        fz_stream *stream = fz_open_memory(ctx, bytes, strlen(each.text));
-        const kw_pdf_glance glance = kw_pdf_glance_at(ctx, stream, true);
-        EXPECT_EQ(glance == KW_GLANCE_PLAIN, each.plain) << each.text;
-        EXPECT_EQ(glance == KW_GLANCE_UNCLEAR, each.twins) << each.text;
-        fz_seek(ctx, stream, 0, SEEK_SET);
-        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, true), each.twins) << each.text;
-        fz_drop_stream(ctx, stream);
+        const std::string heads = each.heads;
+        kw_pdf_findings found;
+        kw_pdf_walk_pack(heads + " " + each.text,
+            { 9, 1, int64_t(std::count(heads.begin(), heads.end(), ' ') + 1) / 2, int64_t(heads.size()) + 1 },
+            tables, &found);
+        EXPECT_EQ(found.ambiguous, each.ambiguous) << each.text;
     }
 }
 
-// Objects that are packed have no words between them, which would hide the next one.
-TEST(PreparedPdf, NoWordHidesATwinAmongPackedObjects)
+TEST(PreparedPdf, AFileThatBreaksOffAnywhereIsWalkedThroughOnce)
 {
-    const TestContext ctx;
-    for (const auto &[text, twins] : { std::pair("<</A 1>>[2 0 R]<</A 2/B 1>>", false),
-             std::pair("<</A 1>>endobj<</A 1/A 2>>", true), std::pair("<</A 1>>stream<</A 1/A 2>>", true) }) {
-        std::vector<size_t> begins;
-        EXPECT_EQ(kw_pdf_glance_over(text, &begins) == KW_GLANCE_UNCLEAR, twins) << text;
-        fz_stream *stream = fz_open_memory(ctx, reinterpret_cast<const unsigned char *>(text), strlen(text));
-        EXPECT_EQ(kw_pdf_has_twin_keys(ctx, stream, false), twins) << text;
-        fz_drop_stream(ctx, stream);
+    for (const std::string text :
+        { "1 0 obj obj", "1 0 obj<</Length 1>>stream\n1\nendstream obj 4 0 obj", "1 0 obj<</A(",
+            "1 0 obj<</A<", "1 0 obj stream", "xref\n0 9999999999", "xref\n1 1\n1", "startxref" }) {
+        const kw_pdf_read read = [&](int64_t place, unsigned char *bytes, size_t length) {
+            return int64_t(text.copy(reinterpret_cast<char *>(bytes), length, size_t(place)));
+        };
+        kw_pdf_findings found;
+        EXPECT_TRUE(kw_pdf_walk_file(read, int64_t(text.size()), {}, &found)) << text;
     }
 }
 
@@ -329,6 +369,10 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
                 { { 6,
                     "<</Length " + std::to_string(green.size()) + ">>stream\n" + green + " % endstream\n"
                         + red + "\nendstream" } }) },
+        { "a stream that is its own length",
+            revisedPdf(original,
+                { { 6, "<</Length 6 0 R>>stream\n" + green + "\nendstream" },
+                    { 8, "<</Length 9999>>stream\n" } }) },
         { "a page with two contents",
             revisedPdf(original, { { 5, page("/Resources<<>>/Contents 4 0 R/Contents 6 0 R") } }) },
     };

@@ -1,6 +1,9 @@
-#include "engine/mupdf/document_state.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/pages.h"
+#include "engine/pdf/save.h"
+#include "engine/pdf/sign.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
@@ -10,6 +13,7 @@
 #include <csignal>
 #include <functional>
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace {
 
@@ -299,6 +303,34 @@ TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
         EXPECT_EQ(ops->get_perm_print(doc), 1);
         EXPECT_EQ(ops->document_convert(doc, exported.c_str(), "pdf", 1), owner ? KWPW_OK : KWPW_ENCRYPTED);
         ops->close_document(doc);
+    }
+}
+
+// Whoever protects a document can have the owner's password lead to a key of its own, and so to other pages.
+TEST_F(SavePdf, AllPasswordsLeadToOneKey)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 0 0 rg" }, 210, 297);
+    std::string text = readFile(protect(file.name, ~0, "right", PDF_ENCRYPT_AES_256));
+    const size_t key = text.find("/OE<");
+    ASSERT_NE(key, std::string::npos);
+    text[key + 4] = text[key + 4] == '1' ? '2' : '1';
+    const std::string name = writeFile("keys.pdf", text), signed_name = testFolder() + "/signed.pdf";
+    {
+        Signed document(name);
+        ASSERT_EQ(kwpw_authenticate_password(document, "right"), 1);
+        EXPECT_EQ(ops->document_property_verify(document, "owner"), KWPW_WRONG_PASSWORD);
+        EXPECT_EQ(colorAt(document, 1, 5, 5), "900") << "the key is still the true one";
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+        ASSERT_EQ(kwpw_save_document_as(document, signed_name.c_str()), KWPW_OK);
+    }
+    for (const auto &[password, codes] : { std::pair("right", "0"), std::pair("owner", "partly") }) {
+        Signed document(signed_name);
+        ASSERT_EQ(kwpw_authenticate_password(document, password), 1);
+        EXPECT_EQ(document.verify(provider), codes) << password;
+        ASSERT_EQ(kwpw_set_title(document, "later"), KWPW_OK);
+        EXPECT_EQ(document.verify(provider), codes) << password;
     }
 }
 
@@ -720,4 +752,38 @@ TEST_F(SavePdf, ReadsLargeNumbers)
     EXPECT_EQ(pdf_to_int64(ctx, pdf_array_get(ctx, far, 1)), -3000000000);
     EXPECT_EQ(pdf_to_int64(ctx, pdf_array_get(ctx, far, 2)), 12);
     fz_drop_document(ctx, doc);
+}
+
+// Empty when the document can be saved.
+static std::string whyNotSaved(fz_context *ctx, pdf_document *pdf)
+{
+    fz_buffer *saved = nullptr;
+    fz_var(saved);
+    fz_try(ctx) saved = kw_pdf_write_to_buffer(ctx, pdf);
+    fz_always(ctx) fz_drop_buffer(ctx, saved);
+    fz_catch(ctx) return fz_caught_message(ctx);
+    return "";
+}
+
+// As when a stick is pulled: the tables are known, but not all of the objects can be read any more.
+TEST_F(SavePdf, WhatCannotBeReadNowIsNotLeftOut)
+{
+    const TestContext ctx;
+    const std::string room(200000, ' ');
+    const PdfFile pages({ "1 0 0 rg" + room, "0 1 0 rg" + room, "0 0 1 rg" + room }, 100, 100);
+    const std::string text = readFile(pages.name);
+    for (const bool pulled : { false, true }) {
+        const int file = kw_new_private_file(int64_t(text.size()));
+        ASSERT_EQ(write(file, text.data(), text.size()), ssize_t(text.size()));
+        fz_stream *stream = kw_open_private_file(ctx, file);
+        pdf_document *pdf = kw_pdf_open_stream(ctx, stream, "");
+        kw_pdf_remove_page(ctx, pdf, 0);
+        kw_pdf_delete_for_good(ctx, pdf);
+        ASSERT_EQ(ftruncate(file, off_t(text.size() / (pulled ? 2 : 1))), 0);
+        const std::string reason = whyNotSaved(ctx, pdf);
+        EXPECT_EQ(reason.find("无法读取") != reason.npos, pulled) << reason;
+        EXPECT_EQ(reason.empty(), !pulled) << reason;
+        pdf_drop_document(ctx, pdf);
+        fz_drop_stream(ctx, stream);
+    }
 }

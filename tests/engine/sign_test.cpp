@@ -851,3 +851,55 @@ TEST(Sign, KeepsNoPictureThatWasTakenOut)
                 EXPECT_NE(part.first, "Doc_0/Res/a.png");
         }
 }
+
+// Else it is valid again in a file that is cut at an earlier end.
+TEST(Sign, NothingStaysOfWhatWasTakenBack)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const auto count = [](const std::string &text, const std::string &word) {
+        int found = 0;
+        for (size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1))
+            ++found;
+        return found;
+    };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string one = readFile(document.save("one.pdf"));
+    const std::string commented = revisedPdf(one,
+        { { 5, "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 6 0 R/Annots[90 0 R]>>" },
+            { 90, "<</Type/Annot/Subtype/Text/F 4/Rect[9 9 40 40]/Contents(secret)>>" } });
+
+    Signed both(testFolder() + "/one.pdf");
+    ASSERT_EQ(both.sign(provider, 2), KWPW_OK);
+    ASSERT_EQ(kwpw_sign_delete(both, provider, kwpw_get_last_sign(both)), KWPW_OK);
+    EXPECT_TRUE(readFile(both.save("same.pdf")) == one);
+
+    Signed noted(writeFile("commented.pdf", commented));
+    EXPECT_EQ(noted.verify(provider), "partly");
+    kwpw_page *page = kwpw_load_page(noted, 2);
+    ASSERT_EQ(kwpw_page_delete_annot(kwpw_page_first_annot(page)), KWPW_OK);
+    kwpw_drop_page(page);
+    const std::string left = readFile(noted.save("left.pdf"));
+    EXPECT_EQ(left.compare(0, one.size(), one), 0);
+    EXPECT_EQ(count(left, "secret"), 0);
+    EXPECT_EQ(Signed(testFolder() + "/left.pdf").verify(provider), "0");
+
+    Signed twice(writeFile("commented.pdf", commented));
+    ASSERT_EQ(twice.sign(provider, 2), KWPW_OK);
+    EXPECT_EQ(count(readFile(twice.save("two.pdf")), "/ByteRange"), 2);
+    ASSERT_EQ(kwpw_sign_delete(twice, provider, kwpw_get_last_sign(twice)), KWPW_OK);
+    const std::string again = readFile(twice.save("again.pdf"));
+    EXPECT_EQ(again.compare(0, one.size(), one), 0);
+    EXPECT_EQ(count(again, "/ByteRange"), 1);
+    EXPECT_EQ(count(again, "secret"), 1) << "what somebody else has added stays";
+    EXPECT_EQ(Signed(testFolder() + "/again.pdf").verify(provider), "partly");
+
+    ASSERT_EQ(kwpw_sign_delete(twice, provider, kwpw_get_last_sign(twice)), KWPW_OK);
+    const std::string none = readFile(twice.save("none.pdf"));
+    EXPECT_EQ(count(none, "/ByteRange") + count(none, "/FT/Sig"), 0);
+    Signed plain(testFolder() + "/none.pdf");
+    EXPECT_EQ(plain.verify(provider), "");
+    EXPECT_EQ(colorAt(plain, 2, 100, 100), "999");
+}

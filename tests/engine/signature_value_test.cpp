@@ -662,22 +662,25 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     }
 }
 
-// The bytes of the value are the only ones that are not signed.
+// The bytes of the value are the only ones that are not signed. A stream whose length is wrong ends with its
+// last word here, but where it claims other objects, some programs go on to read these.
 TEST(SignatureValue, NothingElseIsReadFromItsPlace)
 {
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
-    const std::pair<const char *, const char *> pictures[] = { { "9", "0" }, { "999", "305" } };
-    for (const auto &[length, codes] : pictures)
-        EXPECT_EQ(
-            Signed(
-                writeFile("gap.pdf",
-                    signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
-                        "<</Subtype/Image/Length " + std::string(length) + ">>stream\n123456789\nendstream")))
-                .verify(provider),
-            codes)
-            << length;
+    const struct {
+        std::string length;
+        bool last;
+        const char *codes;
+    } cases[] = { { "9", false, "0" }, { "3", false, "0" }, { "999", false, "partly" },
+        { "99999", false, "partly" }, { "12", true, "0" }, { "150", true, "0" }, { "99999", true, "0" } };
+    for (const auto &each : cases) {
+        Signed document(writeFile("gap.pdf",
+            signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                "<</Subtype/Image/Length " + each.length + ">>stream\n123456789\nendstream", each.last)));
+        EXPECT_EQ(document.verify(provider), each.codes) << each.length << each.last;
+    }
 }
 
 // The provider knows the highest authority; the signature brings the one that has certified the signer.
@@ -796,7 +799,7 @@ TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
     const std::string folder = place, file = partOf(parts, folder + "Signature.xml");
     const struct {
         std::string data, answer;
-    } cases[] = { { file, "0" }, { file + " ", "code 311" } };
+    } cases[] = { { file + " ", "code 311" }, { file, "0" } };
     for (const auto &each : cases) {
         openssl("version >/dev/null", "data");
         std::ofstream(testFolder() + "/openssl/plain") << each.data;
@@ -805,4 +808,13 @@ TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
             "out");
         EXPECT_EQ(Signed(writeFile("plain.ofd", zipOf(parts))).verify(provider), each.answer);
     }
+    // Whose data it is says nothing of a certificate that the provider refuses.
+    provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *text, int *length) {
+        const char words[] = "12052_revoked";
+        *length = sizeof words - 1;
+        if (text)
+            memcpy(text, words, sizeof words - 1);
+        return 0;
+    };
+    EXPECT_EQ(Signed(testFolder() + "/plain.ofd").verify(provider), "revoked");
 }

@@ -12,9 +12,9 @@
 #include <string>
 
 // The folder has the signer's "key.pem" and "cert.pem". The time is that of the field. `annot`, which stands
-// before the signature in the file, is object 6.
+// before the signature in the file, or at its end, is object 6.
 inline std::string signedPdf(const std::string &folder, const std::string &arguments,
-    const std::string &sub_filter, time_t when, const std::string &annot = "")
+    const std::string &sub_filter, time_t when, const std::string &annot = "", bool at_end = false)
 {
     const size_t room = 8192;
     char date[32], number[24];
@@ -27,16 +27,20 @@ inline std::string signedPdf(const std::string &folder, const std::string &argum
         "<</Type/Sig/Filter/Adobe.PPKLite/SubFilter/" + sub_filter + "/M(" + date
             + ")/ByteRange[0 11111 22222 33333]/Contents<" + std::string(2 * room, '0') + ">>>" };
     std::string text = "%PDF-1.7\n", places, last;
-    if (!annot.empty()) {
+    const auto add = [&] {
         snprintf(number, sizeof number, "%010zu 00000 n \n", text.size());
         last = number;
         text += "6 0 obj\n" + annot + "\nendobj\n";
-    }
+    };
+    if (!annot.empty() && !at_end)
+        add();
     for (const std::string &object : objects) {
         snprintf(number, sizeof number, "%010zu 00000 n \n", text.size());
         places += number;
         text += std::to_string(&object - objects + 1) + " 0 obj\n" + object + "\nendobj\n";
     }
+    if (at_end)
+        add();
     const size_t table = text.size(), contents = text.find("<000"), end = contents + 2 * room + 2;
     text += std::string("xref\n0 ") + (last.empty() ? "6" : "7") + "\n0000000000 65535 f \n" + places + last
         + "trailer<</Root 1 0 R/Size 7>>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";

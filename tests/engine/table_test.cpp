@@ -1,4 +1,7 @@
+#include "engine/fitz/share_work.h"
 #include "engine/table/kwpw_ops.h"
+
+#include <stdexcept>
 
 #include <gtest/gtest.h>
 
@@ -14,4 +17,12 @@ TEST(Table, IsOneForTheProcessAndFull)
     EXPECT_EQ(first->gap_52(), KWPW_OK);
     EXPECT_EQ(first->gap_221(), KWPW_NOT_PROVIDED);
     EXPECT_EQ(kwpw_unload(), 0);
+}
+
+TEST(Table, HelpersHandBackWhatTheyThrow)
+{
+    const auto work = [] {};
+    const auto fail = [] { throw std::out_of_range("broken"); };
+    EXPECT_THROW(kw_share_work(2, fail, work), std::out_of_range);
+    EXPECT_THROW(kw_share_work(2, work, fail), std::out_of_range);
 }

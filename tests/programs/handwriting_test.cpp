@@ -4,11 +4,14 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QPushButton>
+#include <QTextEdit>
 #include <QtTest>
 
 #include "programs/yHandwriting/CODHandWriting.h"
+#include "programs/yHandwriting/CODText.h"
 #include "programs/yHandwriting/DrawingSettings.h"
 #include "programs/yHandwriting/HandwritingWindow.h"
+#include "ui/widgets/Composed.h"
 
 static void write(yHandWritingView *view, QPoint from, QPoint to)
 {
@@ -149,6 +152,22 @@ TEST(HandwritingProgram, GoesOnWithATextThatHasNoWordsYet)
     window.findChild<QPushButton *>("dlgOK")->setFocus();
     QTest::mouseClick(view, Qt::LeftButton, {}, { 302, 202 });
     EXPECT_EQ(view->GetModel()->GetShapes().size(), 1);
+}
+
+TEST(HandwritingProgram, KeepsWhatIsStillBeingComposed)
+{
+    watchComposing(); // as every program does
+    HandwritingWindow window;
+    window.show();
+    auto *view = window.findChild<yHandWritingView *>();
+    view->SetDrawMode(DM_TEXT);
+    QTest::mouseClick(view, Qt::LeftButton, {}, { 300, 200 });
+    QInputMethodEvent composed("张三", {});
+    QApplication::sendEvent(view->findChild<QTextEdit *>(), &composed);
+    QTest::mouseClick(view, Qt::LeftButton, {}, { 100, 100 });
+    view->SetDrawMode(DM_SELECT);
+    ASSERT_EQ(view->GetModel()->GetShapes().size(), 1);
+    EXPECT_EQ(static_cast<CODText *>(view->GetModel()->GetShapes().front().get())->text(), "张三");
 }
 
 TEST(HandwritingProgram, EscapeLosesNoSignature)

@@ -222,7 +222,7 @@ TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
         KWCommandTable commands() override
         {
             KWCommandTable table = KWTextFeature::commands();
-            replaceRows(table, { { "ContentText", command([] { return QString("own"); }) } });
+            replaceRows(table, { { "ContentText", command(KWRight::None, [] { return QString("own"); }) } });
             return table;
         }
     };
@@ -349,13 +349,13 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     QDir(folder.filePath("sub")).removeRecursively(); // as when a drive was taken away
     answerNext("YesBtn");
     EXPECT_FALSE(frame->closeTab());
-    answerNext("OkBtn"); // what went wrong
+    answerNext("CancelBtn"); // it could be saved elsewhere
     EXPECT_TRUE(answersCame(2));
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_TRUE(frame->getDoc()->isModified());
 
     window->setting()->setValue("SaveDocBeforeClose", true);
-    answerNext("OkBtn");
+    answerNext("CancelBtn");
     EXPECT_FALSE(window->close());
     answerNext("CancelBtn"); // what cannot be saved unasked is asked about
     EXPECT_TRUE(answersCame(4));
@@ -364,7 +364,7 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("sub/b.ofd"))) << "the changes can still go elsewhere";
     ASSERT_TRUE(frame->getDoc()->movePage(3, 1));
     QDir(folder.filePath("sub")).removeRecursively();
-    answerNext("OkBtn");
+    answerNext("CancelBtn");
     EXPECT_FALSE(frame->closeTab());
     answerNext("NoBtn");
     EXPECT_TRUE(goes(frame)) << "or be given up";

@@ -1,5 +1,6 @@
 // Hosts seal and check documents.
 #include <QBuffer>
+#include <QDir>
 #include <QImage>
 #include <QLabel>
 #include <QLineEdit>
@@ -238,6 +239,31 @@ TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)
     dialog.accept();
     EXPECT_EQ(dialog.result(), QDialog::Rejected);
     EXPECT_TRUE(says("该印章已于 2021-01-01 过期，不能盖章")) << "and the PIN was not tried";
+}
+
+// A host that hears -1 tries again: the document would have the seal twice.
+TEST_F(HostSeals, LeaveNothingBehindWhenTheyCannotBeSaved)
+{
+    for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
+        IKWFixedChildFrame *frame = open(name, name == "a.pdf" ? pdfOf({ "one" }) : ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        const auto sign = [&] {
+            return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
+        };
+        const QString aside = folder.filePath("aside");
+        int saves = 0; // a folder takes the place of the file meanwhile
+        const auto spoil = QObject::connect(frame, &IKWChildFrame::OnSave, [&] {
+            ++saves;
+            EXPECT_TRUE(QFile::rename(folder.filePath(name), aside) && QDir(folder.path()).mkdir(name));
+        });
+        EXPECT_EQ(sign(), -1) << qPrintable(name);
+        QObject::disconnect(spoil);
+        EXPECT_EQ(saves, 1) << "it was signed";
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << qPrintable(name);
+        EXPECT_TRUE(QDir(folder.path()).rmdir(name) && QFile::rename(aside, folder.filePath(name)));
+        EXPECT_EQ(sign(), 0) << qPrintable(name);
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1) << qPrintable(name);
+    }
 }
 
 TEST_F(HostSeals, TakeSignaturesAway)

@@ -150,6 +150,41 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     EXPECT_TRUE(view.first().visible);
 }
 
+// An input method shows it underlined, and the field doesn't know it yet.
+TEST(AnnotTools, KeepWhatIsStillBeingComposed)
+{
+    AnnotatedView view;
+    view.resize(1200, 700);
+    view.setReviseColumnVisible(true);
+    const auto compose = [&](const char *name, const char *text) {
+        auto *editor = view.findChild<QTextEdit *>(name);
+        ASSERT_TRUE(editor && editor->isVisible());
+        editor->selectAll();
+        view.doc->changeDocStatus(false);
+        QInputMethodEvent composed(text, {});
+        QApplication::sendEvent(editor, &composed);
+        EXPECT_TRUE(view.doc->isModified()) << "else its button to save would stay grey";
+    };
+    const auto text = [&] { return view.annots->getAnnotProperty(view.first().handle, 13).toString(); };
+    view.choose(AnnotTextBox);
+    drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
+    compose("annotText", "中文");
+    view.setMouseMode(HandTool);
+    EXPECT_EQ(text(), "中文");
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(250, 320));
+    compose("annotText", "国家");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(text(), "国家") << "a box that is typed in again does not go";
+    EXPECT_TRUE(view.annots->deleteAnnot(view.first().handle));
+
+    view.choose(AnnotInsertion, ReviseCharacterTool);
+    const QPointF letter = view.doc->textManager()->getText(1).value(3).rect.center();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(letter.x(), letter.y()));
+    compose("reviseRemark", "批注");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.first().remark, "批注");
+}
+
 TEST(AnnotTools, TextIsTypedAsItWillStandOnATurnedPage)
 {
     AnnotatedView view;

@@ -13,6 +13,7 @@
 #include <QTimer>
 
 #include "base/KWProgress.h"
+#include "base/KWWaiting.h"
 #include "document/DocumentRecords.h"
 #include "document/IKWDocEncryptManager.h"
 #include "ui/jobs/KWConvertDlg.h"
@@ -270,6 +271,32 @@ TEST_F(Jobs, workOnADocumentShowsHowFarItIsAndCanBeStopped)
     };
     doLongWork(&window, "", work, &progress);
     EXPECT_TRUE(ended);
+}
+
+// A question that another program's doing raises over it, before the mark is there or after.
+TEST_F(Jobs, aQuestionDuringTheWorkCanBeAnswered)
+{
+    for (int comesAfter : { 0, 500 }) {
+        QWidget window;
+        window.show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+        std::atomic_bool answered = false;
+        QTimer::singleShot(comesAfter, &window, [&] {
+            QDialog question(&window);
+            QPushButton yes("yes", &question);
+            QObject::connect(&yes, &QPushButton::clicked, &question, &QDialog::accept);
+            QTimer::singleShot(600, &question, [&] { QTest::mouseClick(&yes, Qt::LeftButton); });
+            QTimer::singleShot(2000, &question, &QDialog::reject); // the test goes on
+            EXPECT_TRUE(waitsForWork()) << "what can wait asks later";
+            answered = question.exec() == QDialog::Accepted;
+            EXPECT_TRUE(answered) << comesAfter;
+            answered = true;
+        });
+        doLongWork(&window, "busy", [&] {
+            while (!answered)
+                QThread::msleep(5);
+        });
+    }
 }
 
 // Else an impatient click would close or change the window as soon as the work is done.

@@ -77,6 +77,25 @@ TEST(Dialog, KeepsTheKeysFromTheWindowBelowIt)
     EXPECT_EQ(QApplication::activeWindow(), &dialog);
 }
 
+TEST(Dialog, AButtonFindsWhatIsStillBeingComposed)
+{
+    QWidget window;
+    QLineEdit field(&window);
+    QPushButton save(&window);
+    save.move(0, 60);
+    save.setFocusPolicy(Qt::NoFocus); // as those of ribbons
+    window.show();
+    field.setFocus();
+    QString saved;
+    QObject::connect(&save, &QPushButton::clicked, [&] { saved = field.text(); });
+    QInputMethodEvent composed("中文", {});
+    QApplication::sendEvent(&field, &composed);
+    QTest::mouseClick(&save, Qt::LeftButton);
+    EXPECT_EQ(saved, "中文");
+    QTest::mouseClick(&save, Qt::LeftButton);
+    EXPECT_EQ(saved, "中文") << "once";
+}
+
 TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
 {
     guardAgainstSlips();

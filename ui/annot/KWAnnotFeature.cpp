@@ -1,5 +1,7 @@
 #include "ui/annot/KWAnnotFeature.h"
 
+#include <numeric>
+
 #include <QColorDialog>
 #include <QFontMetrics>
 #include <QMenu>
@@ -24,6 +26,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/view/PageByPage.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -284,15 +287,17 @@ void KWAnnotFeature::clearRevisions()
 KWCommandTable KWAnnotFeature::commands()
 {
     return {
-        { "SetSelectState", command(this, &Feature::setSelectState) },
-        { "CursorState", command([this] { return cursorState(); }) },
-        { "SetPostilPenColor", command([this] {
-             if (m_pen)
-                 m_pen->on_selected_textcolor(6);
-         }) },
-        { "addTextAnnot", command(this, &Feature::addTextAnnot).needs(KWRight::Annotates) },
-        { "deleteAnnot", command(this, &Feature::deleteAnnotAt).needs(KWRight::Annotates) },
-        { "maskKeyWord", command(this, &Feature::maskKeyWord).needs(KWRight::Annotates) },
+        { "SetSelectState", command(KWRight::None, this, &Feature::setSelectState) },
+        { "CursorState", command(KWRight::None, [this] { return cursorState(); }) },
+        { "SetPostilPenColor",
+            command(KWRight::None,
+                [this] {
+                    if (m_pen)
+                        m_pen->on_selected_textcolor(6);
+                }) },
+        { "addTextAnnot", command(KWRight::Annotates, this, &Feature::addTextAnnot) },
+        { "deleteAnnot", command(KWRight::Annotates, this, &Feature::deleteAnnotAt) },
+        { "maskKeyWord", command(KWRight::Annotates, this, &Feature::maskKeyWord) },
     };
 }
 
@@ -377,7 +382,16 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
     IKWDocTextManager *text = document() ? document()->textManager() : nullptr;
     if (!text || (extent != Hit && extent != Line && extent != Page) || !annots())
         return false;
-    const QList<stTextChars> hits = text->searchAllText(keyword, false, false);
+    QVector<int> pages(document()->pageCount());
+    std::iota(pages.begin(), pages.end(), 1);
+    QList<stTextChars> hits;
+    const auto search = [&](int page) {
+        hits += text->searchPage(page, keyword, false, false);
+        return true;
+    };
+    const QPointer<KWAnnotFeature> alive(this);
+    if (PageByPage::of(view())->read(pages, QStringLiteral("正在查找"), search) != PageByPage::Done || !alive)
+        return false;
     QSet<int> masked; // whole pages
     bool done = true;
     for (const stTextChars &hit : hits) {

@@ -13,6 +13,7 @@
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
 #include "ui/view/PageTransform.h"
+#include "ui/widgets/Composed.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -262,7 +263,7 @@ void KWDocViewAnnot::type(const QString &text)
         m_editor = new KWTextEditCtrl(view()->viewport());
         connect(m_editor, &KWTextEditCtrl::resized, this, &KWDocViewAnnot::placeEditor);
         connect(m_editor, &KWTextEditCtrl::textChanged, this, [this] {
-            if (isTyping() && isRetyped() && !document()->isModified())
+            if (isTyping() && (isRetyped() || isComposing()) && !document()->isModified())
                 document()->changeDocStatus(true); // it can be saved from now on
         });
     }

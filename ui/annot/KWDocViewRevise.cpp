@@ -6,6 +6,7 @@
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/view/PageTransform.h"
+#include "ui/widgets/Composed.h"
 
 static const int distance = 14; // px, between page and cards
 
@@ -21,7 +22,8 @@ KWDocViewRevise::KWDocViewRevise(IKWDocViewScene *view)
     m_editor->setStyleSheet(QStringLiteral("#reviseRemark{background:#FFFBE6;border:1px solid #3B86F5;}"));
     m_editor->installEventFilter(this);
     connect(m_editor, &QTextEdit::textChanged, this, [this] {
-        if (!m_editor->isHidden() && m_editor->toPlainText() != m_edited.remark && !document()->isModified())
+        const bool isRetyped = m_editor->toPlainText() != m_edited.remark || isComposing();
+        if (!m_editor->isHidden() && isRetyped && !document()->isModified())
             document()->changeDocStatus(true); // it can be saved from now on
     });
 }

@@ -5,8 +5,6 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QGraphicsTextItem>
-#include <QGuiApplication>
-#include <QInputMethod>
 #include <QKeyEvent>
 #include <QStyleOptionGraphicsItem>
 #include <QTextBlock>
@@ -128,18 +126,6 @@ QPoint KWTextEdit::caret() const
     const QPointF corner = document()->documentLayout()->blockBoundingRect(block).topLeft();
     const QPointF inLine(line.cursorToX(cursor.positionInBlock()), line.y() + line.height() / 2);
     return m_text->mapToScene(corner + inLine).toPoint();
-}
-
-void KWTextEdit::takeComposed()
-{
-    QGuiApplication::inputMethod()->commit();
-    const QString composed = textCursor().block().layout()->preeditAreaText();
-    if (composed.isEmpty())
-        return;
-    // It doesn't answer, or has lost the focus already: what is seen counts.
-    QInputMethodEvent taken;
-    taken.setCommitString(composed);
-    scene()->sendEvent(m_text, &taken);
 }
 
 // The scene has the coordinates of the parent.

@@ -22,8 +22,6 @@ public:
     QTextCursor cursorAt(QPoint viewport) const;
     QPoint caret() const; // in the viewport: cursorAt() finds the cursor there
 
-    void takeComposed(); // what the input method still holds becomes text
-
     void setPlace(const QTransform &toViewport); // from the layout's units to the parent's pixels
     void setWidestLine(double width);            // layout units; longer ones wrap
     void dry();                                  // is seen on, but takes no mouse and keys any more

@@ -11,6 +11,7 @@
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWTextEdit.h"
 #include "ui/view/PageTransform.h"
+#include "ui/widgets/Composed.h"
 #include "ui/widgets/KWTools.h"
 
 static const int longestDrying = 500; // ms
@@ -286,7 +287,7 @@ void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(sce
 void KWTextObjectEditor::noteEdit()
 {
     fitLines();
-    if (m_noted || !m_edit->document()->isModified())
+    if (m_noted || !(m_edit->document()->isModified() || isComposing()))
         return;
     m_noted = true;
     scene()->docView()->document()->changeDocStatus(true); // it can be saved from now on
@@ -380,7 +381,7 @@ void KWTextObjectEditor::end(bool keep)
     if (!m_edit)
         return;
     if (keep)
-        m_edit->takeComposed();
+        takeComposed();
     IKWDocObjectManager *objects = scene()->objects();
     m_written = false;
     const bool done = !keep || !m_edit->document()->isModified() || write();

@@ -10,9 +10,9 @@
 #include <QSpinBox>
 #include <QStackedWidget>
 
+#include "document/BesideWindow.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
-#include "ui/print/PreviewPicture.h"
 #include "ui/print/PrinterProperties.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -64,7 +64,6 @@ KWAbstractPrintDialog::KWAbstractPrintDialog(IKWDocument *document, QWidget *par
     , m_document(document)
 {
     setWindowTitle(QStringLiteral("打印"));
-    m_drawing.setMaxThreadCount(1);
     auto *body = named(new QWidget, "pCentralWidget");
     auto *panes = new QHBoxLayout(body);
     panes->setContentsMargins(0, 0, 0, 0);
@@ -95,11 +94,13 @@ KWAbstractPrintDialog::KWAbstractPrintDialog(IKWDocument *document, QWidget *par
 
 KWAbstractPrintDialog::~KWAbstractPrintDialog() { stopPreview(); }
 
-// The document may close once the dialog is gone.
+// The document may close once the dialog is gone: it ends after this.
 void KWAbstractPrintDialog::stopPreview()
 {
-    m_drawing.clear();
-    m_drawing.waitForDone();
+    if (!m_drawing)
+        return;
+    m_drawing->leave();
+    endBesideWindow([drawing = std::move(m_drawing)] {});
 }
 
 void KWAbstractPrintDialog::hideEvent(QHideEvent *event)
@@ -598,7 +599,6 @@ void KWAbstractPrintDialog::showEvent(QShowEvent *event)
         this, &KWAbstractPrintDialog::updatePreview, Qt::QueuedConnection); // has its size then
 }
 
-// Drawn on a thread, the last request first: a heavy page holds up nobody.
 void KWAbstractPrintDialog::updatePreview()
 {
     if (!isVisible() || !m_document || m_asking)
@@ -615,11 +615,12 @@ void KWAbstractPrintDialog::updatePreview()
     picture.size = m_preview->size();
     picture.pixelRatio = devicePixelRatioF();
     const int request = ++m_request;
-    m_drawing.clear();
-    m_drawing.start(new PreviewTask(picture, [this, request](const QImage &image) {
+    if (!m_drawing)
+        m_drawing = std::make_shared<PreviewThread>();
+    m_drawing->draw(picture, [this, request](const QImage &image) {
         QMetaObject::invokeMethod(
             this, [this, image, request] { showPreview(image, request); }, Qt::QueuedConnection);
-    }));
+    });
 }
 
 void KWAbstractPrintDialog::showPreview(const QImage &image, int request)

@@ -4,11 +4,12 @@
 #ifndef UI_PRINT_KWABSTRACTPRINTDIALOG_H
 #define UI_PRINT_KWABSTRACTPRINTDIALOG_H
 
+#include <memory>
 #include <optional>
 
 #include <QPointer>
-#include <QThreadPool>
 
+#include "ui/print/PreviewPicture.h"
 #include "ui/print/PrintLayout.h"
 #include "ui/print/Printers.h"
 #include "ui/widgets/KWDialog.h"
@@ -104,7 +105,7 @@ private:
     bool m_writesFiles = true;
     bool m_printerEditable = true, m_copiesEditable = true, m_doubleEditable = true;
 
-    QThreadPool m_drawing; // of the preview: a page may take its time
+    std::shared_ptr<PreviewThread> m_drawing; // a page may take its time
     int m_request = 0;
     PrinterFacts m_facts; // of the last printer that was asked
     bool m_asking = false;

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 
 static void drawPart(
@@ -60,4 +61,34 @@ QImage PreviewPicture::draw() const
             drawEdges(&painter, part.place, layout.sheetsAcross);
     }
     return image;
+}
+
+PreviewThread::PreviewThread() { m_pool.setMaxThreadCount(1); }
+
+PreviewThread::~PreviewThread()
+{
+    leave();
+    m_pool.waitForDone();
+}
+
+void PreviewThread::draw(const PreviewPicture &picture, const Show &show)
+{
+    leave();
+    m_latest = std::make_shared<KWProgress>();
+    m_pool.start([this, picture, show, progress = m_latest] {
+        watchProgress(progress.get());
+        const QImage image = picture.draw();
+        watchProgress(nullptr);
+        const std::lock_guard<std::mutex> showing(m_showing);
+        if (!progress->stopped)
+            show(image);
+    });
+}
+
+void PreviewThread::leave()
+{
+    const std::lock_guard<std::mutex> showing(m_showing);
+    if (m_latest)
+        m_latest->stopped = true;
+    m_pool.clear();
 }

@@ -2,9 +2,14 @@
 #ifndef UI_PRINT_PREVIEWPICTURE_H
 #define UI_PRINT_PREVIEWPICTURE_H
 
-#include <QImage>
-#include <QRunnable>
+#include <functional>
+#include <memory>
+#include <mutex>
 
+#include <QImage>
+#include <QThreadPool>
+
+#include "base/KWProgress.h"
 #include "ui/print/PrintLayout.h"
 
 class IKWDocument;
@@ -20,18 +25,20 @@ struct PreviewPicture {
     QImage draw() const; // on any thread
 };
 
-class PreviewTask : public QRunnable {
+// Draws on a thread. A heavy page holds up nobody: the next request breaks it off, and so does leaving.
+class PreviewThread {
 public:
-    PreviewTask(const PreviewPicture &picture, const std::function<void(const QImage &)> &show)
-        : m_picture(picture)
-        , m_show(show)
-    {
-    }
-    void run() override { m_show(m_picture.draw()); }
+    using Show = std::function<void(const QImage &)>; // on the thread, and never once leave() is back
+
+    PreviewThread();
+    ~PreviewThread(); // waits for it
+    void draw(const PreviewPicture &picture, const Show &show);
+    void leave(); // does not wait
 
 private:
-    const PreviewPicture m_picture;
-    const std::function<void(const QImage &)> m_show;
+    QThreadPool m_pool;
+    std::shared_ptr<KWProgress> m_latest;
+    std::mutex m_showing;
 };
 
 #endif

@@ -134,13 +134,13 @@ QPointF middleOf(const stTextChars &hit)
 KWCommandTable KWAutoSealFeature::commands()
 {
     return {
-        { "CreateSignature", command(this, &Feature::createSignature) },
-        { "SeriesSignature", command(this, &Feature::seriesSignature) },
-        { "CreateStraddleSignature", command(this, &Feature::createStraddleSignature) },
-        { "CreateSignatureByImage", command(this, &Feature::createSignatureByImage) },
-        { "DeleteSignature", command(this, &Feature::deleteSignature) },
-        { "DestroySignature", command(this, &Feature::destroySignature) },
-        { "AuthSignature", command(this, &Feature::authSignature) },
+        { "CreateSignature", command(KWRight::None, this, &Feature::createSignature) },
+        { "SeriesSignature", command(KWRight::None, this, &Feature::seriesSignature) },
+        { "CreateStraddleSignature", command(KWRight::None, this, &Feature::createStraddleSignature) },
+        { "CreateSignatureByImage", command(KWRight::None, this, &Feature::createSignatureByImage) },
+        { "DeleteSignature", command(KWRight::None, this, &Feature::deleteSignature) },
+        { "DestroySignature", command(KWRight::None, this, &Feature::destroySignature) },
+        { "AuthSignature", command(KWRight::None, this, &Feature::authSignature) },
     };
 }
 
@@ -238,30 +238,39 @@ bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &
     int made = 0;
     while (made < places.size() && sign(places[made].page, topLeft(seal, places[made].point), seal))
         ++made;
-    if (!isThere() || made == places.size())
-        return made > 0 && made == places.size();
-    if (made == 0)
-        return false;
-    while (made > 0 && isThere()
-        && document()->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
-        --made;
-    if (isThere() && !document()->isCloudFile())
-        document()->save(); // it was unmodified before
-    if (isThere())
-        view()->reloadPages(-1);
-    return false;
+    if (isThere() && made < places.size())
+        takeBack(made, seal);
+    return made == places.size();
 }
 
-bool KWAutoSealFeature::finish()
+// Nothing of them was saved yet.
+void KWAutoSealFeature::takeBack(int seals, const stSealData &seal)
 {
-    const QPointer<KWAutoSealFeature> alive(this);
+    const auto isThere = whileThere();
+    const bool any = seals > 0;
+    while (seals > 0 && isThere()
+        && document()->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
+        --seals;
+    if (!any || !isThere())
+        return;
+    if (seals == 0)
+        document()->changeDocStatus(false); // as it was: only a saved document gets seals
+    view()->reloadPages(-1);
+}
+
+// Who hears of a failure tries again: then the document must not have the seals already.
+bool KWAutoSealFeature::finish(const stSealData &seal, int seals)
+{
+    const auto isThere = whileThere();
     const bool saved = document()->isCloudFile() || !document()->isModified()
         || frame()->feature<KWSealingFeature>()->signForHost([this] {
                // A draft is sealed where it lies; the frame would ask for a file.
                return document()->isTemporary() ? document()->save()
                                                 : frame()->invoke("saveFile", { QString() }).toBool();
            });
-    if (alive && view())
+    if (isThere() && !saved)
+        takeBack(seals, seal);
+    else if (isThere())
         view()->reloadPages(-1);
     return saved;
 }
@@ -276,7 +285,10 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     const int index = sealIndexOf(sealIndex);
     const Login login(document(), whileThere(), keySN, pin, index);
     stSealData seal;
-    return login.takeSeal(index, &seal) && signAll(places(mode, page, pos), seal) && finish() ? 0 : -1;
+    if (!login.takeSeal(index, &seal))
+        return -1;
+    const QVector<Place> where = places(mode, page, pos);
+    return signAll(where, seal) && finish(seal, where.size()) ? 0 : -1;
 }
 
 bool KWAutoSealFeature::signOnPages(
@@ -305,7 +317,7 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     const Login login(document(), whileThere(), keySN, pin, index);
     stSealData seal;
     return login.takeSeal(index, &seal) && signOnPages(seal, mode, startPage, endPage, pos, align == 0)
-        && finish();
+        && finish(seal);
 }
 
 int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QString &pin, const QString &image,
@@ -329,7 +341,7 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     picture.makeFromPicture = true;
     stSealData seal;
     return login.holds() && width > 0 && height > 0 && sealProviders()->makeSealData(picture, &seal)
-            && login.holds() && signOnPages(seal, mode, startPage, endPage, pos, true) && finish()
+            && login.holds() && signOnPages(seal, mode, startPage, endPage, pos, true) && finish(seal)
         ? 0
         : -1;
 }
@@ -374,7 +386,7 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
         return -1;
     seal.kind = 1;
     seal.oddOrEven = pages - 1;
-    return sign(0, centre, seal, 1) && finish() ? 0 : -1;
+    return sign(0, centre, seal, 1) && finish(seal) ? 0 : -1;
 }
 
 static QByteArray lastSealId(IKWDocSignatureManager *signatures)

@@ -41,7 +41,8 @@ private:
     bool signAll(const QVector<Place> &places, const stSealData &seal);
     bool signOnPages(stSealData seal, int mode, int startPage, int endPage, const QString &pos, bool centred);
     QPointF topLeft(const stSealData &seal, QPointF centre) const;
-    bool finish();
+    bool finish(const stSealData &seal, int seals = 1); // saves, or takes them back
+    void takeBack(int seals, const stSealData &seal);
 };
 
 #endif

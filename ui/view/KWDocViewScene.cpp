@@ -11,6 +11,7 @@
 #include "ui/view/KWDocViewText.h"
 #include "ui/view/KeyPointer.h"
 #include "ui/view/PageByPage.h"
+#include "ui/widgets/Composed.h"
 #include "ui/widgets/KWTools.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
@@ -115,6 +116,7 @@ QVariant KWDocViewScene::setting(const char *name) const
 
 std::function<void()> KWDocViewScene::finishAnnotDrawing()
 {
+    takeComposed();
     std::function<void()> typing;
     for (ViewLayer *layer : layersOf(mouseMode()))
         if (d)

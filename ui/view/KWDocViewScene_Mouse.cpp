@@ -9,6 +9,7 @@
 #include <QMenu>
 #include <QToolTip>
 
+#include "ui/widgets/Composed.h"
 #include "ui/widgets/KWTools.h"
 
 static const int wheelStep = 90; // viewport pixels a notch
@@ -38,6 +39,7 @@ void KWDocViewScene::setMouseMode(int mode)
 {
     if (!d)
         return;
+    takeComposed();
     const QVector<ViewLayer *> before = layersOf(d->mouseMode), now = layersOf(mode);
     d->mouseMode = mode;
     for (ViewLayer *layer : before)

@@ -1,25 +1,31 @@
 #include "ui/view/PageByPage.h"
 
-#include <atomic>
 #include <future>
 
 #include <QEventLoop>
 #include <QPointer>
 #include <QTimer>
 
+#include "base/KWProgress.h"
+#include "document/IKWDocManager.h"
 #include "ui/widgets/KWBusyMark.h"
 
 static const int unnoticed = 20; // milliseconds
 
 struct PageByPage::Run {
-    int count = 0;
-    std::atomic<int> read{ 0 };
-    std::atomic<bool> stop{ false };
+    KWProgress progress; // in pages
+    QPointer<IKWDocument> document;
     std::future<void> done;
 
     bool isDone(int milliseconds) const
     {
         return done.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    }
+    // The thread may be waiting for a page to be drawn.
+    void hasten()
+    {
+        if (progress.stopped && document)
+            document->breakOffDrawing(nullptr);
     }
 };
 
@@ -45,8 +51,9 @@ void PageByPage::documentEnds()
 {
     if (!m_run)
         return;
-    m_run->stop = true;
-    m_run->done.wait();
+    m_run->progress.stopped = true;
+    while (!m_run->isDone(10))
+        m_run->hasten();
 }
 
 PageByPage::Result PageByPage::read(
@@ -55,22 +62,23 @@ PageByPage::Result PageByPage::read(
     if (isReading()) // a host asks while the user waits
         return Stopped;
     m_missedRelease = false;
-    const QPointer<IKWDocument> before = document();
     const auto run = std::make_shared<Run>();
-    run->count = pages.size();
-    run->done = std::async(std::launch::async, [run = run.get(), &pages, &visit] {
+    run->document = document();
+    run->done = std::async(std::launch::async, [progress = &run->progress, &pages, &visit] {
+        watchProgress(progress);
         for (int page : pages) {
-            if (run->stop || !visit(page))
-                return;
-            ++run->read;
+            if (progress->stopped || !visit(page))
+                break;
+            ++progress->done;
         }
+        watchProgress(nullptr);
     });
-    if (!waitFor(run, doing) || !before || document() != before)
+    if (!waitFor(run, doing, pages.size()) || !run->document || document() != run->document)
         return Gone;
-    return run->stop ? Stopped : Done;
+    return run->progress.stopped ? Stopped : Done;
 }
 
-bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
+bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing, int pages)
 {
     if (run->isDone(unnoticed))
         return true;
@@ -78,7 +86,7 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
     m_run = run;
     QEventLoop loop;
     QPointer<KWBusyMark> mark = new KWBusyMark(QString(), view());
-    connect(mark, &KWBusyMark::cancelBtnClicked, &loop, [run] { run->stop = true; });
+    connect(mark, &KWBusyMark::cancelBtnClicked, &loop, [run] { run->progress.stopped = true; });
     mark->setGeometry(view()->rect());
     mark->hide();
     mark->holdInput(); // elsewhere he could close the document
@@ -91,9 +99,10 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
             delete mark; // the loop may have to wait for another one within it
             return loop.quit();
         }
-        mark->setText(run->count == 1
+        run->hasten();
+        mark->setText(pages == 1
                 ? doing
-                : QStringLiteral("%1：第 %2 页，共 %3 页").arg(doing).arg(run->read).arg(run->count));
+                : QStringLiteral("%1：第 %2 页，共 %3 页").arg(doing).arg(run->progress.done).arg(pages));
         mark->setVisible(++looks > 5);
     });
     timer.start(30);

@@ -32,7 +32,8 @@ private:
     struct Run;
 
     explicit PageByPage(IKWDocViewScene *view);
-    bool waitFor(const std::shared_ptr<Run> &run, const QString &doing); // false: this object is gone
+    // False: this object is gone.
+    bool waitFor(const std::shared_ptr<Run> &run, const QString &doing, int pages);
 
     std::shared_ptr<Run> m_run;
     bool m_missedRelease = false;

@@ -69,10 +69,12 @@ QWidget *dialogParent(QWidget *asker)
     return asker;
 }
 
+// What happens while the call waits may be the doing of another object's user.
+bool isHostCalling() { return called().object && called().loopLevel == loopLevel(); }
+
 QWidget *windowInFront()
 {
-    // What happens while the call waits may be the doing of another object's user.
-    if (called().object && called().loopLevel == loopLevel())
+    if (isHostCalling())
         return called().object;
     if (QWidget *modal = QApplication::activeModalWidget())
         return modal;

@@ -37,6 +37,9 @@ private:
 // Where a dialog belongs that the widget asks for: its window, or what fills the screen in place of it.
 KW_EXPORT QWidget *dialogParent(QWidget *asker);
 
+// Whether the present call is a host's, and no user's doing.
+KW_EXPORT bool isHostCalling();
+
 // Where to ask for the user when the asker has no window; null: there is none.
 KW_EXPORT QWidget *windowInFront();
 

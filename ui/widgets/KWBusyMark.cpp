@@ -1,11 +1,11 @@
 #include "ui/widgets/KWBusyMark.h"
 
-#include <QApplication>
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
 #include <QResizeEvent>
 
+#include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
 
 KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
@@ -83,8 +83,9 @@ bool KWBusyMark::eventFilter(QObject *watched, QEvent *event)
     return (m_holdsInput && refuses(watched, event)) || QWidget::eventFilter(watched, event);
 }
 
-void KWBusyMark::holdInput(bool typingWaits)
+void KWBusyMark::holdInput(bool typingWaits, QWidget *before)
 {
+    m_before = before;
     m_typingWaits = typingWaits;
     m_holdsInput = true;
     qApp->installEventFilter(this);
@@ -102,6 +103,27 @@ bool KWBusyMark::keep(QObject *watched, QEvent *event)
     event->accept(); // or it would come again for the parent
     m_typed.emplace_back(watched, std::move(copy));
     return true;
+}
+
+// By a dialog in front that this does not cover, or by a list that opens from it.
+bool KWBusyMark::isAsked(const QWidget *widget) const
+{
+    const QWidget *dialog = QApplication::activeModalWidget();
+    if (!dialog || dialog == m_before || dialog == window())
+        return false;
+    while (widget && widget != dialog)
+        widget = widget->parentWidget();
+    return widget;
+}
+
+// Who only has to wait for one document goes on in another.
+bool KWBusyMark::leadsAway(const QWidget *widget) const
+{
+    if (!m_typingWaits || parentWidget()->isWindow())
+        return false;
+    while (widget && !qobject_cast<const KWNavigationBar *>(widget))
+        widget = widget->parentWidget();
+    return widget;
 }
 
 bool KWBusyMark::refuses(QObject *watched, QEvent *event)
@@ -127,7 +149,7 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     }
     const auto *widget = qobject_cast<QWidget *>(watched);
     const bool onlyPassesOn = watched->isWindowType(); // to the widget in the window
-    if (onlyPassesOn)
+    if (onlyPassesOn || isAsked(widget) || leadsAway(widget))
         return false;
     if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
         emit cancelBtnClicked();

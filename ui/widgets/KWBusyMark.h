@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include <QApplication>
 #include <QBasicTimer>
 #include <QPointer>
 #include <QWidget>
@@ -25,7 +26,8 @@ public:
     void setCancelVisible(bool visible);
     // As long as the user has before him what it covers, he can only stop what runs: by the button or by
     // Escape. What he types may wait for its end; clicks never do, or they would hit what he does not see.
-    void holdInput(bool typingWaits = false);
+    // A question that has come since then, over the dialog `before`, he answers.
+    void holdInput(bool typingWaits = false, QWidget *before = QApplication::activeModalWidget());
     bool missedRelease() const { return m_missedRelease; } // of the mouse, elsewhere since then
 
 signals:
@@ -42,6 +44,8 @@ protected:
 private:
     QRect ringRect() const;
     bool refuses(QObject *watched, QEvent *event);
+    bool isAsked(const QWidget *widget) const;
+    bool leadsAway(const QWidget *widget) const;
     bool keep(QObject *watched, QEvent *event);
 
     QLabel *m_text;
@@ -49,6 +53,7 @@ private:
     QBasicTimer m_timer;
     int m_angle = 0;
     bool m_holdsInput = false, m_typingWaits = false, m_missedRelease = false;
+    QPointer<QWidget> m_before;
     std::vector<std::pair<QPointer<QObject>, std::unique_ptr<QEvent>>> m_typed;
 };
 

@@ -9,6 +9,7 @@
 #include <QTimer>
 
 #include "base/KWProgress.h"
+#include "base/KWWaiting.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWProgressDialog.h"
@@ -56,6 +57,8 @@ private:
 void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
+    const KWWaiting waiting;
+    const QPointer<QWidget> before = QApplication::activeModalWidget();
     window = dialogParent(window);
     const bool canGiveUp = progress && progress->giveUp, inDialog = progress && !canGiveUp;
     QEventLoop loop;
@@ -84,7 +87,7 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         mark->setCancelVisible(canGiveUp);
         mark->setGeometry(window->rect());
         mark->show();
-        mark->holdInput(!canGiveUp);
+        mark->holdInput(!canGiveUp, before);
         if (canGiveUp) {
             mark->setFocus();
             QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
@@ -103,6 +106,6 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
     }
     worker.join();
     delete mark;
-    if (focus)
+    if (focus && focus->isVisible()) // else he types in another tab by now
         focus->setFocus();
 }

@@ -21,6 +21,7 @@
 #include "base/IKWGlobalManager.h"
 #include "base/IKWThemeManager.h"
 #include "ui/widgets/AccessibleNames.h"
+#include "ui/widgets/Composed.h"
 #include "ui/widgets/SlipGuard.h"
 #include "ui/widgets/TextColours.h"
 
@@ -276,6 +277,7 @@ void prepareWindows()
     useLightColours();
     installAccessibleNames();
     guardAgainstSlips();
+    watchComposing();
     qApp->installEventFilter(new OneLook(qApp));
     qApp->installEventFilter(new RedoKey(qApp));
     QApplication::setFont(themeFont(12));

@@ -14,6 +14,7 @@ class KWMessageBox;
 class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
 class QVBoxLayout;
+struct KWProgress;
 
 // What a window can do beyond the life of its document is a list of features (KWFrameFeature). Here is what
 // they share: _Document the life of the document, _Save saving and uploading, _Invoke the commands by name,
@@ -109,7 +110,9 @@ private:
     bool saveToAddress(const QString &address);
     void offerUpload(const QString &address);
     void sendToOrigin();
-    void tellSaveError(const QString &fileName);
+    void workInTab(const QString &text, const std::function<void()> &work, KWProgress *progress = nullptr);
+    QString saveError(const QString &fileName) const;
+    bool saveElsewhere(const QString &fileName); // where it could not be saved
     // its own file: save; another path: save there; an address: upload; untitled: asks
     bool saveFile(const QString &fileName, bool embedFonts);
     // no address: a path for saveFile

@@ -1,6 +1,8 @@
 // The life of the document in its window: bound, downloaded, shown, changed, closed.
 #include "ui/window/KWFixedChildFrame.h"
 
+#include <utility>
+
 #include <QDate>
 #include <QDir>
 #include <QVBoxLayout>
@@ -105,14 +107,22 @@ void KWFixedChildFrame::connectDocument()
         [this] { tellUploadError(m_document ? m_document->lastError() : QString()); });
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     document->setWorkRunner([this](const QString &text, const auto &work, KWProgress *progress) {
-        const QPointer<KWFixedChildFrame> alive(this);
-        m_saving = true;
-        doLongWork(m_window, text, work, progress);
-        if (alive)
-            m_saving = false;
+        workInTab(text, work, progress);
     });
     if (IKWDocEncryptManager *protection = document->encryptManager())
         connect(protection, &IKWDocEncryptManager::decryptFinished, this, &KWFixedChildFrame::updatePermsBtn);
+}
+
+// The tab stays as long as it takes. A drive that answers no more holds up this document alone; with a
+// progress the user is asked, or stops it, whatever he looks at.
+void KWFixedChildFrame::workInTab(
+    const QString &text, const std::function<void()> &work, KWProgress *progress)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    const bool before = std::exchange(m_saving, true);
+    doLongWork(progress ? static_cast<QWidget *>(m_window) : this, text, work, progress);
+    if (alive)
+        m_saving = before;
 }
 
 bool KWFixedChildFrame::isComplete() const

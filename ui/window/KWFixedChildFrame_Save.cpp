@@ -42,7 +42,7 @@ bool KWFixedChildFrame::save()
     const QPointer<IKWDocument> document(m_document);
     const bool saved = m_document->isModified() && featuresLetSave()
         && saveFile(m_document->filePath(), false);
-    if (goOnTyping && alive && document && m_document == document)
+    if (goOnTyping && alive && document && m_document == document && isVisible()) // else he is elsewhere
         goOnTyping();
     return saved;
 }
@@ -65,7 +65,12 @@ bool KWFixedChildFrame::saveInPlace()
     if (!m_document->isModified())
         return true;
     const QPointer<KWFixedChildFrame> alive(this);
-    if (!m_document->foreignFile().isEmpty()) {
+    bool isForeign = false;
+    workInTab(QStringLiteral("正在保存，请稍候"),
+        [&, document = m_document] { isForeign = !document->foreignFile().isEmpty(); });
+    if (!alive || !m_document)
+        return false;
+    if (isForeign) {
         takeForeignFile(m_document); // one question is enough
         KWMessageBox question(this, QStringLiteral("提示"),
             QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
@@ -78,10 +83,9 @@ bool KWFixedChildFrame::saveInPlace()
         if (answer == KWMessageBox::Yes)
             return saveFileAs(QString());
     }
-    const bool saved = m_document->save();
-    if (!saved && alive && m_document)
-        tellSaveError(GetFilePath());
-    return saved;
+    // A host may have taken away the file that it had opened.
+    const bool anew = isUnattended(this) || isHostCalling();
+    return m_document->save(anew) || (alive && m_document && saveElsewhere(GetFilePath()));
 }
 
 // "report.v2" is the name of no document yet. The dialog has asked only about the name that was typed.
@@ -162,10 +166,9 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
                                 : m_document->saveAs(fileName, embedFonts, true);
     if (!alive || !m_document)
         return false;
-    if (!saved) {
-        if (!inPlace) // else it was told
-            tellSaveError(fileName);
-    } else if (converts) {
+    if (!saved)
+        return !inPlace && saveElsewhere(fileName); // else that was offered
+    if (converts) {
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
         m_creationFlag = false;
@@ -180,12 +183,22 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
     return saved;
 }
 
-void KWFixedChildFrame::tellSaveError(const QString &fileName)
+QString KWFixedChildFrame::saveError(const QString &fileName) const
 {
     const QString reason = m_document->lastError();
-    tell(errorTitle,
-        (reason.isEmpty() ? QStringLiteral("保存失败!") : reason) + QLatin1Char('\n')
-            + withoutLogin(fileName));
+    return (reason.isEmpty() ? QStringLiteral("保存失败!") : reason) + QLatin1Char('\n')
+        + withoutLogin(fileName);
+}
+
+// What could not be written there, because it is somebody else's, full or gone, may go to another place.
+bool KWFixedChildFrame::saveElsewhere(const QString &fileName)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    const bool mayLeave = m_document->isTemporary() || m_document->grants(KWRight::Exports);
+    KWMessageBox question(this, errorTitle, saveError(fileName),
+        mayLeave ? KWMessageBox::Yes | KWMessageBox::Cancel : KWMessageBox::Ok, KWMessageBox::Error);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
+    return question.exec() == KWMessageBox::Yes && alive && m_document && saveFileAs(QString());
 }
 
 bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
@@ -339,7 +352,7 @@ bool KWFixedChildFrame::saveAsGraySeal(const QString &fileName)
     dialog->setModal(true);
     connect(dialog, &QDialog::accepted, this, [this, dialog] {
         if (!saveAsGraySeal(dialog->fileName()))
-            tellSaveError(dialog->fileName());
+            tell(errorTitle, saveError(dialog->fileName()));
     });
     connect(dialog, &QDialog::finished, dialog, &QObject::deleteLater);
     dialog->show();

@@ -1,0 +1,27 @@
+// What was changed in a PDF document since it was signed (DocMDP, incremental updates).
+#ifndef ENGINE_PDF_SIGN_CHANGES_H
+#define ENGINE_PDF_SIGN_CHANGES_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <functional>
+
+enum kw_pdf_change {
+    PDF_PAGES_CHANGED = 1, // or what belongs to them; then only this is told, and PDF_ATTACHED
+    PDF_COMMENTED = 2,
+    PDF_FILLED_IN = 4,
+    PDF_CHANGED_OTHERWISE = 8, // nobody knows whether that shows
+    PDF_CERTIFIED = 16,        // the signer says what may be done, and that was kept to
+    PDF_ATTACHED = 32,         // files; with PDF_PAGES_CHANGED, one that was signed is another one now
+};
+
+// Where the state of the file ends that this signature's value signs; 0 when it is not good, or what it shows
+// was changed since. Doesn't raise.
+using kw_pdf_value_judge = std::function<int64_t(int id)>;
+
+// Whatever was done since signature `id` was made, at the end of the file's first `end` bytes, apart from
+// further signatures that are good. Raises when that cannot be told.
+int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
+    const kw_pdf_value_judge &judge);
+
+#endif
