@@ -11,6 +11,9 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/run/text.h"
 
+#include <algorithm>
+#include <cmath>
+
 static const int deepest = 64; // nested page blocks and composite objects
 
 namespace {
@@ -30,7 +33,9 @@ fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
 {
     const float size = style.size;
     float width = glyph.advance * glyph.stretch + 2 * glyph.indent;
-    if (width <= 0 || kw_is_full_width(glyph.unicode))
+    if (width <= 0) // a mark, or a letter that others hold
+        width = std::min(std::hypot(glyph.dx, glyph.dy), size * style.hscale);
+    if ((!glyph.font && glyph.glyph >= 0) || kw_is_full_width(glyph.unicode))
         width = (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
     const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(
