@@ -40,18 +40,6 @@ static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode,
     return box;
 }
 
-// Programs place the letters of vertical lines one by one, which makes a line of each.
-static bool standsBelow(const fz_stext_char *above, const fz_stext_line *line)
-{
-    const fz_stext_char *const letter = line->first_char;
-    if (!above || !letter || letter->next || !kw_is_full_width(above->c) || !kw_is_full_width(letter->c))
-        return false;
-    const float size = letter->size, step = letter->origin.y - above->origin.y;
-    return std::fabs(above->size - size) < 0.1f * size
-        && std::fabs(letter->origin.x - above->origin.x) < 0.15f * size && step > 0.45f * size
-        && step < 1.2f * size;
-}
-
 static fz_point middleOf(fz_rect box) { return { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }; }
 
 template <class Use> static void forEachLine(const fz_stext_page *page, const Use &use)
@@ -342,19 +330,14 @@ void PageText::add(const fz_stext_page *source, fz_rect place, bool comb)
     });
     if (count > text->chars.capacity())
         text->chars.reserve(std::max(count, text->chars.size() * 2));
-    const fz_stext_char *above = nullptr; // a line that was one letter, or the last of a vertical one
     bool goesOn = false;
     forEachLine(source, [&](const fz_stext_line *line) {
-        const bool below = standsBelow(above, line);
-        if (below)
-            text->lines.back().level = false;
-        if (!below && !goesOn) {
+        if (!goesOn) {
             ++id;
             ofd_begin_text_line(
                 text, line->wmode == 0 && line->dir.x > 0.999f, fz_transform_rect(place, matrix));
         }
         addLine(line, place, comb);
-        above = line->first_char && !line->first_char->next ? line->first_char : nullptr;
         goesOn = comb;
     });
 }
