@@ -181,10 +181,7 @@ public:
                 ++parts;
             sign = box;
         }
-        const float width = (sign.x1 - sign.x0) / float(parts);
-        return parts == 1
-            ? box
-            : fz_rect{ sign.x1 - width * float(part + 1), sign.y0, sign.x1 - width * float(part), sign.y1 };
+        return parts == 1 ? box : ofd_part_of_sign(sign, part, parts);
     }
 
 private:

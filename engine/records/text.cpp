@@ -49,6 +49,12 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
         [point](const fz_rect &mask) { return fz_is_point_inside_rect(point, mask); });
 }
 
+fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts)
+{
+    const float width = (sign.x1 - sign.x0) / float(parts);
+    return { sign.x1 - width * float(part + 1), sign.y0, sign.x1 - width * float(part), sign.y1 };
+}
+
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     const int firstRadical = 0x2e80;
@@ -62,10 +68,8 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
     uint32_t letters[18] = { uint32_t(code) };
     const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
-    const float width = (box.x1 - box.x0) / float(count);
     for (int i = 0; i < count; ++i)
-        addChar(text, int(letters[i]), object_id,
-            { box.x1 - width * float(i + 1), box.y0, box.x1 - width * float(i), box.y1 }, baseline);
+        addChar(text, int(letters[i]), object_id, ofd_part_of_sign(box, i, count), baseline);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }

@@ -4,7 +4,6 @@
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
-#include "engine/records/right_to_left.h"
 
 #include <algorithm>
 #include <cmath>
@@ -158,15 +157,11 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
     codes->push_back(
         { characterOf(items[item]), double(run.span->wmode ? place.y : place.x), item, end, listed });
     // Further characters share the room of the glyph.
-    const size_t first = codes->size() - 1;
     const float part = run.span->wmode || end == item + 1 ? 0 : advanceOf(ctx, run, item) / float(end - item);
     for (int i = item + 1; i < end; ++i)
         if (items[i].ucs != -1)
             codes->push_back(
                 { characterOf(items[i]), double(place.x + part * float(i - item)), 0, 0, listed });
-    if (ofd_reading_direction(items[item].ucs) < 0) // the glyph stays with the place that is written first
-        for (size_t i = first, k = codes->size(); i < --k; ++i)
-            std::swap((*codes)[i].character, (*codes)[k].character);
 }
 
 // Such a blank marks where a word may be divided, or where its letters change their shape.
