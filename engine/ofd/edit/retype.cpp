@@ -238,6 +238,12 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
         x.push_back(place.x);
         y.push_back(place.y);
     }
+    const bool shaped = kw_changes_shape(text)
+        && std::all_of(glyphs.begin(), glyphs.end(), [](int glyph) { return glyph == FOUND_BY_FONT; });
+    if (shaped) { // from its left end on
+        x = { *std::min_element(x.begin(), x.end()) };
+        y.resize(1);
+    }
     kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ x[0] }).c_str());
     kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ y[0] }).c_str());
     putOffsets(ctx, code, "DeltaX", offsetsOf(x));
