@@ -139,7 +139,9 @@ static void findGlyphs(
         const bool joins = i + 1 < typed->kept.size() && typed->kept[i + 1] == JOINED;
         const auto joined = kept ? typed->joined.end() : joinedAt(*typed, i);
         const auto named = typed->named.find(character);
-        if (kept == JOINED || joins) {
+        if (kw_changes_shape(character)) { // an embedded font has lost what it knew of that
+            typed->glyphs.push_back(LACKING);
+        } else if (kept == JOINED || joins) {
             typed->glyphs.push_back(kept);
         } else if (joined != typed->joined.end()) {
             typed->glyphs.push_back(joined->second);
