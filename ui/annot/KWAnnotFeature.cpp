@@ -324,7 +324,7 @@ bool KWAnnotFeature::setSelectState(int state)
 void KWAnnotFeature::setPenWidth(int width)
 {
     if (m_pen && width >= 0)
-        m_pen->currentPen()->linewidth = width;
+        m_pen->setWidth(width);
 }
 
 int KWAnnotFeature::cursorState() const

@@ -213,11 +213,11 @@ bool KWDocViewScene::setOpeParam(const QString &json)
         return false;
     const QJsonObject data = request["data"].toObject();
     const int page = data["pageno"].toVariant().toInt();
-    QVector<QPoint> points;
+    QVector<QPointF> points;
     for (const QJsonValue &point : data["points"].toArray()) {
         const QStringList parts = point.toString().split(QLatin1Char(','));
         if (parts.size() == 2)
-            points.append(QPoint(parts[0].toInt(), parts[1].toInt()));
+            points.append(QPointF(parts[0].toInt(), parts[1].toInt()));
     }
     stAnnotParam param = annotParamOf(data["annotparam"].toObject());
     stAnnotParam *before = annots->annotStyle();
