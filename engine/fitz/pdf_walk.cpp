@@ -270,12 +270,14 @@ public:
                 begins[0] = std::exchange(begins[1], token.place);
                 continue;
             }
+            const int64_t begin = numbers[0] >= 0 ? begins[0] : token.place;
             if (token.sum == kw_pdf_words.obj && numbers[0] >= 0)
-                readObject(numbers[0], numbers[1], begins[0]);
+                readObject(numbers[0], numbers[1], begin);
             else if (token.sum == kw_pdf_words.xref || token.sum == kw_pdf_words.trailer)
                 readTable(token);
             else if (token.sum == kw_pdf_words.startxref)
                 readStart();
+            checkSignedEnds(begin);
             numbers[0] = numbers[1] = -1;
             behind = text.place();
         }
@@ -295,6 +297,13 @@ private:
             return kw_pdf_read_word(text, token);
         *token = { KW_STRAY, text.place() };
         return text.next() != EOF;
+    }
+
+    // Of what was just read.
+    void checkSignedEnds(int64_t begin)
+    {
+        const auto end = std::upper_bound(tables.ends.begin(), tables.ends.end(), begin);
+        findings->ambiguous = findings->ambiguous || (end != tables.ends.end() && *end < text.place());
     }
 
     // Only blanks and comments may stand between them.

@@ -214,7 +214,9 @@ void readPlaces(
 {
     const auto all = new Reading;
     const auto walkHere = [=] { walk(ctx, pdf, all); };
+    all->tables.ends = places->signed_ends;
     *places = kw_pdf_places();
+    places->signed_ends = all->tables.ends;
     all->tables.repaired = pdf->repair_attempted;
     fz_try(ctx)
     {

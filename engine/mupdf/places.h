@@ -14,6 +14,7 @@ struct kw_pdf_places {
     bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<kw_pdf_stretch> strings;
+    std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
     bool is_string(int64_t begin, int64_t end) const;
 };

@@ -431,16 +431,15 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
     provider->message = message;
 }
 
-// Where the first signature ends: what follows may be anybody's.
-int64_t firstSignedEnd(fz_context *ctx, pdf_document *pdf)
+// What follows the first one may be anybody's.
+void readSignedEnds(fz_context *ctx, pdf_document *pdf, std::vector<int64_t> *ends)
 {
-    int64_t first = pdf->file_size;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
         if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
-            first = std::min(first, value.end());
+            ends->push_back(value.end());
     }
-    return first;
+    std::sort(ends->begin(), ends->end());
 }
 
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
@@ -477,10 +476,12 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {} };
     kw_finding<bool> early = { false, nullptr };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
+        std::vector<int64_t> &ends = checked->places.signed_ends;
+        readSignedEnds(ctx, pdf, &ends);
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &early);
         return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || early.value
-            || checked->places.passed_over > firstSignedEnd(ctx, pdf);
+            || (!ends.empty() && checked->places.passed_over > ends.front());
     });
     checked->places.ambiguous = found.value;
     checked->untold = found.untold ? found.untold : early.untold;
