@@ -1,11 +1,10 @@
 #include "engine/pdf/clear_drawings.h"
 
 #include "engine/fitz/below.h"
-#include "engine/mupdf/recording.h"
 #include "engine/mupdf/stored_streams.h"
-#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
+#include "engine/pdf/whole_page.h"
 #include "engine/pdf/written_drawing.h"
 
 #include <algorithm>
@@ -65,6 +64,8 @@ void addBelow(fz_context *ctx, Walk *walk)
             walk->open.push_back(
                 { pdf_dict_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(SMask)), PDF_NAME(G)), resources,
                     false });
+            walk->open.push_back(
+                { pdf_array_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Font)), 0), resources, false });
         } else if (!pdf_name_eq(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
             walk->drawings.push_back(
                 { { found.object, resources, found.isGlyph ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },
@@ -196,10 +197,9 @@ void put(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
 
 // ---- what pages look like ----
 
-// Nothing but zeros when the page cannot be drawn.
+// Nothing but zeros when the page cannot be shown, as windows have it.
 void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&digest)[16])
 {
-    fz_cookie cookie = {};
     fz_page *page = nullptr;
     fz_display_list *list = nullptr;
     fz_pixmap *pixels = nullptr;
@@ -210,10 +210,7 @@ void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&di
     {
         page = kw_pdf_load_filled_page(ctx, &pdf->super, number);
         const fz_rect bounds = fz_bound_page(ctx, page);
-        list = kw_record(ctx, bounds, [&](fz_device *device) {
-            kw_run_in_time(
-                ctx, &cookie, kw_longest_page, [&] { fz_run_page(ctx, page, device, fz_identity, &cookie); });
-        });
+        list = kw_record_whole_page(ctx, page);
         const float most = 2e6f, usual = 4.f / 3,
                     area = std::max(1.f, (bounds.x1 - bounds.x0) * (bounds.y1 - bounds.y0)),
                     zoom = std::min(usual, std::sqrt(most / area));
@@ -291,8 +288,6 @@ void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks
 
 int kw_pdf_find_changed_look(fz_context *ctx, pdf_document *pdf, const kw_pdf_page_looks &looks)
 {
-    if (!looks.empty())
-        fz_empty_store(ctx); // it keeps tiles by the numbers that patterns have in both documents
     for (const kw_pdf_page_look &look : looks) {
         unsigned char digest[sizeof look.digest];
         noteLook(ctx, pdf, look.page, digest);

@@ -657,11 +657,15 @@ int comparePages(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     return found;
 }
 
-bool sameProtection(fz_context *ctx, const comparison *all)
+// The same bytes say something else under another key, and under another method for texts or streams.
+bool sameProtection(fz_context *ctx, comparison *all)
 {
+    const auto entries = [ctx](pdf_document *pdf) {
+        return pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Encrypt));
+    };
     pdf_crypt *old = kw_pdf_crypt(all->old), *now = kw_pdf_crypt(all->now);
     return old && now ? !memcmp(pdf_crypt_key(ctx, old), pdf_crypt_key(ctx, now), 32)
-            && !strcmp(pdf_crypt_method(ctx, old), pdf_crypt_method(ctx, now))
+            && !compare(ctx, all, entries(all->old), entries(all->now), KIND_INK)
                       : old == now;
 }
 
