@@ -21,7 +21,7 @@ struct kw_pdf_tables {
     std::vector<int64_t> places;        // of all tables that count, in the order of the file
     int64_t start = 0;                  // where the latest one stands
     bool repaired = false;              // they were made anew, for those of the file are of no use
-    std::vector<int64_t> ends;          // of the states of the file that were signed, in its order
+    std::vector<int64_t> ends = {};     // of the states of the file that were signed, in its order
 };
 
 struct kw_pdf_stretch {

@@ -256,11 +256,12 @@ int64_t signedEnd(const kw_pdf_checked_values *checked)
 }
 
 // Somebody whom nobody here knows, or who has signed in a way that is not understood here: what he shows on
-// the pages could be anything.
+// the pages could be anything. So could the picture of a timestamp: its maker gives one to everybody, and has
+// seen no page.
 bool isStranger(const kw_pdf_checked_value &signature, ofd_provider *provider)
 {
     const kw_pdf_value_info &info = signature.info;
-    return isForeign(signature.code) || info.weak_digest
+    return isForeign(signature.code) || info.weak_digest || info.is_timestamp
         || !provider->trusts(info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr)));
 }
 
