@@ -1,10 +1,12 @@
 #include "engine/pdf/clear_drawings.h"
 
 #include "engine/fitz/below.h"
+#include "engine/fitz/far_places.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
 #include "engine/pdf/written_drawing.h"
@@ -263,13 +265,33 @@ bool shows(fz_context *ctx, pdf_obj *page, const Search &all)
 
 } // namespace
 
-bool kw_pdf_ends_drawings_early(fz_context *ctx, pdf_document *pdf)
+kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf)
 {
-    bool ends = false;
+    static const IsUsual endsLate = [](std::string_view text,
+                                        bool) { return !kw_pdf_ends_drawing_early(text); },
+                         isNear = [](std::string_view text, bool) { return !kw_pdf_names_far_places(text); };
+    const int most = 100; // pages that are looked at closely: few programs write such numbers
+    kw_pdf_drawing_doubts doubts = {};
     withUnusual(
-        ctx, pdf, [](std::string_view text, bool) { return !kw_pdf_ends_drawing_early(text); },
-        [&](const Search &all) { ends = !all.unusual.empty(); });
-    return ends;
+        ctx, pdf,
+        [](std::string_view text, bool is_page) { return endsLate(text, is_page) && isNear(text, is_page); },
+        [&](Search &all) {
+            const auto is = [&](size_t i, IsUsual usual) {
+                return isUsual(ctx, pdf, all.walk.drawings[i], usual);
+            };
+            std::vector<size_t> &far = all.unusual;
+            for (const size_t i : far)
+                doubts.end_early = doubts.end_early || !is(i, endsLate);
+            far.erase(
+                std::remove_if(far.begin(), far.end(), [&](size_t i) { return is(i, isNear); }), far.end());
+            int looks = 0;
+            for (int i = 0; i < pdf_count_pages(ctx, pdf) && !far.empty() && !doubts.far_page; ++i) {
+                pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i);
+                if (shows(ctx, page, all) && (++looks > most || kw_pdf_draws_from_far(ctx, pdf, page)))
+                    doubts.far_page = i + 1;
+            }
+        });
+    return doubts;
 }
 
 bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf)
@@ -296,6 +318,8 @@ void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks
 
 int kw_pdf_find_changed_look(fz_context *ctx, pdf_document *pdf, const kw_pdf_page_looks &looks)
 {
+    if (!looks.empty())
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
     for (const kw_pdf_page_look &look : looks) {
         unsigned char digest[sizeof look.digest];
         noteLook(ctx, pdf, look.page, digest);

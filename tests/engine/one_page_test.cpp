@@ -1,7 +1,7 @@
 // Screen, paper and files show one page.
 #include "engine/fitz/far_places.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/pdf/far_drawings.h"
+#include "engine/pdf/clear_drawings.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
@@ -249,14 +249,12 @@ TEST(Patterns, BelongToTheirDocument)
 TEST(FarPlaces, AreFoundWhereverTheyStand)
 {
     for (size_t before = 0; before < 40; ++before)
-        for (size_t cut = 0; cut < 60; ++cut)
-            for (const char *number : { "1234567", "12345678" }) {
-                const std::string text = std::string(before, 'a') + number + std::string(12, ' ');
-                size_t ending = 0;
-                const bool found = kw_may_name_far_places(text.substr(0, cut), &ending)
-                    || (cut < text.size() && kw_may_name_far_places(text.substr(cut), &ending));
-                ASSERT_EQ(found, strlen(number) > 7) << before << " " << cut;
-            }
+        for (size_t after = 0; after < 20; ++after)
+            for (const char *number : { "1234567", "12345678" })
+                ASSERT_EQ(
+                    kw_pdf_names_far_places(std::string(before, ' ') + number + std::string(after, ' ')),
+                    strlen(number) > 7)
+                    << before << " " << after;
 }
 
 TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
@@ -275,7 +273,7 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
     for (const auto &one : cases) {
         draw(one.drawing);
         fz_document *file = fz_open_document(ctx, name.c_str());
-        EXPECT_EQ(kw_pdf_find_far_page(ctx, pdf_specifics(ctx, file)), one.far) << one.drawing;
+        EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf_specifics(ctx, file)).far_page, one.far) << one.drawing;
         fz_drop_document(ctx, file);
     }
     EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));
