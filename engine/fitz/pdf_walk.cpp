@@ -122,6 +122,7 @@ private:
                 addValue(close(counts));
             break;
         case KW_NAME:
+            findings->long_names = findings->long_names || (counts && token.length > kw_pdf_longest_name);
             if (!open.empty() && open.back().is_dict && open.back().awaits_key)
                 return addKey(token);
             [[fallthrough]];

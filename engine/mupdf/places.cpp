@@ -32,6 +32,7 @@ struct Reading {
         kw_pdf_walk_pack(text, packs[i], tables, &found);
         const std::lock_guard<std::mutex> lock(guard);
         findings.ambiguous = findings.ambiguous || found.ambiguous;
+        findings.long_names = findings.long_names || found.long_names;
         findings.passed_over = std::max(findings.passed_over, found.passed_over);
     }
 };
@@ -233,6 +234,7 @@ void readPlaces(
         places->ambiguous = all->findings.ambiguous;
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
         places->lost = all->findings.lost;
+        places->long_names = all->findings.long_names;
         places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
             || places->passed_over;
         places->strings.swap(all->findings.strings);
@@ -270,7 +272,8 @@ bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
     fz_try(ctx)
     {
         kw_pdf_settle(ctx, pdf, places);
-        steady = !places->ambiguous && !pdf->repair_attempted && !(by_the_letter && places->careless);
+        steady = !places->ambiguous && !places->long_names && !pdf->repair_attempted
+            && !(by_the_letter && places->careless);
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);

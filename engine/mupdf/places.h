@@ -12,6 +12,7 @@ struct kw_pdf_places {
     bool ambiguous = true;   // the file has two readings
     int64_t passed_over = 0; // where the last object or table ends that the tables pass over
     bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
+    bool long_names = false; // that cannot be written as they are
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<kw_pdf_stretch> strings;
     std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
