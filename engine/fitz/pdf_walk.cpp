@@ -140,6 +140,9 @@ private:
     // A name leads to an object with its generation, or nowhere (7.3.10).
     bool fits(int64_t number, int64_t generation) const
     {
+        const int64_t highest = 8388607; // C.2
+        if (number >= int64_t(tables.objects.size()) && number <= highest)
+            findings->named = std::max(findings->named, number);
         if (number <= 0 || number >= int64_t(tables.objects.size()))
             return true;
         const kw_pdf_listed &object = tables.objects[size_t(number)];

@@ -41,6 +41,7 @@ struct kw_pdf_findings {
     // It has one reading, but not by the letter: a stream has another length than it says.
     bool careless = false;
     bool long_names = false; // that MuPDF cuts off where it writes their objects
+    int64_t named = 0;       // the highest object number beyond the tables that something refers to
     // The tables are not as 7.5.4 and 7.5.5 ask, so that others may have to do without them.
     bool loose = false;
     int lost = 0;                        // a listed object that does not stand at its place; 0: all do

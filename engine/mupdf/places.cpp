@@ -33,6 +33,7 @@ struct Reading {
         const std::lock_guard<std::mutex> lock(guard);
         findings.ambiguous = findings.ambiguous || found.ambiguous;
         findings.long_names = findings.long_names || found.long_names;
+        findings.named = std::max(findings.named, found.named);
         findings.passed_over = std::max(findings.passed_over, found.passed_over);
     }
 };
@@ -235,6 +236,7 @@ void readPlaces(
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
         places->lost = all->findings.lost;
         places->long_names = all->findings.long_names;
+        places->named = all->findings.named;
         places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
             || places->passed_over;
         places->strings.swap(all->findings.strings);
@@ -264,8 +266,9 @@ void kw_pdf_settle(
         readPlaces(ctx, pdf, places, meanwhile, user);
 }
 
-bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
+bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
 {
+    const int64_t most = 100000; // numbers that are left out
     const auto places = new kw_pdf_places;
     bool steady = false;
     fz_var(steady);
@@ -274,6 +277,12 @@ bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
         kw_pdf_settle(ctx, pdf, places);
         steady = !places->ambiguous && !places->long_names && !pdf->repair_attempted
             && !(by_the_letter && places->careless);
+        const int64_t first = pdf_xref_len(ctx, pdf), last = places->named;
+        if (steady && last >= first) {
+            steady = last - first < most;
+            if (steady)
+                pdf_get_incremental_xref_entry(ctx, pdf, int(last)); // the next one comes behind it
+        }
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);

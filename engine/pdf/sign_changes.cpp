@@ -174,6 +174,8 @@ void openEntry(
         || (isStream && pdf_name_eq(ctx, key, PDF_NAME(Length))))
         return;
     pdf_obj *old = owner.old == owner.now ? now : pdf_dict_get(ctx, owner.old, key);
+    if (!old && pdf_is_null(ctx, now)) // which is as good as no entry (7.3.9)
+        return;
     if (!old && entry.use == USE_ASKED)
         all->new_names.insert(pdf_to_name(ctx, key));
     else
@@ -243,14 +245,14 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
             return 0;
         all->fresh.push_back(both);
     }
-    if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && old)
-        (pair.use == USE_SHOWS ? all->drawings : all->own_drawings).insert(old);
     joinPair(ctx, all, &pair);
     const auto objectOf = [ctx](pdf_obj *reference) {
         pdf_obj *object = pdf_resolve_indirect_chain(ctx, reference);
         return pdf_is_null(ctx, object) ? nullptr : object;
     };
     const object_pair found = { objectOf(pair.old), objectOf(pair.now), pair.kind, pair.use };
+    if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && old && found.old)
+        (pair.use == USE_SHOWS ? all->drawings : all->own_drawings).insert(old);
     const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) {
         return (found.old || found.now) && (!found.old || is(ctx, found.old))
             && (!found.now || is(ctx, found.now));
