@@ -304,10 +304,12 @@ bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks *looks)
 {
     withUnusual(ctx, pdf, isProper, [&](const Search &all) {
-        if (all.unusual.empty())
-            return;
+        // MuPDF takes an entry that leads nowhere for an empty one. In a file that is written anew there is
+        // none, as the standard has it (7.3.10).
+        const bool lacks = kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf),
+            [=](pdf_obj *object) { return pdf_is_indirect(ctx, object) && pdf_is_null(ctx, object); });
         for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-            if (shows(ctx, pdf_lookup_page_obj(ctx, pdf, i), all)) {
+            if (lacks || shows(ctx, pdf_lookup_page_obj(ctx, pdf, i), all)) {
                 looks->push_back({ i, {} });
                 noteLook(ctx, pdf, i, looks->back().digest);
             }

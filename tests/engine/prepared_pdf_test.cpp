@@ -457,6 +457,28 @@ TEST(PreparedPdf, APageThatNobodyHasSeenIsNotSealed)
     EXPECT_NE(document.sign(provider), KWPW_OK);
 }
 
+// Here a picture whose entry leads nowhere has one colour. Elsewhere, and in a file that is written anew, it
+// has all of them.
+TEST(PreparedPdf, WhatLeadsNowhereShowsNothingNew)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    for (const char *nowhere : { "0 0 R", "8 0 R" }) {
+        const std::string image = pdfStream(
+                              "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/Decode "
+                                  + std::string(nowhere),
+                              std::string("\0\xff", 2)),
+                          original = revisedPdf(readFile(file.name),
+                              { { 5, page("/Resources<</XObject<</I 7 0 R>>>>/Contents 6 0 R") },
+                                  { 6, pdfStream("", "600 0 0 900 0 0 cm /I Do") }, { 7, image } });
+        Signed document(writeFile("nowhere.pdf", replaced(original, "startxref\n", "startxref\n1")));
+        const std::string seen = colorAt(document, 2, 200, 99);
+        const bool sealed = document.sign(provider) == KWPW_OK;
+        EXPECT_EQ(sealed ? colorAt(Signed(document.save("sealed.pdf")), 2, 200, 99) : seen, seen) << nowhere;
+    }
+}
+
 TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)
 {
     TestProvider provider;
