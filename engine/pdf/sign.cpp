@@ -71,8 +71,8 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
 bool isSound(fz_context *ctx, pdf_document *pdf)
 {
     const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
-    return kw_pdf_can_append(ctx, pdf) && kw_pdf_is_steady(ctx, pdf, isFirst)
-        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_ends_drawings_early(ctx, pdf));
+    return kw_pdf_can_append(ctx, pdf) && kw_pdf_make_steady(ctx, pdf, isFirst)
+        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_doubt_drawings(ctx, pdf).end_early);
 }
 
 // Written anew, object by object, with the same looks. Ends the document.
@@ -340,9 +340,16 @@ public:
     MappedFile(const MappedFile &) = delete;
     MappedFile &operator=(const MappedFile &) = delete;
 
-    der_bytes part(size_t begin, size_t end) const
+    // Gives them piece by piece, and lets go of each: a document may be larger than the memory.
+    void read(size_t begin, size_t end, const byte_sink &sink) const
     {
-        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
+        const size_t length = 1 << 23;
+        while (begin < end) {
+            const size_t piece = begin / length * length, next = std::min(end, piece + length);
+            sink({ reinterpret_cast<const unsigned char *>(bytes.data()) + begin, next - begin });
+            madvise(const_cast<char *>(bytes.data()) + piece, next - piece, MADV_DONTNEED);
+            begin = next;
+        }
     }
     void put(size_t place, const std::string &text) const
     {
@@ -365,8 +372,8 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     range.resize(place.range_length, ' ');
     file.put(place.range, range);
     const byte_source data = [&](const byte_sink &sink) {
-        sink(file.part(0, place.contents));
-        sink(file.part(end, size));
+        file.read(0, place.contents, sink);
+        file.read(end, size, sink);
         return true;
     };
 

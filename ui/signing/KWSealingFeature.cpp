@@ -14,6 +14,7 @@
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
 #include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/annot/KWMaskFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -131,6 +132,13 @@ void KWSealingFeature::lockKey()
     sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("false"));
 }
 
+// The next customer of a host must not find the last one's name on the pad.
+void KWSealingFeature::documentEnds()
+{
+    if (m_isWriting)
+        sealProviders()->giveUp();
+}
+
 // What the signatures that are there say to one more. Nobody types a PIN for a document that takes no seal.
 bool KWSealingFeature::mayFollowOthers()
 {
@@ -158,7 +166,8 @@ bool KWSealingFeature::mayShowMasked()
 {
     auto *masks = frame()->feature<KWMaskFeature>();
     const QPointer<Feature> alive(this);
-    return (!masks || masks->maySeal()) && alive && document();
+    return (!masks || masks->maySeal()) && alive && document()
+        && frame()->feature<KWAnnotFeature>()->maySeal() && alive && document();
 }
 
 // A signature covers what is saved.
@@ -260,7 +269,14 @@ void KWSealingFeature::triggeredHandWritingSign()
     const QPointer<Feature> alive(this);
     IKWOESManager *manager = sealProviders();
     KWOESTexts texts;
-    if (!mayBegin(true) || !manager->handWrite(manager->currentProvider(), &texts) || !alive || !document())
+    if (!mayBegin(true))
+        return;
+    m_isWriting = true;
+    const bool written = manager->handWrite(manager->currentProvider(), &texts);
+    if (!alive)
+        return;
+    m_isWriting = false;
+    if (!written || !document())
         return;
     enum { Id, Name, Picture = 3, Width = 5, Height, Seal = 12 };
     const auto text = [&](int index) { return QString::fromUtf8(texts[size_t(index)].constData()); };
