@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -13,15 +15,40 @@ namespace {
 
 using text = std::string_view;
 
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '\0'; }
+const size_t deepest = 250; // elements within each other; the tree has a few more
 
-// By the character: whether it ends a name.
-const auto endsName = [] {
-    std::array<bool, 256> ends = {};
-    for (const unsigned char c : { ' ', '\t', '\r', '\n', '\0', '=', '/', '>', '<' })
-        ends[c] = true;
-    return ends;
+bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
+
+// By the character: whether a name (2.3) has it.
+const auto isOfNames = [] {
+    std::array<bool, 256> is = {};
+    for (int c = 0; c < 256; ++c)
+        is[size_t(c)] = c >= 0x80 || isalnum(c) || c == ':' || c == '_' || c == '-' || c == '.';
+    return is;
 }();
+
+// 2.2
+bool hasControls(text part)
+{
+    unsigned any = 0;
+    for (const unsigned char c : part)
+        any |= unsigned(c < 0x20) & unsigned(c != '\t') & unsigned(c != '\n') & unsigned(c != '\r');
+    return any;
+}
+
+// "#20013;", "#x4e2d;" (4.1). Halves of a character are none, but some programs write rare names so, and
+// nobody takes them for anything else.
+bool isCharacter(text reference)
+{
+    const bool hex = reference.substr(1, 1) == "x";
+    const size_t from = hex ? 2 : 1;
+    const size_t end = reference.find_first_not_of(hex ? "0123456789abcdefABCDEF" : "0123456789", from);
+    if (end == text::npos || end == from || end - from > 8 || reference[end] != ';')
+        return false;
+    const unsigned long code = strtoul(
+        std::string(reference.substr(from, end - from)).c_str(), nullptr, hex ? 16 : 10);
+    return code == '\t' || code == '\n' || code == '\r' || (code >= 0x20 && code <= 0x10ffff);
+}
 
 class Letter {
 public:
@@ -36,6 +63,10 @@ public:
 
     int run()
     {
+        while (end > at && !end[-1]) // some programs write the end of their string, too
+            --end;
+        if (hasControls({ at, size_t(end - at) }))
+            return unread;
         at += text(at, size_t(end - at)).substr(0, 3) == "\xef\xbb\xbf" ? 3 : 0;
         const char *mark = find('<');
         while (mark) {
@@ -45,7 +76,7 @@ public:
             const char next = at < end ? *at : 0;
             const bool isTag = next != '?' && next != '!';
             mark = isTag ? find('<') : nullptr;
-            if (!(next == '?'         ? pass("?>")
+            if (!(next == '?'         ? passInstruction()
                         : next == '!' ? passMarked()
                         : next == '/' ? endTag()
                                       : startTag())
@@ -55,7 +86,8 @@ public:
         }
         if (!open.empty() || !hasRoot || !isProperText({ at, size_t(end - at) }))
             return unread;
-        return hasOwn ? found : found & ~(XML_FOREIGN | XML_UNKNOWN); // else nothing at all is its own
+        return !ownNamespace.empty() ? found
+                                     : found & ~(XML_FOREIGN | XML_UNKNOWN); // else nothing at all is its own
     }
 
 private:
@@ -75,13 +107,19 @@ private:
         return found != text::npos;
     }
 
+    bool passInstruction()
+    {
+        ++at;
+        return !readName().empty() && pass("?>");
+    }
+
     // Comments and plain text. A document type puts in values and texts that the part's own bytes lack
     // (XML 1.0, 2.8); GB/T 33190 has none.
     bool passMarked()
     {
         const text rest(at, size_t(end - at));
         if (rest.substr(0, 3) == "!--")
-            return at += 3, pass("-->");
+            return at += 3, pass("--") && at < end && *at++ == '>'; // nor are there two lines within (2.5)
         return rest.substr(0, 8) == "![CDATA[" && !open.empty() && pass("]]>");
     }
 
@@ -95,9 +133,10 @@ private:
     {
         for (size_t mark = hasEntities ? words.find('&') : text::npos; mark != text::npos;
              mark = words.find('&', mark + 1)) {
-            const text name = words.substr(mark + 1, 6);
+            const text name = words.substr(mark + 1, 16);
             const auto is = [&](text entity) { return name.substr(0, entity.size()) == entity; };
-            if (!is("#") && !is("lt;") && !is("gt;") && !is("amp;") && !is("quot;") && !is("apos;"))
+            if (is("#") ? !isCharacter(name)
+                        : !is("lt;") && !is("gt;") && !is("amp;") && !is("quot;") && !is("apos;"))
                 return false;
         }
         return true;
@@ -134,15 +173,16 @@ private:
     text readName()
     {
         const char *const from = at;
-        while (at < end && !endsName[(unsigned char)*at])
+        while (at < end && isOfNames[(unsigned char)*at])
             ++at;
-        return { from, size_t(at - from) };
+        const bool begins = at > from && !isdigit((unsigned char)*from) && *from != '-' && *from != '.';
+        return { from, begins ? size_t(at - from) : 0 };
     }
 
     bool startTag()
     {
         const text name = readName();
-        if (name.empty() || (open.empty() && hasRoot))
+        if (name.empty() || (open.empty() && hasRoot) || open.size() > deepest)
             return false;
         hasRoot = true;
         open.push_back(name);
@@ -189,8 +229,9 @@ private:
         mayRepeat = mayRepeat || traits & trait;
         traits |= trait;
         if (name.substr(0, 5) == "xmlns" && (name.size() == 5 || name[5] == ':')) {
-            const bool isOwn = value.substr(0, own.size()) == own;
-            hasOwn = hasOwn || isOwn;
+            if (ownNamespace.empty() && value.substr(0, own.size()) == own)
+                ownNamespace = value;
+            const bool isOwn = !value.empty() && value == ownNamespace;
             bindings.push_back({ name.substr(std::min<size_t>(name.size(), 6)), isOwn, open.size() });
             forget();
         }
@@ -226,7 +267,7 @@ private:
         found |= isOwn && !kind ? XML_UNKNOWN : !isOwn && kind & XML_SHOWS ? XML_FOREIGN : 0;
     }
 
-    const char *at, *const end;
+    const char *at, *end;
     const text own;
     int (*const kindOf)(text name);
     const bool hasEntities;
@@ -236,7 +277,8 @@ private:
     uint64_t traits = 0;
     bool mayRepeat = false;
     text judged[64];
-    bool hasRoot = false, hasOwn = false;
+    bool hasRoot = false;
+    text ownNamespace; // one for the part: who knows one edition of the standard passes over the others
     int found = 0;
 };
 

@@ -223,7 +223,16 @@ private:
         *at += markAt(*at) == ZIP64_LOCATOR ? 20 : 0;
         const std::string_view end = read(*at, END_SIZE);
         return end.size() == END_SIZE && kw_le32(bytes(end)) == END_RECORD
-            && *at + END_SIZE + kw_le16(bytes(end) + 20) == index->length;
+            && isPadding(*at + END_SIZE + kw_le16(bytes(end) + 20));
+    }
+
+    // Tapes and transfers fill the last block, or end its line.
+    bool isPadding(uint64_t at)
+    {
+        const size_t most = 1 << 16; // where all programs look for the end of a file
+        const std::string_view rest = read(at, most);
+        return at + rest.size() == index->length
+            && rest.find_first_not_of(std::string_view("\0\r\n", 3)) == std::string_view::npos;
     }
 
     // Another part of the same name, with other bytes. No two share any, so this takes no longer than to read

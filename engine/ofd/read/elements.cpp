@@ -93,7 +93,8 @@ static const char shown[]
       "PublicRes DocumentRes TemplatePage DefaultCS Pages Page Template PageRes Area Content Layer PageBlock "
       "TextObject PathObject ImageObject CompositeObject Clips Clip Path Text AbbreviatedData FillColor "
       "StrokeColor "
-      "Pattern CellContent AxialShd RadialShd GouraudShd LaGouraudShd Segment Point BackColor Color "
+      "Pattern CellContent AxialShd RadialShd GouraudShd LaGouraudShd LaGourandShd Segment Point BackColor "
+      "Color "
       "CGTransform "
       "Glyphs TextCode Border BorderColor Fonts Font FontFile ColorSpaces ColorSpace Palette CV DrawParams "
       "DrawParam "
@@ -115,7 +116,7 @@ static const char described[] = "OFD DocInfo DocID Title Author Subject Abstract
                                 "Sound Movie Res Thumbnail Remark "
                                 "Parameters Parameter DocVersion FileList File "
                                 // this reader's, and not the standard's
-                                "Fields PermissionsEncrypt";
+                                "Fields PermissionsEncrypt Vector3D";
 
 int ofd_element_kind(std::string_view name)
 {
