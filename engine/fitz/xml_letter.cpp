@@ -52,11 +52,11 @@ bool isCharacter(text reference)
 
 class Letter {
 public:
-    Letter(text part, text own, int (*kindOf)(text name))
+    Letter(text part, text own, kw_xml_schema schema)
         : at(part.data())
         , end(at + part.size())
         , own(own)
-        , kindOf(kindOf)
+        , schema(schema)
         , hasEntities(memchr(part.data(), '&', part.size()))
     {
     }
@@ -93,6 +93,17 @@ public:
 private:
     static const int unread = XML_IMPROPER | XML_HAS_ANY;
 
+    struct Element {
+        text name;
+        int type = 0;
+        uint64_t seen = 0; // below it, of those that stand there once
+    };
+    struct Judged {
+        text name;
+        int parent = 0;
+        bool own = false;
+        kw_xml_place place;
+    };
     struct Binding {
         text prefix;
         bool own;
@@ -144,7 +155,7 @@ private:
 
     bool endTag()
     {
-        const text name = open.empty() ? text() : open.back();
+        const text name = open.empty() ? text() : open.back().name;
         const char *const close = at + 1 + name.size();
         if (name.empty() || close >= end || text(at + 1, name.size()) != name)
             return false;
@@ -162,7 +173,7 @@ private:
         }
         open.pop_back();
     }
-    void forget() { std::fill(std::begin(judged), std::end(judged), text()); }
+    void forget() { std::fill(std::begin(judged), std::end(judged), Judged()); }
 
     void passBlanks()
     {
@@ -185,7 +196,7 @@ private:
         if (name.empty() || (open.empty() && hasRoot) || open.size() > deepest)
             return false;
         hasRoot = true;
-        open.push_back(name);
+        open.push_back({ name });
         attributes.clear();
         traits = 0;
         mayRepeat = false;
@@ -250,42 +261,58 @@ private:
     // Nearly all elements have one of a few names.
     void judge(text name)
     {
-        text &known = judged[(name.size() * 31 + (unsigned char)name.back() * 7
-                                 + (unsigned char)name[name.size() / 2])
+        Element *const parent = open.size() > 1 ? &open[open.size() - 2] : nullptr;
+        const int type = parent ? parent->type : -1;
+        Judged &known = judged[(name.size() * 31 + (unsigned char)name.back() * 7
+                                   + (unsigned char)name[name.size() / 2])
             % std::size(judged)];
-        if (known == name)
+        if (known.name != name || known.parent != type)
+            known = judgeAnew(name, type);
+        open.back().type = known.place.type;
+        const uint64_t once = parent && known.own && known.place.once ? uint64_t(1) << known.place.once : 0;
+        if (!once)
             return;
-        known = name;
+        found |= parent->seen & once && known.place.kind & XML_SHOWS ? XML_MISPLACED : 0;
+        parent->seen |= once;
+    }
+
+    Judged judgeAnew(text name, int parent)
+    {
         const size_t colon = name.find(':');
         const text prefix = name.substr(0, colon == text::npos ? 0 : colon),
                    local = name.substr(colon == text::npos ? 0 : colon + 1);
         const auto binding = std::find_if(
             bindings.rbegin(), bindings.rend(), [&](const Binding &one) { return one.prefix == prefix; });
-        const bool isOwn = binding != bindings.rend() && binding->own;
-        const int kind = kindOf(local);
-        found |= kind & XML_HAS_ANY;
-        found |= isOwn && !kind ? XML_UNKNOWN : !isOwn && kind & XML_SHOWS ? XML_FOREIGN : 0;
+        const bool isPlain = ownNamespace.empty(); // nothing at all has one
+        const bool isOwn = isPlain || (binding != bindings.rend() && binding->own);
+        const kw_xml_place place = schema(parent, local);
+        isBare = isBare || isPlain;
+        found |= place.kind & XML_HAS_ANY;
+        found |= isOwn && !place.kind               ? XML_UNKNOWN
+            : !isOwn && place.kind & XML_SHOWS      ? XML_FOREIGN
+            : !place.fits && place.kind & XML_SHOWS ? XML_MISPLACED
+                                                    : 0;
+        return { name, parent, isOwn, place };
     }
 
     const char *at, *end;
     const text own;
-    int (*const kindOf)(text name);
+    const kw_xml_schema schema;
     const bool hasEntities;
-    std::vector<text> open;
+    std::vector<Element> open;
     std::vector<Binding> bindings;
     std::vector<text> attributes; // of the element that is being read
     uint64_t traits = 0;
     bool mayRepeat = false;
-    text judged[64];
-    bool hasRoot = false;
+    Judged judged[64];
+    bool hasRoot = false, isBare = false;
     text ownNamespace; // one for the part: who knows one edition of the standard passes over the others
     int found = 0;
 };
 
 } // namespace
 
-int kw_xml_by_the_letter(
-    const unsigned char *data, size_t length, std::string_view own, int (*kindOf)(std::string_view name))
+int kw_xml_by_the_letter(const unsigned char *data, size_t length, std::string_view own, kw_xml_schema schema)
 {
     std::string converted;
     if (!kw_xml_says_its_encoding(data, length, &converted))
@@ -293,5 +320,5 @@ int kw_xml_by_the_letter(
     const std::string_view part = converted.empty()
         ? std::string_view(reinterpret_cast<const char *>(data), length)
         : converted;
-    return Letter(part, own, kindOf).run();
+    return Letter(part, own, schema).run();
 }

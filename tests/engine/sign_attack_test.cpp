@@ -36,7 +36,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
     const struct {
         const char *what;
         std::vector<Change> before, after;
-        std::string codes;
+        std::string codes, first = "0"; // afterwards, and at once
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
             { { "OFD.xml", "Document.xml", "Old.xml" } }, "203" },
@@ -53,12 +53,12 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
                   "<ofd:PublicRes>Document.xml</ofd:PublicRes><ofd:PublicRes>" },
                 { "Doc_0/Document.xml", "</ofd:Document>", media + "</ofd:Document>" },
                 { "b.png", "", red } },
-            { { "b.png", "", blue } }, "101" },
+            { { "b.png", "", blue } }, "101", "partly" },
         { "a picture in a page that names itself behind its content",
             { { "Doc_0/Pages/Page_0/Content.xml", "</ofd:Page>",
                   "<ofd:PageRes>Content.xml</ofd:PageRes>" + media + "</ofd:Page>" },
                 { "b.png", "", red } },
-            { { "b.png", "", blue } }, "101" },
+            { { "b.png", "", blue } }, "101", "partly" },
         { "a missing picture whose folder is written twice",
             { { "Doc_0/PublicRes.xml", "a.png", "Res/b.png" } }, { { "Doc_0/Res/b.png", "", blue } },
             "partly" },
@@ -75,7 +75,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         Signed prepared(writeFile("prepared.ofd", zipOf(parts)));
         ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
         parts = partsOf(prepared.save());
-        EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), "0") << attack.what;
+        EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), attack.first) << attack.what;
         apply(&parts, attack.after);
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(parts))).verify(provider), attack.codes)
             << attack.what;
@@ -254,6 +254,14 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         { "a text of another edition of the standard",
             { { page, "<ofd:TextObject", "<x:TextObject xmlns:x=\"http://www.ofdspec.org/2099\"" },
                 { page, "</ofd:TextObject", "</x:TextObject" } },
+            "partly" },
+        { "a text within a text, where nothing draws it",
+            { { page, "</ofd:TextObject>", "<ofd:TextObject ID=\"55\"/></ofd:TextObject>" } }, "partly" },
+        { "a text beside all layers", { { page, "</ofd:Layer>", "</ofd:Layer><ofd:TextObject ID=\"55\"/>" } },
+            "partly" },
+        { "a second list of pages", { { root, "</ofd:Pages>", "</ofd:Pages><ofd:Pages/>" } }, "partly" },
+        { "a second root, of which nobody says which one counts",
+            { { "OFD.xml", "</ofd:DocRoot>", "</ofd:DocRoot><ofd:DocRoot>/Old.xml</ofd:DocRoot>" } },
             "partly" },
         { "a colour as the standard's schema spells it",
             { { page, "<ofd:TextCode",

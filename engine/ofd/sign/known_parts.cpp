@@ -125,7 +125,7 @@ static void noteWords(const unsigned char *data, size_t length, PartWords *words
     const char root[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_element_kind);
+    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_place_element);
     words->is_far = kw_xml_names_far_places({ reinterpret_cast<const char *>(data), length });
     words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");

@@ -150,10 +150,11 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
 // other editions of the standard do no harm.
 bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
 {
+    const int known = XML_IMPROPER | XML_FOREIGN | XML_MISPLACED;
     const int faults = role == PART_ATTACHMENT                ? 0
         : role == PART_TAGS                                   ? int(XML_IMPROPER)
-        : part == "/OFD.xml" || part == doc->active->doc_root ? XML_IMPROPER | XML_FOREIGN
-                                                              : XML_IMPROPER | XML_FOREIGN | XML_UNKNOWN;
+        : part == "/OFD.xml" || part == doc->active->doc_root ? known
+                                                              : known | XML_UNKNOWN;
     return !faults || !(ofd_part_by_the_letter(ctx, doc, part) & faults);
 }
 
