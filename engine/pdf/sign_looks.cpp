@@ -146,7 +146,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
     return alike;
 }
 
-bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
+bool showsPicture(fz_context *ctx, pdf_annot *widget, kw_drawn_seal *seal, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
     const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
@@ -158,7 +158,7 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
         kw_draw_on(
             ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = kw_shows_part(ctx, shown, picture, ratio, turn);
+            alike = seal->shows(shown, ratio, turn);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -235,12 +235,14 @@ double inkOf(fz_context *ctx, fz_image *picture)
 }
 
 // Whether a picture on the page passes for the seal, under a stroke or two of it.
-bool isOutweighed(fz_context *ctx, pdf_page *page, pdf_annot *widget, double ink)
+bool isOutweighed(fz_context *ctx, pdf_page *page, pdf_annot *widget, double ink, float ratio)
 {
-    if (ink >= kw_dense_seal)
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    const auto slim = [](float w, float h) { return std::min(w, h) / std::max(w, h); };
+    if (ink >= kw_dense_seal || slim(box.x1 - box.x0, box.y1 - box.y0) < slim(ratio, 1) * kw_narrow_strip)
         return false;
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
     fz_pixmap *const below = kw_new_paper(ctx, width, height);
     bool outweighed = false;
     fz_var(outweighed);
@@ -427,6 +429,7 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
 {
     Look compared;
     fz_image *picture = pictureOf(ctx, seal);
+    kw_drawn_seal drawn(ctx, picture);
     bool shows = true;
     fz_var(shows);
     fz_try(ctx)
@@ -438,8 +441,8 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
             const Look look = lookOf(ctx, widget);
             const bool isNew = !look.known || !isSame(look, compared);
             compared = look;
-            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget)
-                && !isOutweighed(ctx, page, widget, ink);
+            return shows = (!isNew || showsPicture(ctx, widget, &drawn, picture, ratio))
+                && !isCovered(ctx, widget) && !isOutweighed(ctx, page, widget, ink, ratio);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);
