@@ -13,6 +13,7 @@
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
@@ -515,6 +516,7 @@ constexpr kwpw_kind record()
     kind.digest_ahead = digestAhead;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
     kind.find_two_faced_page = own<kw_pdf_find_two_faced_page>;
+    kind.would_show_seal = own<kw_pdf_would_show_seal>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;

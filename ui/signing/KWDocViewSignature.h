@@ -64,6 +64,7 @@ private:
     void place(int mode, int page, QPointF centre);
     bool sign(int mode, int page, QPointF centre, QPointF topLeft);
     bool mayStamp(int mode) const;
+    bool mayBeDoubtful();
     bool stamp(int mode, int page, QPoint topLeft, QSize size, StampSeal *toSign);
 
     QPixmap m_picture, m_scaled; // of what will be placed; as it is, and for the present zoom

@@ -256,3 +256,21 @@ kw_finding<bool> ofd_shows_seal(
         return showsAlone(ctx, doc, signature, picture, stated);
     });
 }
+
+bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)
+{
+    ses_seal stated;
+    ofd_signature signature;
+    signature.stamps = request.stamps;
+    if (!ses_read_seal(der_from(request.seal), &stated))
+        return true; // nothing to be seen
+    return kw_find_out(ctx, "what a new seal will show", false, [&] {
+        fz_image *const picture = ofd_picture_of_seal(ctx, stated);
+        bool shows = false;
+        fz_var(shows);
+        fz_try(ctx) shows = showsAlone(ctx, doc, &signature, picture, stated);
+        fz_always(ctx) fz_drop_image(ctx, picture);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return shows;
+    }).value;
+}
