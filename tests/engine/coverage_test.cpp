@@ -374,6 +374,8 @@ TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
         { "a coloured one", "15 15 60 20", "", "0 0 255", "", "partly" },
         { "one that comes out on paper only", "15 15 60 20", "", "255 255 255",
             " Subtype=\"RectMask\" Visible=\"false\"", "partly" },
+        { "a white watermark, which shines through here alone", "15 15 60 20", "", "255 255 255",
+            " Type=\"Watermark\"", "partly" },
         { "a sheet beside the text", "15 60 60 20", "", "255 255 255", "", "0" },
         { "a marker", "15 15 60 20", " Alpha=\"90\"", "255 255 0", "", "0" },
         { "a line through the text", "15 22 60 0.8", "", "255 0 0", "", "0" },
@@ -381,9 +383,9 @@ TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
     for (const auto &each : cases) {
         PackageParts changed = parts;
         const std::string box = std::string(" Boundary=\"") + each.place + "\"";
-        partOf(changed, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot")
-            + "<ofd:Annot ID=\"50\" Type=\"Path\"" + each.visible + "><ofd:Appearance" + box
-            + "><ofd:PathObject ID=\"51\" Boundary=\"0 0 60 20\" Fill=\"true\" Stroke=\"false\""
+        partOf(changed, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot") + "<ofd:Annot ID=\"50\""
+            + (strstr(each.visible, " Type=") ? "" : " Type=\"Path\"") + each.visible + "><ofd:Appearance"
+            + box + "><ofd:PathObject ID=\"51\" Boundary=\"0 0 60 20\" Fill=\"true\" Stroke=\"false\""
             + each.attributes + "><ofd:FillColor Value=\"" + each.color
             + "\"/><ofd:AbbreviatedData>M 0 0 L 60 0 L 60 20 L 0 20 C</ofd:AbbreviatedData></ofd:PathObject>"
               "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>";

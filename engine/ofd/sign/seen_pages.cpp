@@ -20,13 +20,18 @@ bool isCovered(fz_context *ctx, ofd_page *page, int)
     const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
         ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
     };
-    return kw_is_covered(
-        ctx, ofd_bound_page(ctx, &page->super),
-        [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); },
-        [&](fz_device *device, fz_matrix matrix) {
-            run(device, matrix, "View", PART_ANNOTS);
-            run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
-        });
+    const auto below = [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); };
+    const auto above = [&](fz_device *device, fz_matrix matrix) {
+        run(device, matrix, "View", PART_ANNOTS);
+        run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
+    };
+    const fz_rect bounds = ofd_bound_page(ctx, &page->super);
+    if (kw_is_covered(ctx, bounds, below, above))
+        return true;
+    page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
+    const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
+    return !fz_is_empty_rect(drawn)
+        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), { 3, 3000 }, below, above, kw_erases_content);
 }
 
 // Printers get finer pictures, and other annotations.
