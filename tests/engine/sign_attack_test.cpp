@@ -263,6 +263,18 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         { "a second root, of which nobody says which one counts",
             { { "OFD.xml", "</ofd:DocRoot>", "</ofd:DocRoot><ofd:DocRoot>/Old.xml</ofd:DocRoot>" } },
             "partly" },
+        { "two current versions",
+            { { "OFD.xml", "</ofd:DocRoot>",
+                "</ofd:DocRoot><ofd:Versions><ofd:Version ID=\"1\" Current=\"true\" BaseLoc=\"a\"/>"
+                "<ofd:Version ID=\"2\" Current=\"true\" BaseLoc=\"b\"/></ofd:Versions>" } },
+            "partly" },
+        { "a page's own picture under the number of another",
+            { { page, "<ofd:Content>", "<ofd:PageRes>Res.xml</ofd:PageRes><ofd:Content>" },
+                { "Doc_0/Pages/Page_0/Res.xml", "",
+                    PackageBuilder::root("Res")
+                        + "<ofd:MultiMedias><ofd:MultiMedia ID=\"4\"><ofd:MediaFile>b.png</ofd:MediaFile>"
+                          "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>" } },
+            "partly" },
         { "a colour as the standard's schema spells it",
             { { page, "<ofd:TextCode",
                 "<ofd:FillColor><ofd:LaGourandShd VerticesPerRow=\"2\"/></ofd:FillColor><ofd:TextCode" } },
