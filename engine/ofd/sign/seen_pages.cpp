@@ -146,6 +146,13 @@ static bool substitutesAnywhere(fz_context *ctx, ofd_document *doc)
     });
 }
 
+static bool drawsFarAnywhere(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    return std::any_of(shown.begin(), shown.end(),
+        [&](const auto &part) { return part.second == PART_CONTENT && ofd_draws_far(ctx, doc, part.first); });
+}
+
 static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
 {
     return std::any_of(doc->pages.begin(), doc->pages.end(),
@@ -171,6 +178,8 @@ ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const
         return {};
     const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
                some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
+    if (askOnce(ctx, doc, "far", drawsFarAnywhere))
+        return { 1, nullptr };
     for (const fixpage *page : doc->pages)
         if (ofd_draws_far(ctx, doc, page->path))
             return { page->number, nullptr };
