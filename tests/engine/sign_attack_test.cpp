@@ -259,6 +259,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             { { page, "</ofd:TextObject>", "<ofd:TextObject ID=\"55\"/></ofd:TextObject>" } }, "partly" },
         { "a text beside all layers", { { page, "</ofd:Layer>", "</ofd:Layer><ofd:TextObject ID=\"55\"/>" } },
             "partly" },
+        { "a second list of what follows a click",
+            { { page, "</ofd:Page>", "<ofd:Actions/><ofd:Actions/></ofd:Page>" } }, "0" },
         { "a second list of pages", { { root, "</ofd:Pages>", "</ofd:Pages><ofd:Pages/>" } }, "partly" },
         { "a second root, of which nobody says which one counts",
             { { "OFD.xml", "</ofd:DocRoot>", "</ofd:DocRoot><ofd:DocRoot>/Old.xml</ofd:DocRoot>" } },

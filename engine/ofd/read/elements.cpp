@@ -7,15 +7,13 @@ static const char drawn[] = "TextObject|PathObject|ImageObject|CompositeObject|P
                             "ImageObject|Vector3DObject=ImageObject*";
 
 // What stands below an element of a type, as GB/T 33190 has it: in this order, once or (*) as often as it
-// likes; of those between | one. An element is of the type behind its =, where its name alone says another
-// one.
+// likes; of those between | one. An element is of the type behind its =, else of that with its name.
 static const struct {
     const char *type, *children;
-    bool shows = true; // what pages are made of, and where it lies; else what is told of it, or follows a
-                       // click
+    bool shows = true; // else it tells of what is shown, or follows a click
 } types[] = {
     { "OFD", "DocBody*" },
-    { "DocBody", "DocInfo DocRoot Versions Signatures=Name" },
+    { "DocBody", "DocInfo DocRoot Versions Signatures=Words" },
     { "DocInfo",
         "DocID Title Author Subject Abstract CreationDate ModDate DocUsage Cover Keywords Creator "
         "CreatorVersion CustomDatas",
@@ -26,9 +24,10 @@ static const struct {
     { "DocVersion", "FileList DocRoot" },
     { "FileList", "File*", false },
     { "Document",
-        "CommonData Pages Outlines Permissions Actions VPreferences Bookmarks Annotations=Name CustomTags "
-        "Attachments Extensions Fields PermissionsEncrypt" }, // the last two are this reader's own
-    { "CommonData", "MaxUnitID PageArea PublicRes* DocumentRes* TemplatePage* DefaultCS" },
+        "CommonData Pages Outlines Permissions Actions VPreferences Bookmarks Annotations=Name "
+        "CustomTags=Words Attachments=Words Extensions=Words "
+        "Fields=Words PermissionsEncrypt=Words" }, // this reader's own
+    { "CommonData", "MaxUnitID=Words PageArea PublicRes* DocumentRes* TemplatePage* DefaultCS" },
     { "PageArea", "PhysicalBox ApplicationBox ContentBox BleedBox CropBox Rotate" }, // these, too
     { "Pages", "Page=Name*" },
     { "Outlines", "OutlineElem*", false },
@@ -76,15 +75,16 @@ static const struct {
     { "MultiMedias", "MultiMedia*" },
     { "MultiMedia", "MediaFile" },
     { "CompositeGraphicUnits", "CompositeGraphicUnit*" },
-    { "CompositeGraphicUnit", "Thumbnail Substitution Content=PageBlock" },
+    { "CompositeGraphicUnit", "Thumbnail=Words Substitution Content=PageBlock" },
 
     { "Annotations", "Page=AnnotatedPage*" },
     { "AnnotatedPage", "FileLoc" },
     { "PageAnnot", "Annot*" },
-    { "Annot", "Remark Parameters Appearance=PageBlock" },
+    { "Annot", "Remark=Words Parameters Appearance=PageBlock" },
     { "Parameters", "Parameter*", false },
 
     { "Signatures", "MaxSignId Signature*", false },
+    { "Words", "", false },
 };
 
 namespace {
@@ -113,8 +113,9 @@ struct Schema {
                     const auto type = numbers.find(equals == child.npos ? name : child.substr(equals + 1));
                     const int number = type == numbers.end() ? 0 : type->second;
                     below[size_t(numbers[row.type])][name] = { order, repeats, number };
+                    const bool shows = row.shows && (!number || types[number - 1].shows);
                     int &kind = kinds[name];
-                    kind = std::max(kind, int(row.shows ? XML_SHOWS : XML_DESCRIBES));
+                    kind = std::max(kind, int(shows ? XML_SHOWS : XML_DESCRIBES));
                     usual.emplace(name, number);
                 }
             }
@@ -128,7 +129,7 @@ struct Schema {
     static std::vector<std::string_view> split(std::string_view text, char mark)
     {
         std::vector<std::string_view> parts;
-        for (size_t from = 0; from <= text.size();) {
+        for (size_t from = 0; from < text.size();) {
             const size_t end = std::min(text.find(mark, from), text.size());
             parts.push_back(text.substr(from, end - from));
             from = end + 1;

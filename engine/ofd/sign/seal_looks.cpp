@@ -173,7 +173,7 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
     const fz_rect place = fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity));
     const fz_matrix matrix = kw_paper_matrix(place, kw_alike_side, &width, &height);
     fz_pixmap *shown = kw_new_paper(ctx, width, height);
-    kw_drawn_seal seal(ctx, picture);
+    auto *const seal = new kw_drawn_seal(ctx, picture);
     bool alike = false;
     fz_var(alike);
     fz_try(ctx)
@@ -182,9 +182,13 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = seal.shows(shown, 0, turn); // whole, and stretched as stamps are
+            alike = seal->shows(shown, 0, turn); // whole, and stretched as stamps are
     }
-    fz_always(ctx) fz_drop_pixmap(ctx, shown);
+    fz_always(ctx)
+    {
+        delete seal;
+        fz_drop_pixmap(ctx, shown);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return alike;
 }
