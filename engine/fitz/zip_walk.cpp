@@ -95,11 +95,12 @@ private:
         if (names.size() != name + extra)
             return 0;
         kw_read_zip_name(part, bytes(names), name, extra, part->flags);
-        kw_zip_field large = kw_find_zip_field(bytes(names) + name, extra, 1); // 4.5.3
+        const kw_zip_field large = kw_find_zip_field(bytes(names) + name, extra, 1); // 4.5.3
+        size_t place = 0;
         for (uint64_t *size : { &part->size, &part->compressed_size })
             if (*size == 0xffffffff) {
-                *size = large.end - large.at >= 8 ? kw_le64(large.at) : 0;
-                large.at += 8;
+                *size = size_t(large.end - large.at) >= place + 8 ? kw_le64(large.at + place) : 0;
+                place += 8;
             }
         return LOCAL_SIZE + name + extra;
     }
