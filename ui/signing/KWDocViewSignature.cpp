@@ -256,13 +256,13 @@ bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLef
 // Nobody learns of it only when others read the document.
 bool KWDocViewSignature::mayBeDoubtful()
 {
-    QApplication::changeOverrideCursor(Qt::ArrowCursor); // while he is asked
+    QApplication::setOverrideCursor(Qt::ArrowCursor); // while he is asked
     KWMessageBox question(view(), QStringLiteral("提示"),
         QStringLiteral("印章在这里显示不完整，或者会与页面上的彩色图案混淆，盖章后验证会提示“签章存疑”。\n"
                        "仍要盖在这里吗？"),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     const bool may = question.exec() == KWMessageBox::Yes;
-    QApplication::changeOverrideCursor(Qt::WaitCursor);
+    QApplication::restoreOverrideCursor();
     return may;
 }
 

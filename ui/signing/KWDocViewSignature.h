@@ -24,6 +24,7 @@ class KW_EXPORT KWDocViewSignature : public ViewLayer {
 public:
     using ViewLayer::ViewLayer;
 
+    bool mayBeDoubtful(); // asks the user, as stSealData has it
     void setSealData(const stSealData &record);
     void setChapterStamp(const ChapterPlacement &stamp) { m_chapterStamp = stamp; }
     void setPreSeal(const PreSealPlacement &seal) { m_preSeal = seal; }
@@ -64,7 +65,6 @@ private:
     void place(int mode, int page, QPointF centre);
     bool sign(int mode, int page, QPointF centre, QPointF topLeft);
     bool mayStamp(int mode) const;
-    bool mayBeDoubtful();
     bool stamp(int mode, int page, QPoint topLeft, QSize size, StampSeal *toSign);
 
     QPixmap m_picture, m_scaled; // of what will be placed; as it is, and for the present zoom
