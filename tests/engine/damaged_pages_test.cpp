@@ -186,6 +186,20 @@ TEST_F(DamagedPages, AreNoneWhoseStampIsBroken)
     EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), "ofd", 1, "1-3", 0), KWPW_OK);
 }
 
+// Some programs let pages name the catalogue as their parent. All others find them from above.
+TEST_F(DamagedPages, AreNoneWhoseParentIsWrong)
+{
+    Objects objects = threePages();
+    objects[3] = "<</Type/Page/Parent 1 0 R/MediaBox[0 0 99 99]/Resources<<>>/Contents 7 0 R/Annots["
+                 "<</Subtype/Link/Rect[5 5 9 9]/A<</S/URI/URI(http://a.cn)>>>>]>>";
+    openBytes("parent.pdf", pdfOf(objects, true));
+    for (const char *format : { "ofd", "pdf" }) {
+        const std::string file = testFolder() + "/parent." + format;
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), format, 1, "1", 0), KWPW_OK) << format;
+    }
+    EXPECT_EQ(colours(), "rgb");
+}
+
 TEST_F(DamagedPages, AreAllThatIsMissingWhenTheDocumentIsSaved)
 {
     const struct {
