@@ -223,6 +223,28 @@ TEST_F(DamagedPages, AreAllThatIsMissingWhenTheDocumentIsSaved)
         }
 }
 
+// A repaired document is written anew, and goes on being used.
+TEST_F(DamagedPages, AreAllThatIsMissingAfterTheSecondSave)
+{
+    std::string digits;
+    for (const unsigned char byte : packed("0 1 0 rg 0 0 999 999 re f")) {
+        char two[3];
+        snprintf(two, sizeof two, "%02x", byte);
+        digits += two;
+    }
+    for (const std::string parameters : { "", "/DecodeParms[]", "/DecodeParms[null null]" }) {
+        Objects objects = threePages();
+        objects[7] = stream(digits + ">", "/Filter[/ASCIIHexDecode/FlateDecode]" + parameters);
+        openBytes("digits.pdf", pdfOf(objects, false));
+        for (int save = 0; save < 2; ++save) {
+            EXPECT_EQ(comment(), KWPW_OK);
+            ASSERT_EQ(ops->save_document_as(doc, (testFolder() + "/kept.pdf").c_str()), KWPW_OK)
+                << parameters;
+            EXPECT_EQ(colours(), "rgb") << parameters;
+        }
+    }
+}
+
 // To a repair, a stream without its end goes on to the end of the next one.
 TEST_F(DamagedPages, AreNotLostWithAStreamBeforeThem)
 {
