@@ -219,7 +219,7 @@ TEST(ProcessFolder, goesWithItsProcess)
     const QString living = folder.entryList({ "quorelreader-process-*" }).value(0);
     for (const char *name : { "quorelreader-process-killed/folder", "quorelreader-process-new", "other" })
         EXPECT_TRUE(folder.mkpath(name));
-    const struct timespec old[2] = {};
+    const struct timespec old[2] = { { 1, 0 }, { 1, 0 } };
     for (const QString &name : { living, QString("quorelreader-process-killed"), QString("other") })
         EXPECT_EQ(utimensat(AT_FDCWD, folder.filePath(name).toUtf8().constData(), old, 0), 0);
     removeLeftFolders();
