@@ -14,6 +14,7 @@
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
 #include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/annot/KWMaskFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -34,27 +35,32 @@ static const QString title = QStringLiteral("提示");
 KWCommandTable KWSealingFeature::commands()
 {
     return {
-        { "setSealId", command([this](const QString &id) {
-             if (IKWDocSignatureManager *manager = document() ? document()->signatureManager() : nullptr)
-                 manager->setBoundSealId(id);
-         }) },
-        { "ShowSignDlg", command([this](int kind) {
-             const bool seals = kind == 0 || kind == 1;
-             if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
-                 return false;
-             switch (kind) {
-             case 0:
-                 triggeredCrossSignStamp();
-                 return true;
-             case 1:
-                 triggeredSignStamp();
-                 return true;
-             case 2:
-                 frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
-                 return true;
-             }
-             return false;
-         }) },
+        { "setSealId",
+            command(KWRight::None,
+                [this](const QString &id) {
+                    if (IKWDocSignatureManager *manager = document() ? document()->signatureManager()
+                                                                     : nullptr)
+                        manager->setBoundSealId(id);
+                }) },
+        { "ShowSignDlg",
+            command(KWRight::None,
+                [this](int kind) {
+                    const bool seals = kind == 0 || kind == 1;
+                    if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
+                        return false;
+                    switch (kind) {
+                    case 0:
+                        triggeredCrossSignStamp();
+                        return true;
+                    case 1:
+                        triggeredSignStamp();
+                        return true;
+                    case 2:
+                        frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
+                        return true;
+                    }
+                    return false;
+                }) },
     };
 }
 
@@ -153,7 +159,8 @@ bool KWSealingFeature::mayShowMasked()
 {
     auto *masks = frame()->feature<KWMaskFeature>();
     const QPointer<Feature> alive(this);
-    return (!masks || masks->maySeal()) && alive && document();
+    return (!masks || masks->maySeal()) && alive && document()
+        && frame()->feature<KWAnnotFeature>()->maySeal() && alive && document();
 }
 
 // A signature covers what is saved.
