@@ -142,6 +142,7 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
         { "blank, with an unknown word", "white", "8 0 R", stream("q xyz Q", "") },
         { "blank, with nothing packed", "white", "8 0 R", stream(packed("")) },
         { "beside one that somebody took away", "g", "[8 0 R 3 0 R]", stream(whole) },
+        { "behind a picture without a size", "g", "10 0 R", stream("", "/Subtype/Image/Width 0/Height 9") },
         { "broken in the middle", "-", "8 0 R", stream(broken) },
         { "overwritten with zeros", "-", "8 0 R", stream(std::string(whole.size(), 0)) },
         { "with the wrong filter", "-", "8 0 R", stream(whole, "/Filter/DCTDecode") },
@@ -159,6 +160,7 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
         objects[7] = test.stream;
         if (objects[7].find("/Form/") != std::string::npos)
             objects[8] = stream("0 0 1 rg 0 0 999 999 re f /Form Do", "");
+        objects.push_back(stream("/Form Do " + text, ""));
         openBytes("content.pdf", pdfOf(objects, true));
         const std::string shown = test.shown;
         const bool copied = shown == "copied"; // into other PDF files, where it is as unreadable
