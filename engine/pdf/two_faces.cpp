@@ -2,7 +2,6 @@
 
 #include "engine/fitz/two_shapes.h"
 #include "engine/mupdf/color_profile.h"
-#include "engine/pdf/far_drawings.h"
 #include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
@@ -92,12 +91,14 @@ bool hasPrintedPicture(fz_context *ctx, pdf_obj *picture)
     return false;
 }
 
-// Packed in a way that nobody knows (7.4), or without its colours or number of bits (8.9.5.1).
+// Packed in a way that nobody knows (7.4), or without its size, its colours or number of bits (8.9.5.1).
 bool isOddPicture(fz_context *ctx, pdf_obj *picture)
 {
     pdf_obj *filters = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
     const int count = pdf_is_array(ctx, filters) ? pdf_array_len(ctx, filters) : filters ? 1 : 0;
-    bool saysItself = pdf_dict_get_bool(ctx, picture, PDF_NAME(ImageMask));
+    bool saysItself = pdf_dict_get_bool(ctx, picture, PDF_NAME(ImageMask)),
+         hasSize = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)) > 0
+        && pdf_dict_get_int(ctx, picture, PDF_NAME(Height)) > 0;
     for (int i = 0; i < count; ++i) {
         const char *name = pdf_to_name(
             ctx, pdf_is_array(ctx, filters) ? pdf_array_get(ctx, filters, i) : filters);
@@ -108,7 +109,10 @@ bool isOddPicture(fz_context *ctx, pdf_obj *picture)
                     "Crypt" }))
             return true;
         saysItself = saysItself || (ofPictures && i == count - 1);
+        hasSize = hasSize || !strcmp(name, "JPXDecode");
     }
+    if (!hasSize)
+        return true;
     return !saysItself
         && !(pdf_is_number(ctx, pdf_dict_get(ctx, picture, PDF_NAME(BitsPerComponent)))
             && pdf_dict_get(ctx, picture, PDF_NAME(ColorSpace)));
@@ -380,8 +384,6 @@ bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind)
 
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
 {
-    if (const int far = kw_pdf_find_far_page(ctx, pdf))
-        return far;
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     if (kw_pdf_shows_or_hides(ctx, pdf_dict_gets(ctx, root, "OpenAction"), KIND_ACTION)
         || kw_pdf_shows_or_hides(ctx, pdf_dict_get(ctx, root, PDF_NAME(AA)), KIND_EVENTS))

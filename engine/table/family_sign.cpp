@@ -48,7 +48,7 @@ struct SealOperation {
                 || height > 10000
             ? KWPW_BAD_ARGUMENT
             : kwpw_has(doc, &kwpw_kind::sign) ? KWPW_OK
-                                              : KWPW_NOT_PROVIDED;
+                                              : kwpw_why_not_edit(doc);
     }
     // Fractions stay; px become mm.
     void at(float x, float y)
@@ -162,7 +162,7 @@ static kwpw_result whyNot(kwpw_document *doc, const void *provider, const char *
 {
     if (!doc || !provider || !cert_id || length < 1)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_has(doc, ofd_do_integrity) ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return kwpw_has(doc, ofd_do_integrity) ? KWPW_OK : kwpw_why_not_edit(doc);
 }
 
 kwpw_result kwpw_sign_certificate(
