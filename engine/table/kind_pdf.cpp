@@ -14,6 +14,7 @@
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
@@ -519,6 +520,7 @@ constexpr kwpw_kind record()
         const int far = kw_pdf_doubt_drawings(ctx, doc->pdf).far_page;
         return far ? far : kw_pdf_find_two_faced_page(ctx, doc->pdf);
     };
+    kind.would_show_seal = own<kw_pdf_would_show_seal>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
