@@ -31,7 +31,7 @@ bool isCovered(fz_context *ctx, ofd_page *page, int)
     page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
     const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
     return !fz_is_empty_rect(drawn)
-        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), { 3, 3000 }, below, above, kw_erases_content);
+        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above, kw_erases_content);
 }
 
 // Printers get finer pictures, and other annotations.
