@@ -215,6 +215,48 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
     return look;
 }
 
+// How much ink the seal's picture has.
+double inkOf(fz_context *ctx, fz_image *picture)
+{
+    fz_pixmap *const seal = kw_new_paper(ctx, int(kw_alike_side), int(kw_alike_side));
+    double ink = 0;
+    fz_var(ink);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
+            fz_fill_image(
+                ctx, device, picture, fz_scale(kw_alike_side, kw_alike_side), 1, fz_default_color_params);
+        });
+        ink = kw_ink(seal);
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, seal);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return ink;
+}
+
+// Whether a picture on the page passes for the seal, under a stroke or two of it.
+bool isOutweighed(fz_context *ctx, pdf_page *page, pdf_annot *widget, double ink)
+{
+    if (ink >= kw_dense_seal)
+        return false;
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
+    fz_pixmap *const below = kw_new_paper(ctx, width, height);
+    bool outweighed = false;
+    fz_var(outweighed);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, below, [&](fz_device *device) {
+            pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+            pdf_run_page_annots(ctx, page, device, matrix, nullptr);
+        });
+        outweighed = kw_coloured_ink(below) > ink;
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, below);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return outweighed;
+}
+
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
 
 // Other fields may lie over the seal, with another picture.
@@ -391,11 +433,13 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
     {
         const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
                                                               : float(picture->w) / float(picture->h);
-        forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
+        const double ink = inkOf(ctx, picture);
+        forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
             const bool isNew = !look.known || !isSame(look, compared);
             compared = look;
-            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget);
+            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget)
+                && !isOutweighed(ctx, page, widget, ink);
         });
     }
     fz_always(ctx) fz_drop_image(ctx, picture);

@@ -692,7 +692,7 @@ TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
     const std::string folder = place, file = partOf(parts, folder + "Signature.xml");
     const struct {
         std::string data, answer;
-    } cases[] = { { file, "0" }, { file + " ", "code 311" } };
+    } cases[] = { { file + " ", "code 311" }, { file, "0" } };
     for (const auto &each : cases) {
         openssl("version >/dev/null", "data");
         std::ofstream(testFolder() + "/openssl/plain") << each.data;
@@ -701,4 +701,13 @@ TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
             "out");
         EXPECT_EQ(Signed(writeFile("plain.ofd", zipOf(parts))).verify(provider), each.answer);
     }
+    // Whose data it is says nothing of a certificate that the provider refuses.
+    provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *text, int *length) {
+        const char words[] = "12052_revoked";
+        *length = sizeof words - 1;
+        if (text)
+            memcpy(text, words, sizeof words - 1);
+        return 0;
+    };
+    EXPECT_EQ(Signed(testFolder() + "/plain.ofd").verify(provider), "revoked");
 }

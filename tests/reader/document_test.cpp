@@ -222,7 +222,7 @@ TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
         KWCommandTable commands() override
         {
             KWCommandTable table = KWTextFeature::commands();
-            replaceRows(table, { { "ContentText", command([] { return QString("own"); }) } });
+            replaceRows(table, { { "ContentText", command(KWRight::None, [] { return QString("own"); }) } });
             return table;
         }
     };

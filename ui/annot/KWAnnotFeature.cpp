@@ -287,15 +287,17 @@ void KWAnnotFeature::clearRevisions()
 KWCommandTable KWAnnotFeature::commands()
 {
     return {
-        { "SetSelectState", command(this, &Feature::setSelectState) },
-        { "CursorState", command([this] { return cursorState(); }) },
-        { "SetPostilPenColor", command([this] {
-             if (m_pen)
-                 m_pen->on_selected_textcolor(6);
-         }) },
-        { "addTextAnnot", command(this, &Feature::addTextAnnot).needs(KWRight::Annotates) },
-        { "deleteAnnot", command(this, &Feature::deleteAnnotAt).needs(KWRight::Annotates) },
-        { "maskKeyWord", command(this, &Feature::maskKeyWord).needs(KWRight::Annotates) },
+        { "SetSelectState", command(KWRight::None, this, &Feature::setSelectState) },
+        { "CursorState", command(KWRight::None, [this] { return cursorState(); }) },
+        { "SetPostilPenColor",
+            command(KWRight::None,
+                [this] {
+                    if (m_pen)
+                        m_pen->on_selected_textcolor(6);
+                }) },
+        { "addTextAnnot", command(KWRight::Annotates, this, &Feature::addTextAnnot) },
+        { "deleteAnnot", command(KWRight::Annotates, this, &Feature::deleteAnnotAt) },
+        { "maskKeyWord", command(KWRight::Annotates, this, &Feature::maskKeyWord) },
     };
 }
 

@@ -85,6 +85,7 @@ int ofd_provider::refused(int code)
 {
     long status = -1;
     const int result = failed(code, &status);
+    refuses_signer = status == STATUS_REFUSED;
     if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
         message.clear();
         return SES_UNSUPPORTED;
@@ -236,6 +237,7 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
 {
+    refuses_signer = false;
     if (!ENTRY(OESV4_Verify)) {
         missing();
         return SES_UNSUPPORTED;

@@ -120,11 +120,7 @@ fz_path *newOutline(fz_context *ctx, fz_font *font, int number, const ofd_drawn_
     if (!letter)
         return fz_outline_glyph(ctx, font, number, size);
     fz_path *path = fz_new_path(ctx);
-    fz_try(ctx)
-    {
-        kw_append_path(ctx, path, letter->shape);
-        fz_transform_path(ctx, path, size);
-    }
+    fz_try(ctx) kw_append_path(ctx, path, letter->shape, size);
     fz_catch(ctx)
     {
         fz_drop_path(ctx, path);

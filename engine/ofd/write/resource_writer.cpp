@@ -252,7 +252,7 @@ static bool fits(const ofd_written_font *font, const ofd_written_font *source, c
         return false;
     for (int i = 0; i < span->len; ++i) {
         const fz_text_item &item = span->items[i];
-        const auto taken = font->plan.characters.find(ofd_xml_character(item.ucs));
+        const auto taken = font->plan.characters.find(ofd_xml_character(kw_radical_letter(item.ucs)));
         if (item.gid < 0 || taken == font->plan.characters.end())
             continue;
         const auto known = font->glyphs.find(joinedNumber(source, item.gid));
