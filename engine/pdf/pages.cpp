@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
@@ -661,12 +662,14 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
+    kw_pdf_part_walk *walk = new kw_pdf_part_walk;
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
             importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
+            kw_pdf_keep_asked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
             if (added)
                 added(ctx, user);
         }
@@ -681,6 +684,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     }
     fz_always(ctx)
     {
+        delete walk;
         kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);
         pdf_drop_graft_map(ctx, map);
