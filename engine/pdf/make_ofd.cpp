@@ -517,7 +517,8 @@ int ofd_make_pages(
     Making *making = new Making{ writer, source, &pages, what, {} };
     ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
-    const int ofPackages = RUN_MILLIMETRES | RUN_HIDDEN; // they keep what is only hidden, as when saved
+    // They keep what is only hidden, as when saved, and the text of scanned pages.
+    const int ofPackages = RUN_MILLIMETRES | RUN_HIDDEN | RUN_UNSEEN_TEXT;
     int lost = 0;
     fz_var(lost);
     kw_keep_jpx_bytes(true);
