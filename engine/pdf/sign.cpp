@@ -340,9 +340,16 @@ public:
     MappedFile(const MappedFile &) = delete;
     MappedFile &operator=(const MappedFile &) = delete;
 
-    der_bytes part(size_t begin, size_t end) const
+    // Gives them piece by piece, and lets go of each: a document may be larger than the memory.
+    void read(size_t begin, size_t end, const byte_sink &sink) const
     {
-        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
+        const size_t length = 1 << 23;
+        while (begin < end) {
+            const size_t piece = begin / length * length, next = std::min(end, piece + length);
+            sink({ reinterpret_cast<const unsigned char *>(bytes.data()) + begin, next - begin });
+            madvise(const_cast<char *>(bytes.data()) + piece, next - piece, MADV_DONTNEED);
+            begin = next;
+        }
     }
     void put(size_t place, const std::string &text) const
     {
@@ -365,8 +372,8 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     range.resize(place.range_length, ' ');
     file.put(place.range, range);
     const byte_source data = [&](const byte_sink &sink) {
-        sink(file.part(0, place.contents));
-        sink(file.part(end, size));
+        file.read(0, place.contents, sink);
+        file.read(end, size, sink);
         return true;
     };
 

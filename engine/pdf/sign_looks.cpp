@@ -7,8 +7,10 @@
 #include "engine/pdf/fields.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
+#include <set>
 
 namespace {
 
@@ -165,16 +167,11 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
     return alike || showsWithMargins(ctx, widget, picture);
 }
 
-// What decides how a field looks. One that is sealed on every page looks alike there, and is compared once.
+// What decides how a field looks. On many pages there are few looks, which are compared once.
 struct Look {
     bool known = false;
-    unsigned char digest[32] = {};
+    std::array<unsigned char, 32> digest = {};
 };
-
-bool isSame(const Look &a, const Look &b)
-{
-    return a.known && b.known && std::equal(std::begin(a.digest), std::end(a.digest), b.digest);
-}
 
 Look lookOf(fz_context *ctx, pdf_annot *widget)
 {
@@ -203,7 +200,7 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
         fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(numbers), sizeof numbers);
         fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(head), length);
         fz_sha256_update(&digest, bytes->data, bytes->len);
-        fz_sha256_final(&digest, look.digest);
+        fz_sha256_final(&digest, look.digest.data());
         look.known = true;
     }
     fz_always(ctx)
@@ -425,8 +422,8 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 
 bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const ses_seal &seal)
 {
-    Look compared;
     fz_image *picture = pictureOf(ctx, seal);
+    auto *const compared = new std::set<std::array<unsigned char, 32>>; // and found to show the seal
     bool shows = true;
     fz_var(shows);
     fz_try(ctx)
@@ -436,13 +433,16 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
         const double ink = inkOf(ctx, picture);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
-            const bool isNew = !look.known || !isSame(look, compared);
-            compared = look;
+            const bool isNew = !look.known || compared->insert(look.digest).second;
             return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget)
                 && !isOutweighed(ctx, page, widget, ink);
         });
     }
-    fz_always(ctx) fz_drop_image(ctx, picture);
+    fz_always(ctx)
+    {
+        delete compared;
+        fz_drop_image(ctx, picture);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return shows;
 }

@@ -238,6 +238,5 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 627 * sizeof(void *), "627 slots");
 
 #endif

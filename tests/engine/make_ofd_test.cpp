@@ -451,6 +451,22 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
     EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16);
 }
 
+// As letters are that fit the room of a missing font's.
+TEST_F(MakeOfd, TakesALineWhoseLettersAreNarrowedOneByOneForOneText)
+{
+    const std::string pdf = pdfFile(
+        { "BT /F 20 Tf 10 60 Td (t) Tj 70 Tz (e) Tj 60 Tz (m) Tj 100 Tz (p) Tj ET "
+          "BT /F 20 Tf 10 30 Td 80 Tz (ne) Tj 80.5 Tz (ar) Tj ET "
+          "BT /F 20 Tf 3 Tr 10 5 Td (un) Tj 50 Tz (se) Tj 140 Tz (en) Tj ET" });
+    convert(pdf);
+    std::string content;
+    for (const auto &[name, bytes] : partsOf(target))
+        content += bytes;
+    for (const char *line : { ">temp<", ">near<", ">unseen<" })
+        EXPECT_NE(content.find(line), std::string::npos) << line;
+    EXPECT_LT(difference(squares(pdf, 1), squares(target, 1)), 16);
+}
+
 static std::string pdfWithWords(const std::string &content, const std::string &characters)
 {
     std::string bytes = readFile(pdfFile({ content }));

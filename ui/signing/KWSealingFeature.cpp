@@ -14,6 +14,7 @@
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
 #include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/annot/KWMaskFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -158,7 +159,8 @@ bool KWSealingFeature::mayShowMasked()
 {
     auto *masks = frame()->feature<KWMaskFeature>();
     const QPointer<Feature> alive(this);
-    return (!masks || masks->maySeal()) && alive && document();
+    return (!masks || masks->maySeal()) && alive && document()
+        && frame()->feature<KWAnnotFeature>()->maySeal() && alive && document();
 }
 
 // A signature covers what is saved.

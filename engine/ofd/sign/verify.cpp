@@ -179,9 +179,15 @@ static int verifyPlainFile(
     provider->message.clear();
     if (!x509_is_for_signing(certificate.get()))
         return SES_UNTRUSTED;
+    timestamp_info stamp;
+    const der_bytes token = message_timestamp(signer);
+    const int state = token ? timestamp_verify(token, signer.signature, &stamp, stated) : 1;
+    const bool proven = ofd_judge_timestamp(provider, state, stamp) == SES_VALID;
     std::string words;
     const int code = provider->check_certificate(x509_write(certificate.get()),
-        signed_message_certificates(message), signing_time(stated ? stated : ::time(nullptr)), &words);
+        signed_message_certificates(message),
+        proven ? signing_time(stamp.time, stamp.time) : signing_time(stated ? stated : ::time(nullptr)),
+        &words);
     if (code && code != SIGN_UNKNOWN_SIGNER)
         provider->message = words;
     return code;

@@ -320,16 +320,14 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
         const bool drawn = ofd_is_drawn(ctx, device->resources, span); // beside it
         const bool shapes = span->font->t3procs;
         fz_text_span joined;
-        run.span = span;
         run.seen = seen && !drawn;
-        if (span->len == 0 || !readMatrix(span, ctm, &run))
+        if (span->len == 0)
             continue;
-        if (shapes && !drawn) {
-            run.font = ofd_join_letters(ctx, device->resources, &span, &joined);
-            run.span = &joined;
-        } else {
-            run.font = ofd_font_of(ctx, device->resources, span->font);
-        }
+        run.font = (shapes && !drawn ? ofd_join_letters : ofd_join_widths)(
+            ctx, device->resources, &span, &joined);
+        run.span = &joined;
+        if (!readMatrix(&joined, ctm, &run))
+            continue;
         run.font->used |= run.seen;
         run.font->named = true;
         // Letters that are shapes of their own have no lines: they are filled with the colour of those.
