@@ -58,22 +58,30 @@ void follow(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Asked *asked
 }
 
 // Colours say nothing, and pictures may name them, too.
-bool isUnasked(kw_pdf_kind list, const char *name, const Asked *asked)
+bool isAskedFor(kw_pdf_kind list)
 {
-    return list != KIND_COLOURS && kw_pdf_entry_of(list, name).use == USE_ASKED && !asked->names.count(name);
+    return list != KIND_COLOURS && kw_pdf_entry_of(list, "").use == USE_ASKED;
 }
 
-pdf_obj *newWithout(fz_context *ctx, pdf_obj *entries, kw_pdf_kind list, const Asked *asked)
+// Of a list that may be as long as the document.
+pdf_obj *newListed(fz_context *ctx, pdf_document *pdf, pdf_obj *entries, const Asked *asked)
 {
-    pdf_obj *rest = pdf_copy_dict(ctx, entries);
-    for (int i = pdf_dict_len(ctx, rest) - 1; i >= 0; --i)
-        if (isUnasked(list, pdf_to_name(ctx, pdf_dict_get_key(ctx, rest, i)), asked))
-            pdf_dict_del(ctx, rest, pdf_dict_get_key(ctx, rest, i));
-    return rest;
+    pdf_obj *found = pdf_new_dict(ctx, pdf, 4);
+    fz_try(ctx) for (const std::string &name : asked->names)
+    {
+        if (pdf_obj *entry = pdf_dict_gets(ctx, entries, name.c_str()))
+            pdf_dict_puts(ctx, found, name.c_str(), entry);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, found);
+        fz_rethrow(ctx);
+    }
+    return found;
 }
 
 // The resources themselves when the drawing asks for all of them.
-pdf_obj *newAsked(fz_context *ctx, pdf_obj *resources, const Asked *asked)
+pdf_obj *newAsked(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, const Asked *asked)
 {
     pdf_obj *rest = pdf_copy_dict(ctx, resources);
     bool same = true;
@@ -81,10 +89,10 @@ pdf_obj *newAsked(fz_context *ctx, pdf_obj *resources, const Asked *asked)
     fz_try(ctx) for (int i = 0; i < pdf_dict_len(ctx, resources); ++i)
     {
         pdf_obj *key = pdf_dict_get_key(ctx, resources, i), *entries = pdf_dict_get_val(ctx, resources, i);
-        if (!pdf_is_dict(ctx, entries))
+        if (!pdf_is_dict(ctx, entries)
+            || !isAskedFor(kw_pdf_entry_of(KIND_RESOURCES, pdf_to_name(ctx, key)).kind))
             continue;
-        pdf_obj *left = newWithout(
-            ctx, entries, kw_pdf_entry_of(KIND_RESOURCES, pdf_to_name(ctx, key)).kind, asked);
+        pdf_obj *left = newListed(ctx, pdf, entries, asked);
         if (pdf_dict_len(ctx, left) < pdf_dict_len(ctx, entries)) {
             same = false;
             pdf_dict_put_drop(ctx, rest, key, left);
@@ -135,7 +143,7 @@ pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw
                                           : drawing.object,
                 asked);
         follow(ctx, pdf, resources, asked);
-        rest = newAsked(ctx, resources, asked);
+        rest = newAsked(ctx, pdf, resources, asked);
     }
     fz_always(ctx) delete asked;
     fz_catch(ctx) fz_rethrow(ctx);
