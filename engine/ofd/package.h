@@ -161,8 +161,8 @@ struct ofd_document {
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
-    // What deleted pages used, until the next saving: IDs of pictures and the like, and resource files.
-    std::unordered_set<std::string> deleted_media, deleted_resources;
+    // What deleted pages used, until the next saving: IDs of resources and templates, and resource files.
+    std::unordered_set<std::string> deleted_uses, deleted_resources;
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 

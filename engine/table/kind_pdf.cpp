@@ -474,7 +474,6 @@ constexpr kwpw_kind record()
     kind.move_page = movePage;
     kind.copy_page = copyPage;
     kind.import_pages = importPages;
-    kind.give_up_signatures = own<kw_pdf_give_up_signatures>;
     kind.print_page = printPage;
     kind.has_pdf_pages = true;
 

@@ -200,7 +200,8 @@ void ofd_remove_entry(fz_context *ctx, ofd_xml *element)
 {
     ofd_xml *list = fz_xml_up(element);
     kw_xml_remove(ctx, element);
-    for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias" })
+    for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias", "Fonts", "ColorSpaces",
+             "DrawParams", "CompositeGraphicUnits" })
         if (list && !fz_xml_down(list) && fz_xml_is_tag(list, name))
             return kw_xml_remove(ctx, list);
 }
