@@ -85,6 +85,10 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     m_text->setFocus();
     document()->setDocumentMargin(0);
     document()->setUseDesignMetrics(true);
+    // Pasted and dropped letters look like those beside them: formats of others say nothing that pages know.
+    for (QObject *control : m_text->children())
+        if (control->metaObject()->indexOfProperty("acceptRichText") >= 0)
+            control->setProperty("acceptRichText", false);
     QTextOption option = document()->defaultTextOption();
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     document()->setDefaultTextOption(option);
