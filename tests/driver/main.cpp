@@ -251,7 +251,7 @@ static void pages(const Arguments &arguments)
 
 static void save(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_export);
     doc.check(ops->save_document_as(doc, arguments[1].c_str()));
 }
 
