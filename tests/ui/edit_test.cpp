@@ -212,6 +212,20 @@ TEST(EditText, WritesTabsAsBlanks)
     EXPECT_EQ(view.pageText().toStdString(), "one line    pasted    typedanother");
 }
 
+// A double click marks the whole line of a Chinese text.
+TEST(EditText, APressOnMarkedTextMarksAnew)
+{
+    EditedView view;
+    view.open();
+    QTextCursor all(view.text->edit()->document());
+    all.select(QTextCursor::Document);
+    view.text->edit()->setTextCursor(all);
+    QWidget *const seen = view.text->edit()->viewport();
+    QTest::mousePress(seen, Qt::LeftButton, {}, seen->rect().center());
+    EXPECT_FALSE(view.text->edit()->textCursor().hasSelection()) << "it would be dragged away";
+    QTest::mouseRelease(seen, Qt::LeftButton, {}, seen->rect().center());
+}
+
 TEST(EditText, PastedLettersLookLikeThoseBesideThem)
 {
     EditedView view;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include <QAbstractTextDocumentLayout>
+#include <QGraphicsSceneMouseEvent>
 #include <QGraphicsTextItem>
 #include <QKeyEvent>
 #include <QStyleOptionGraphicsItem>
@@ -42,6 +43,13 @@ protected:
     }
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override
     {
+        // A double click often takes the whole line: who presses there marks a part of it, and drags nothing
+        // away.
+        if (event->button() == Qt::LeftButton && !(event->modifiers() & Qt::ShiftModifier)) {
+            QTextCursor cursor = textCursor();
+            cursor.clearSelection();
+            setTextCursor(cursor);
+        }
         QGraphicsTextItem::mousePressEvent(event);
         emit m_edit->cursorMoved();
     }
