@@ -1,21 +1,25 @@
 #include "base/KWPaths.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <link.h>
+#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <QStandardPaths>
 
 #include "base/KWFile.h"
 #include "base/KWXmlConfig.h"
 #include "base/SettingsCopy.h"
 
-// The platform's core may run in a foreign program: then the library's place counts, not the program's.
-static QString platformLibrary()
+// The platform's core may run in a foreign program: then the library's place counts, not the program's. As it
+// was called when it was loaded.
+static QByteArray platformLibrary()
 {
     QByteArray path;
     dl_iterate_phdr(
@@ -27,15 +31,39 @@ static QString platformLibrary()
             return 1;
         },
         &path);
-    return QFile::decodeName(path);
+    return path;
+}
+
+// An update moves the folder from which programs run, and they go on there: what they load later has to fit.
+static QString folderNow(const QByteArray &library)
+{
+    static std::mutex mutex;
+    static QHash<QByteArray, int> opened;
+    const std::lock_guard<std::mutex> lock(mutex);
+    const QByteArray name = library.mid(library.lastIndexOf('/'));
+    if (!opened.contains(library)) {
+        QByteArray path = library;
+        QFile maps(QStringLiteral("/proc/self/maps"));
+        maps.open(QIODevice::ReadOnly);
+        for (const QByteArray &line : maps.readAll().split('\n'))
+            if (line.endsWith(name))
+                path = line.mid(line.indexOf('/'));
+        const QFileInfo file(QFile::decodeName(path));
+        opened[library] = open(
+            QFile::encodeName(file.canonicalPath()).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    }
+    const QString now = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(opened[library]));
+    return QFileInfo::exists(now + QFile::decodeName(name))
+        ? now
+        : QFileInfo(QFile::decodeName(library)).canonicalPath();
 }
 
 QString getInstallPath()
 {
-    QString file = platformLibrary();
-    if (file.isEmpty())
-        file = QFile::symLinkTarget(QStringLiteral("/proc/self/exe"));
-    QString folder = QFileInfo(file).canonicalPath();
+    const QByteArray library = platformLibrary();
+    QString folder = library.isEmpty()
+        ? QFileInfo(QFile::symLinkTarget(QStringLiteral("/proc/self/exe"))).canonicalPath()
+        : folderNow(library);
     const QString last = QFileInfo(folder).fileName();
     if (last == QLatin1String("bin") || last == QLatin1String("quorelreader"))
         folder = QFileInfo(folder).path();

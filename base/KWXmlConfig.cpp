@@ -7,6 +7,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWPaths.h"
+#include "base/KWText.h"
 
 static QString text(const std::string &utf8) { return QString::fromStdString(utf8); }
 
@@ -26,6 +27,21 @@ static void setText(QDomElement element, const std::string &value)
     element.appendChild(element.ownerDocument().createTextNode(text(value)));
 }
 
+bool readSettings(const QByteArray &file, QDomDocument *document)
+{
+    return document->setContent(textFromUtf8OrGbk(file)) || document->setContent(file);
+}
+
+QByteArray settingsFile(QDomDocument document)
+{
+    if (document.firstChild().nodeType() == QDomNode::ProcessingInstructionNode)
+        document.removeChild(document.firstChild());
+    document.insertBefore(document.createProcessingInstruction(QStringLiteral("xml"),
+                              QStringLiteral("version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"")),
+        document.firstChild());
+    return document.toByteArray(4);
+}
+
 KWXmlConfig::KWXmlConfig(const QString &path, const QString &root)
     : m_path(path)
     , m_root(root)
@@ -43,7 +59,7 @@ bool KWXmlConfig::read(QDomDocument *document)
     QFile file(m_path);
     if (!file.open(QIODevice::ReadOnly))
         return fail(CannotOpen), false;
-    if (!document->setContent(file.readAll()))
+    if (!readSettings(file.readAll(), document))
         return fail(NoXml), false;
     m_error = NoError;
     return true;
@@ -107,12 +123,7 @@ int KWXmlConfig::change(const std::string &section, const std::function<bool(QDo
     if (!edit(parent))
         return fail(Missing);
 
-    if (document.firstChild().nodeType() == QDomNode::ProcessingInstructionNode)
-        document.removeChild(document.firstChild());
-    document.insertBefore(document.createProcessingInstruction(QStringLiteral("xml"),
-                              QStringLiteral("version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"")),
-        document.firstChild());
-    const QByteArray bytes = document.toByteArray(4);
+    const QByteArray bytes = settingsFile(document);
     // A name or character that XML does not know would make the whole file unreadable.
     if (!QDomDocument().setContent(bytes))
         return fail(CannotWrite);

@@ -43,6 +43,10 @@ private:
     int m_error = NoError;
 };
 
+// Whatever encoding such a file says that it has: editors save it in another one.
+KW_EXPORT bool readSettings(const QByteArray &file, QDomDocument *document);
+KW_EXPORT QByteArray settingsFile(QDomDocument document);
+
 // What all programs of the seal platform share: this user's settings, and those of the installation.
 KW_EXPORT KWXmlConfig platformSettings();
 KW_EXPORT KWXmlConfig installedSettings();

@@ -3,6 +3,8 @@
 #include <QDomDocument>
 #include <QTextStream>
 
+#include "base/KWXmlConfig.h"
+
 static QString written(const QDomElement &element)
 {
     QString text;
@@ -35,8 +37,8 @@ QByteArray followedSettings(const QByteArray &copy, const QByteArray &before, co
     if (copy.isEmpty() || copy == before)
         return now;
     QDomDocument own, old, next;
-    old.setContent(before);
-    if (!own.setContent(copy) || !next.setContent(now)
+    readSettings(before, &old);
+    if (!readSettings(copy, &own) || !readSettings(now, &next)
         || own.documentElement().tagName() != next.documentElement().tagName())
         return copy;
     QDomElement root = own.documentElement();
@@ -48,5 +50,5 @@ QByteArray followedSettings(const QByteArray &copy, const QByteArray &before, co
         else
             followSection(mine, old.documentElement().firstChildElement(section.tagName()), section);
     }
-    return own.toByteArray(4);
+    return settingsFile(own);
 }

@@ -28,15 +28,34 @@ static der_bytes valueOf(der_bytes extensions, const char *oid)
     return {};
 }
 
+// Some authorities forget the zero that keeps a number positive, in the certificate or in the list.
+static der_bytes numberOf(der_bytes serial)
+{
+    while (serial.size > 1 && *serial.data == 0)
+        serial = { serial.data + 1, serial.size - 1 };
+    return serial;
+}
+
+// What there is of a sequence's content.
+static der_bytes beginningOf(der_bytes sequence, bool *is_whole)
+{
+    der_element whole;
+    if (der_reader(sequence).next(DER_SEQUENCE, &whole))
+        return whole.content;
+    *is_whole = false;
+    const size_t head = sequence.size > 1 ? 2 + (sequence.data[1] & 0x80 ? sequence.data[1] & 0x7f : 0) : 0;
+    return head && head <= sequence.size && *sequence.data == DER_SEQUENCE
+        ? der_bytes{ sequence.data + head, sequence.size - head }
+        : der_bytes();
+}
+
 std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
 {
     const auto list = std::make_shared<revocation_list>();
     list->bytes = std::move(der);
-    der_element whole, body, part, name, revoked;
-    if (!der_reader(der_from(list->bytes)).next(DER_SEQUENCE, &whole)
-        || !der_reader(whole.content).next(DER_SEQUENCE, &body))
-        return nullptr;
-    der_reader parts(body.content);
+    list->is_whole = true;
+    der_element part, name, revoked;
+    der_reader parts(beginningOf(beginningOf(der_from(list->bytes), &list->is_whole), &list->is_whole));
     parts.next(DER_INTEGER, &part); // version
     if (!parts.next(DER_SEQUENCE, &part) || !parts.next(DER_SEQUENCE, &name) || !parts.next(&part)
         || !der_get_time(part, &list->made))
@@ -48,7 +67,7 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
         der_reader all(revoked.content);
         for (der_element one, serial; all.next(DER_SEQUENCE, &one);)
             if (der_reader(one.content).next(DER_INTEGER, &serial))
-                list->entries.emplace_back(serial.content, one.content);
+                list->entries.emplace_back(numberOf(serial.content), one.content);
         std::sort(list->entries.begin(), list->entries.end(),
             [](const auto &a, const auto &b) { return isLess(a.first, b.first); });
     }
@@ -62,16 +81,19 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
 
 bool revocation_list::find(der_bytes serial, entry *found) const
 {
+    serial = numberOf(serial);
     const auto place = std::lower_bound(entries.begin(), entries.end(), serial,
         [](const auto &one, der_bytes sought) { return isLess(one.first, sought); });
     der_element time, value;
-    if (place == entries.end() || !(place->first == serial))
-        return false;
     *found = entry();
+    if (place == entries.end() || !(place->first == serial)) {
+        found->since = 1; // whenever it was
+        return !is_whole;
+    }
     der_reader parts(place->second);
     parts.next(&value);
     if (!parts.next(&time) || !der_get_time(time, &found->since))
-        found->since = 1; // whenever it was
+        found->since = 1;
     der_element extensions;
     parts.next(DER_SEQUENCE, &extensions);
     if (der_reader(valueOf(extensions.whole, "2.5.29.21")).next(&value))
@@ -88,42 +110,43 @@ bool revocation_list::is_signed_by(der_bytes authority) const
         [&] { return x509_has_signed(x509_read(authority).get(), der_from(bytes)); });
 }
 
-// Of somebody who vouches for the time by his own word: once others may have his key, no word of his counts
-// (RFC 3161, 4).
-static bool isClockOfOthers(const X509 *certificate, int reason)
+// Once others may have the key of a clock, no word of it counts (RFC 3161, 4). Those with an authority's key
+// make clocks as they need them.
+static bool letsOthersIn(int reason)
 {
     static const int harmless[] = { CRL_REASON_UNSPECIFIED, CRL_REASON_AFFILIATION_CHANGED,
         CRL_REASON_SUPERSEDED, CRL_REASON_CESSATION_OF_OPERATION };
-    return x509_is_for_timestamps(certificate)
-        && std::find(std::begin(harmless), std::end(harmless), reason) == std::end(harmless);
+    return std::find(std::begin(harmless), std::end(harmless), reason) == std::end(harmless);
 }
 
-revocation find_revocation(
-    der_bytes certificate, const std::vector<der_bytes> &authorities, const revocation_lists &lists)
+revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &authorities,
+    const revocation_lists &lists, bool for_clock)
 {
     certificate_fields fields;
-    const x509_ptr read = x509_read(certificate);
     revocation result;
-    if (!read || !certificate_read_fields(certificate, &fields))
+    if (!certificate_read_fields(certificate, &fields))
         return result;
     std::set<std::string> released; // by newer lists
     for (const auto &list : lists) {
         revocation_list::entry entry;
         const bool listed = list->find(fields.serial, &entry);
         if ((!listed && (list->is_delta || list->made > fields.to)) // it says nothing
-            || !x509_same_name(list->issuer, fields.issuer_name)
-            || std::none_of(authorities.begin(), authorities.end(),
-                [&](der_bytes authority) { return list->is_signed_by(authority); }))
+            || (list->issuer && !x509_same_name(list->issuer, fields.issuer_name)))
+            continue;
+        const bool is_proven = std::any_of(authorities.begin(), authorities.end(),
+            [&](der_bytes authority) { return list->is_signed_by(authority); });
+        if (!is_proven && (!listed || (result.since && result.is_proven)))
             continue;
         if (!listed || entry.reason == CRL_REASON_REMOVE_FROM_CRL) {
-            released.insert(list->scope);
+            if (is_proven)
+                released.insert(list->scope);
             continue;
         }
-        if (entry.reason == CRL_REASON_CERTIFICATE_HOLD && released.count(list->scope))
+        if ((!is_proven || entry.reason == CRL_REASON_CERTIFICATE_HOLD) && released.count(list->scope))
             continue;
-        const int64_t since = isClockOfOthers(read.get(), entry.reason) ? 1 : entry.since;
-        if (!result.since || since < result.since)
-            result = { since, std::max(entry.reason, 0), certificate.text() };
+        const int64_t since = for_clock && letsOthersIn(entry.reason) ? 1 : entry.since;
+        if (!result.since || since < result.since || is_proven != result.is_proven)
+            result = { since, std::max(entry.reason, 0), certificate.text(), is_proven, list->made };
     }
     return result;
 }

@@ -128,20 +128,6 @@ static bool isNamed(der_bytes bytes, const X509 *certificate, const message_sign
     return sameIssuer && number && ASN1_INTEGER_cmp(number.get(), X509_get0_serialNumber(certificate)) == 0;
 }
 
-x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer)
-{
-    x509_ptr found;
-    for (const der_bytes &one : message.certificates) {
-        x509_ptr certificate = x509_read(one);
-        if (!certificate || !isNamed(one, certificate.get(), signer))
-            continue;
-        if (found && X509_cmp(found.get(), certificate.get()) != 0)
-            return nullptr;
-        found = std::move(certificate);
-    }
-    return found;
-}
-
 certificate_list signed_message_certificates(const signed_message &message)
 {
     certificate_list all;
@@ -168,6 +154,44 @@ static der_bytes attributeOf(der_bytes attributes, const char *oid)
 {
     const std::vector<der_element> values = valuesOf(attributes, oid);
     return values.empty() ? der_bytes() : values.front().whole;
+}
+
+// Where the signer has signed which certificate is his (RFC 5035), no other one of the same key takes its
+// place.
+static bool isMeant(der_bytes certificate, const message_signer &signer)
+{
+    static const std::pair<const char *, const char *> kinds[] = { { "1.2.840.113549.1.9.16.2.47", "SHA256" },
+        { "1.2.840.113549.1.9.16.2.12", "SHA1" } };
+    der_element attributes, value, list, first, method, oid, stated;
+    if (!der_reader(signer.attributes).next(&attributes))
+        return true;
+    for (const auto &[kind, usual] : kinds) {
+        if (!der_reader(attributeOf(attributes.content, kind)).next(DER_SEQUENCE, &value)
+            || !der_reader(value.content).next(DER_SEQUENCE, &list)
+            || !der_reader(list.content).next(DER_SEQUENCE, &first))
+            continue;
+        der_reader parts(first.content);
+        const bool isTold = parts.next(DER_SEQUENCE, &method)
+            && der_reader(method.content).next(DER_OID, &oid);
+        const std::string digest = digest_of(isTold ? der_oid_text(oid.content) : usual, certificate);
+        if (parts.next(DER_OCTET_STRING, &stated) && !digest.empty() && !(stated.content == der_from(digest)))
+            return false;
+    }
+    return true;
+}
+
+x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer)
+{
+    x509_ptr found;
+    for (const der_bytes &one : message.certificates) {
+        x509_ptr certificate = x509_read(one);
+        if (!certificate || !isNamed(one, certificate.get(), signer) || !isMeant(one, signer))
+            continue;
+        if (found && X509_cmp(found.get(), certificate.get()) != 0)
+            return nullptr;
+        found = std::move(certificate);
+    }
+    return found;
 }
 
 // The signed attributes as they are signed, and the digest that they state. Of several ones each program

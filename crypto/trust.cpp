@@ -64,18 +64,22 @@ trust_answer follow(der_bytes certificate, const certificate_list &carried, sign
     const size_t mostCarried = 32, mostLinks = 12; // nobody needs more; a forger could send thousands
     std::vector<ChainLink> links = { { certificate, -1, 0 } };
     trust_answer result = TRUST_NO_AUTHORITY;
+    const bool isClock = x509_is_for_timestamps(x509_read(certificate).get());
     for (size_t i = 0; i < links.size(); ++i) {
         const ChainLink link = links[i];
         const x509_ptr read = x509_read(link.certificate);
         if (!read || (i > 0 && !x509_valid_at(read.get(), time.stated)))
             continue;
-        const int64_t moment = momentFor(link.certificate, time, later);
+        // Whoever has an authority's key makes himself a clock that goes as he likes.
+        const int64_t moment = i > 0 && isClock ? momentFor(link.certificate, signing_time(time.stated), true)
+                                                : momentFor(link.certificate, time, later);
         const trust_answer answer = ask({ link.certificate, {}, moment });
-        if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY))
+        bool isUnsure = answer == TRUST_UNSURE_REVOKED; // until one that came along proves the list
+        if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY && !isUnsure))
             return answer;
         if (trust_is_refused(answer))
             result = answer;
-        if (answer != TRUST_NO_AUTHORITY || !x509_valid_at(read.get(), time.stated))
+        if ((answer != TRUST_NO_AUTHORITY && !isUnsure) || !x509_valid_at(read.get(), time.stated))
             continue;
         for (size_t k = 0; link.height < longest && k < std::min(carried.size(), mostCarried); ++k) {
             const der_bytes other = der_from(carried[k]);
@@ -83,11 +87,15 @@ trust_answer follow(der_bytes certificate, const certificate_list &carried, sign
                 links.begin(), links.end(), [&](const ChainLink &one) { return one.certificate == other; });
             if (known || links.size() >= mostLinks || !mayStandAbove(other, links, int(i)))
                 continue;
-            if (ask({ link.certificate, other, moment }) == TRUST_REVOKED)
-                result = TRUST_REVOKED;
-            else
+            const trust_answer listed = ask({ link.certificate, other, moment });
+            isUnsure = isUnsure && listed != TRUST_REVOKED && listed != TRUST_NO_AUTHORITY;
+            if (listed == TRUST_REVOKED)
+                result = listed;
+            else if (listed != TRUST_UNSURE_REVOKED && !isUnsure)
                 links.push_back({ other, int(i), link.height + 1 });
         }
+        if (isUnsure)
+            result = answer;
     }
     return result;
 }
@@ -98,10 +106,10 @@ trust_answer trust_judge(
     der_bytes certificate, const certificate_list &carried, signing_time time, const trust_source &ask)
 {
     const trust_answer answer = follow(certificate, carried, time, false, ask);
-    return answer == TRUST_GOOD && time.certain > time.stated
-            && trust_is_refused(follow(certificate, carried, time, true, ask))
-        ? TRUST_REVOKED_LATER
-        : answer;
+    if (answer != TRUST_GOOD || time.certain <= time.stated)
+        return answer;
+    const trust_answer later = follow(certificate, carried, time, true, ask);
+    return trust_is_refused(later) ? TRUST_REVOKED_LATER : later == TRUST_UNSURE_REVOKED ? later : answer;
 }
 
 trust_store::trust_store(const std::vector<std::string> &known, revocation_lists known_lists)
@@ -117,13 +125,15 @@ trust_store::trust_store(const std::vector<std::string> &known, revocation_lists
 trust_answer trust_store::judge(const trust_question &question, revocation *why) const
 {
     const x509_ptr read = x509_read(question.certificate);
-    return !read                                       ? TRUST_NO_AUTHORITY
-        : !x509_valid_at(read.get(), question.seconds) ? TRUST_EXPIRED
-                                                       : judge(question, why, 0);
+    return !read ? TRUST_NO_AUTHORITY
+        : !x509_valid_at(read.get(), question.seconds)
+        ? TRUST_EXPIRED
+        : judge(question, x509_is_for_timestamps(read.get()), why, 0);
 }
 
 // What lies here was put here: an authority is trusted though nobody knows who stands above it.
-trust_answer trust_store::judge(const trust_question &question, revocation *why, int height) const
+trust_answer trust_store::judge(
+    const trust_question &question, bool for_clock, revocation *why, int height) const
 {
     const int highest = 8; // authorities may have certified each other
     const x509_ptr read = x509_read(question.certificate);
@@ -135,20 +145,29 @@ trust_answer trust_store::judge(const trust_question &question, revocation *why,
     std::vector<der_bytes> all = namesakes;
     if (question.issuer.size)
         all.push_back(question.issuer);
-    revocation found = all.empty() || lists.empty() ? revocation()
-                                                    : find_revocation(question.certificate, all, lists);
-    if (found.since && found.since <= question.seconds) {
+    revocation found = lists.empty() ? revocation()
+                                     : find_revocation(question.certificate, all, lists, for_clock);
+    // A list of tomorrow shows that the clock here is slow.
+    const int hour = 3600;
+    const bool isNow = question.seconds > time(nullptr) - hour;
+    if (found.since && found.since <= std::max(question.seconds, isNow ? found.told : 0)) {
         *why = std::move(found);
-        return TRUST_REVOKED;
+        return why->is_proven ? TRUST_REVOKED : TRUST_UNSURE_REVOKED;
     }
+    // Whom an authority below it names can't be seen from here.
+    const bool mayNameOthers = height == 0 && (X509_get_extension_flags(read.get()) & EXFLAG_CA);
     trust_answer result = TRUST_NO_AUTHORITY;
     for (const der_bytes &issuer : namesakes) {
-        if (!x509_is_issued_by(question.certificate, issuer))
+        if (!x509_is_issued_by(question.certificate, issuer)
+            || (mayNameOthers && X509_get_ext_by_NID(x509_read(issuer).get(), NID_name_constraints, -1) >= 0))
             continue;
-        if (issuer == question.certificate || height >= highest
-            || judge({ issuer, {}, question.seconds }, why, height + 1) != TRUST_REVOKED)
+        const trust_answer above = issuer == question.certificate || height >= highest
+            ? TRUST_GOOD
+            : judge({ issuer, {}, question.seconds }, for_clock, why, height + 1);
+        if (above != TRUST_REVOKED && above != TRUST_UNSURE_REVOKED)
             return TRUST_GOOD;
-        result = TRUST_REVOKED;
+        if (result != TRUST_UNSURE_REVOKED)
+            result = above;
     }
     return result;
 }

@@ -14,6 +14,7 @@ enum trust_answer {
     TRUST_EXPIRED,        // not valid at that time
     TRUST_REVOKED,        // it, or an authority's above it
     TRUST_REVOKED_LATER,  // than the signer says that he signed, which nothing proves
+    TRUST_UNSURE_REVOKED, // a list says so, and nobody here can tell whether it is genuine
     TRUST_NOT_FOR_SIGNING // but for something else
 };
 inline bool trust_is_refused(trust_answer answer)
@@ -53,7 +54,7 @@ private:
         std::string bytes;
         x509_ptr certificate;
     };
-    trust_answer judge(const trust_question &question, revocation *why, int height) const;
+    trust_answer judge(const trust_question &question, bool for_clock, revocation *why, int height) const;
     std::vector<authority> authorities;
     revocation_lists lists;
 };

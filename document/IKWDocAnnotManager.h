@@ -41,7 +41,7 @@ public:
     }
 
     // kind and style come from annotStyle()
-    virtual bool addAnnotation(const QVector<QPoint> &points, int page) = 0;
+    virtual bool addAnnotation(const QVector<QPointF> &points, int page) = 0;
     // the target of a moved-out text; false beside text
     virtual bool addMoveInRevise(kwpw_annot *markup, int x, int y, int page) = 0;
     // annotType: one that marksText(), any other highlights. The first annotation made, null when none.

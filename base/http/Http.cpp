@@ -164,7 +164,7 @@ static QString reasonOf(int result, int status)
             return QString::fromUtf8(reason.text);
     }
     return result != CURLE_OK ? QStringLiteral("与服务器的连接中断")
-        : status < 400        ? QString()
+        : status / 100 == 2   ? QString()
                               : QStringLiteral("服务器出现错误（%1）").arg(status);
 }
 
@@ -199,17 +199,26 @@ static bool isSameHost(const QUrl &from, const QUrl &to)
 }
 
 // Whether what was sent has to be sent there, too: the address has only moved. Else the server has taken it,
-// and there stands what it says of that. With status 302 servers mean the one or the other.
-static bool wantsItAgain(bool isFile, int status, const QUrl &from, const QUrl &to)
+// and there stands what it says of that. With status 302 servers mean the one or the other; many lead to the
+// very address that has taken it.
+static bool wantsItAgain(bool isFile, int status, const QUrl &from, const QUrl &to, bool had_it)
 {
     const int seeThere = 303, found = 302;
     const bool isSamePlace = from.path() == to.path() && from.query() == to.query();
-    return status != seeThere && (status != found || !isFile || isSamePlace);
+    return status != seeThere && (status != found || (!had_it && (!isFile || isSamePlace)));
+}
+
+static bool isLost(HttpAnswer *answer)
+{
+    answer->error = "the address leads nowhere";
+    answer->reason = QStringLiteral("服务器的地址不断跳转");
+    return false;
 }
 
 // Makes of the question the one that the answer leads to. What is sent, and the login that headers carry, are
-// for the host that the caller has named: false when they are wanted by another one.
-static bool follow(const QByteArray &location, HttpExchange *exchange, HttpAnswer *answer)
+// for the host that the caller has named: false when they are wanted by another one. No address gets anything
+// twice.
+static bool follow(const QByteArray &location, HttpExchange *exchange, QList<QUrl> *sent, HttpAnswer *answer)
 {
     const QUrl from(QString::fromUtf8(answer->address)),
         to = from.resolved(QUrl(QString::fromUtf8(location)));
@@ -221,7 +230,12 @@ static bool follow(const QByteArray &location, HttpExchange *exchange, HttpAnswe
     }
     if (!sameHost)
         exchange->headers.clear();
-    if (sends && !wantsItAgain(exchange->form, answer->status, from, to)) {
+    sent->append(from);
+    const bool hadIt = sent->contains(to.adjusted(QUrl::RemoveFragment)),
+               again = sends && wantsItAgain(exchange->form, answer->status, from, to, hadIt);
+    if (again && hadIt)
+        return isLost(answer);
+    if (sends && !again) {
         exchange->form = HttpExchange::NoForm;
         exchange->body.clear();
         exchange->method = "GET";
@@ -236,6 +250,7 @@ int exchangeHttp(const HttpExchange &exchange, HttpAnswer *answer)
     HttpAnswer unasked;
     HttpAnswer &told = answer ? *answer : unasked;
     HttpExchange asked = exchange;
+    QList<QUrl> sent;
     int receipt = 0; // the status with which the server has taken a file
     for (int moves = 0; ready == CURLE_OK && moves <= Redirections; ++moves) {
         told = {};
@@ -248,12 +263,10 @@ int exchangeHttp(const HttpExchange &exchange, HttpAnswer *answer)
         if (location.isEmpty())
             return told.error.isEmpty() ? told.status : 0;
         const int status = told.status;
-        if (!follow(location, &asked, &told))
+        if (!follow(location, &asked, &sent, &told))
             return 0;
         if (exchange.form && !asked.form)
             receipt = status;
     }
-    told.error = "the address leads nowhere";
-    told.reason = QStringLiteral("服务器的地址不断跳转");
-    return 0;
+    return isLost(&told);
 }

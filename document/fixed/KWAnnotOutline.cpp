@@ -54,7 +54,7 @@ KWAnnotOutline polyline(const QVector<QPointF> &points, bool closed = false)
     return outline;
 }
 
-// Through the middle of each piece: the points of a hand-drawn line are whole px, which would show as steps.
+// Through the middle of each piece: the points themselves would show the steps of the mouse.
 KWAnnotOutline smooth(const QVector<QPointF> &points)
 {
     KWAnnotOutline outline;
@@ -128,11 +128,8 @@ KWAnnotOutline cloud(const QPolygonF &corners)
 
 } // namespace
 
-KWAnnotOutline kwShapeOutline(int annotType, const QVector<QPoint> &drawn)
+KWAnnotOutline kwShapeOutline(int annotType, QVector<QPointF> points)
 {
-    QVector<QPointF> points;
-    for (QPoint point : drawn)
-        points.append(point);
     if (points.size() < 2)
         return {};
     if (std::all_of(points.begin(), points.end(), [&](QPointF point) { return point == points[0]; }))

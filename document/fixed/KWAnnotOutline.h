@@ -24,7 +24,7 @@ private:
 };
 
 // One of the kinds that are drawn freely, as enAnnotType numbers them.
-KWAnnotOutline kwShapeOutline(int annotType, const QVector<QPoint> &points);
+KWAnnotOutline kwShapeOutline(int annotType, QVector<QPointF> points);
 KWAnnotOutline kwFrameOutline(const QRectF &rect);
 // A revision mark on the character that fills this place.
 KWAnnotOutline kwRevisionOutline(int annotType, const QRectF &character);

@@ -91,13 +91,13 @@ kwpw_annot *KWDocAnnotManager::announce(KWNewAnnot annot, int page, int announce
 
 // ---- what is drawn with the mouse or a pen ----
 
-bool KWDocAnnotManager::addAnnotation(const QVector<QPoint> &points, int page)
+bool KWDocAnnotManager::addAnnotation(const QVector<QPointF> &points, int page)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addAnnotation() start"));
     if (points.isEmpty() || !m_style)
         return false;
     const int type = m_style->type;
-    const QPoint from = points.first(), to = points.last();
+    const QPointF from = points.first(), to = points.last();
     const QRectF box = QRectF(from, to).normalized();
     KWNewAnnot annot;
     bool written = true;
@@ -121,7 +121,7 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPoint> &points, int page)
         case AnnotMoveBack:
         case AnnotMoveForward:
         case AnnotInsertion:
-            annot = drawRevision(page, type, from);
+            annot = drawRevision(page, type, from.toPoint());
             written = annot && applyStyle(annot.get());
             break;
         default:

@@ -25,7 +25,7 @@ class KWDocAnnotManager : public IKWDocAnnotManager {
 public:
     explicit KWDocAnnotManager(KWFixedDocument *document);
 
-    bool addAnnotation(const QVector<QPoint> &points, int page) override;
+    bool addAnnotation(const QVector<QPointF> &points, int page) override;
     bool addMaskAnnot(int page, const QRectF &rect, int maskKind) override;
     bool addWacom(const QString &path, const QRectF &rect, int page) override;
     bool addLinkAnnot(const QVector<QPoint> &points, int page, int linkKind, const QString &target,
@@ -96,7 +96,7 @@ private:
     kwpw_annot *announce(KWNewAnnot annot, int page, int announcedType); // the second half
 
     KWNewAnnot writeTextBox(int page, const QRectF &drawn);
-    KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);
+    KWNewAnnot writeNoteBox(int page, const QVector<QPointF> &points);
     KWNewAnnot drawMarkup(int page, const QVector<KWTextLine> &lines, int annotType);
 
     KWNewAnnot stamp(int page, int annotType, const QPixmap &picture, const QRectF &place);

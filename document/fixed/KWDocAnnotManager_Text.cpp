@@ -51,7 +51,7 @@ KWNewAnnot KWDocAnnotManager::writeTextBox(int page, const QRectF &drawn)
 }
 
 // Points: the spot that the note is about, two corners of its frame, then the ends of its leader.
-KWNewAnnot KWDocAnnotManager::writeNoteBox(int page, const QVector<QPoint> &p)
+KWNewAnnot KWDocAnnotManager::writeNoteBox(int page, const QVector<QPointF> &p)
 {
     const KWAnnotLines text = linesOf(*m_style);
     if (text.lines.isEmpty() || p.size() != 7)

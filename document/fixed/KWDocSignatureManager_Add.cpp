@@ -48,14 +48,20 @@ KWDocSignatureManager::Seal KWDocSignatureManager::sealOf(const stSealData &reco
     return { record.sealData, record.sealId, record.widthMM, record.heightMM };
 }
 
-int KWDocSignatureManager::twoFacedPage()
+QString KWDocSignatureManager::sealingDoubt()
 {
-    int page = 0;
+    QString doubt;
     m_document->work(QStringLiteral("正在检查文档..."), [&] {
         KWDocumentUse use(m_document->d);
-        page = use ? kwEngine()->find_two_faced_page(handle()) : 0;
+        const int page = use ? kwEngine()->find_two_faced_page(handle()) : 0;
+        if (page < 0)
+            doubt = QStringLiteral("无法确定文档打印出来是否与屏幕上显示的相同");
+        else if (page > 0)
+            doubt = QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同").arg(page);
+        else if (use)
+            doubt = QString::fromUtf8(kwEngine()->get_sealing_doubt(handle()));
     });
-    return qMax(0, page);
+    return doubt;
 }
 
 QString KWDocSignatureManager::signingRefusal()

@@ -42,7 +42,8 @@ static QString openParts(int parts)
         const char *name;
     } names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" }, { KWPW_OPEN_ATTACHMENTS, "附件" },
         { KWPW_OPEN_FORM, "表单中填写的内容" }, { KWPW_OPEN_TAGS, "语义标签" },
-        { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" } };
+        { KWPW_OPEN_INFORMATION, "文档信息（标题、作者等）" },
+        { KWPW_OPEN_DATA, "文档附带的数据（如发票的号码和金额）" } };
     QStringList open;
     for (const auto &row : names)
         if (parts & row.part)

@@ -199,6 +199,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     const QPointer<QObject> alive(this);
+    const int changes = m_changes;
     bool done;
     if (isWebUrl(path)) {
         const QByteArray data = savedState(embedFonts);
@@ -206,7 +207,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
         done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
         if (!alive)
             return false;
-        if (done && switchToPath)
+        if (done && switchToPath && m_changes == changes)
             changeDocStatus(false);
     } else if (switchToPath) {
         const auto save = embedFonts ? kwEngine()->document_ofd_embedded_font_saveas

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <vector>
 
 namespace {
 
@@ -59,6 +60,39 @@ bool kw_is_alike(const fz_pixmap *a, const fz_pixmap *b)
             if (!isSamePiece(a, b, left, top))
                 return false;
     return true;
+}
+
+double kw_ink(const fz_pixmap *pixels)
+{
+    int64_t sum = 0;
+    for (int y = 0; y < pixels->h; ++y)
+        for (int x = 0; x < pixels->w; ++x) {
+            const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
+            sum += 255 - std::min({ pixel[0], pixel[1], pixel[2] });
+        }
+    return double(sum) / (255. * pixels->w * pixels->h);
+}
+
+double kw_coloured_ink(const fz_pixmap *pixels)
+{
+    // Red and blue of each pixel beside its green: black, grey and white have none.
+    std::vector<int> reds, blues;
+    for (int y = 0; y < pixels->h; ++y)
+        for (int x = 0; x < pixels->w; ++x) {
+            const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
+            reds.push_back(pixel[0] - pixel[1]);
+            blues.push_back(pixel[2] - pixel[1]);
+        }
+    const auto middle = [](std::vector<int> values) {
+        const auto at = values.begin() + ptrdiff_t(values.size() / 2);
+        std::nth_element(values.begin(), at, values.end());
+        return *at;
+    };
+    const int red = middle(reds), blue = middle(blues);
+    int64_t sum = 0;
+    for (size_t i = 0; i < reds.size(); ++i)
+        sum += std::max(std::abs(reds[i] - red), std::abs(blues[i] - blue));
+    return double(sum) / (255. * pixels->w * pixels->h);
 }
 
 bool kw_shows_part(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio, int turn)

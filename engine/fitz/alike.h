@@ -10,6 +10,12 @@ const float kw_alike_side = 288;
 bool kw_is_alike(const fz_pixmap *a, const fz_pixmap *b); // of one size
 // Stricter, for pages: every dot of one is on the other, too.
 bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b);
+// How much of the paper is full of ink, from 0 to 1; and of ink that has a colour. What fills most of the
+// paper is its own colour.
+double kw_ink(const fz_pixmap *pixels);
+double kw_coloured_ink(const fz_pixmap *pixels);
+// From so much ink on no other picture below passes for a seal: under a stroke or two of it one could.
+const double kw_dense_seal = 0.1;
 // Whether what is shown is the picture, turned by so many degrees, or a part of its width: a seal across
 // several pages shows one on each. The ratio is that of its width to its height. It may raise.
 bool kw_shows_part(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio, int turn);

@@ -181,23 +181,12 @@ bool ofd_archive_is_rebuilt(fz_archive *archive)
     return kw_index_of(archive) && kw_index_of(archive)->rebuilt;
 }
 
-static const ofd_zip_entry *entryAt(fz_archive *archive, int place, bool hidden)
-{
-    const kw_archive_index *index = kw_index_of(archive);
-    return index && place >= 0 && size_t(place) < index->entries.size()
-            && index->hidden[size_t(place)] == hidden
-        ? &index->entries[size_t(place)]
-        : nullptr;
-}
-
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
 {
-    return entryAt(archive, place, false);
-}
-
-const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place)
-{
-    return entryAt(archive, place, true);
+    const kw_archive_index *index = kw_index_of(archive);
+    return index && place >= 0 && size_t(place) < index->entries.size() && !index->hidden[size_t(place)]
+        ? &index->entries[size_t(place)]
+        : nullptr;
 }
 
 const char *ofd_zip_entry_name(const ofd_zip_entry *entry)

@@ -23,9 +23,11 @@ struct kw_archive_index {
     bool inner = false;   // the directory is that of a file within, its own is gone
     bool rebuilt = false; // from what stands before the parts themselves
     std::string comment;
-    std::string folder;  // of a folder archive
-    uint64_t length = 0; // of the file; of a download as far as its parts are taken up
-    size_t searched = 0; // of the next part there, whose end is still to come
+    std::string folder;                       // of a folder archive
+    uint64_t prefix = 0, base = 0;            // where the zip file begins in its file, and offsets count from
+    uint64_t directory = 0, directoryEnd = 0; // by its stated size
+    uint64_t length = 0;                      // of the file; of a download as far as its parts are taken up
+    size_t searched = 0;                      // of the next part there, whose end is still to come
     bool growing = false;
 
     const ofd_zip_entry *find(const char *name);

@@ -32,7 +32,7 @@ void note(fz_context *ctx, fz_device *device, const fz_text *text)
             if (const char *letters = kw_ligature_letters(item.ucs))
                 characters->append(letters, letters + strlen(letters));
             else
-                *characters += char32_t(item.ucs);
+                *characters += char32_t(kw_radical_letter(item.ucs));
         }
     }
 }

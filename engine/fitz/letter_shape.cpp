@@ -2,26 +2,45 @@
 
 #include "engine/fitz/on_paint.h"
 
-static void moveTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void lineTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
-{
-    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
-}
-static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
+namespace {
 
-static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
-    nullptr };
+struct Copy {
+    fz_path *path;
+    fz_matrix matrix;
 
-void kw_append_path(fz_context *ctx, fz_path *path, const fz_path *more)
+    fz_point at(float x, float y) const { return fz_transform_point_xy(x, y, matrix); }
+};
+
+Copy *copyOf(void *copy) { return static_cast<Copy *>(copy); }
+
+void moveTo(fz_context *ctx, void *copy, float x, float y)
 {
-    fz_walk_path(ctx, more, &copier, path);
+    const fz_point to = copyOf(copy)->at(x, y);
+    fz_moveto(ctx, copyOf(copy)->path, to.x, to.y);
+}
+
+void lineTo(fz_context *ctx, void *copy, float x, float y)
+{
+    const fz_point to = copyOf(copy)->at(x, y);
+    fz_lineto(ctx, copyOf(copy)->path, to.x, to.y);
+}
+
+void curveTo(fz_context *ctx, void *copy, float x1, float y1, float x2, float y2, float x3, float y3)
+{
+    const fz_point a = copyOf(copy)->at(x1, y1), b = copyOf(copy)->at(x2, y2), to = copyOf(copy)->at(x3, y3);
+    fz_curveto(ctx, copyOf(copy)->path, a.x, a.y, b.x, b.y, to.x, to.y);
+}
+
+void closePath(fz_context *ctx, void *copy) { fz_closepath(ctx, copyOf(copy)->path); }
+
+const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr, nullptr };
+
+} // namespace
+
+void kw_append_path(fz_context *ctx, fz_path *path, const fz_path *more, fz_matrix matrix)
+{
+    Copy copy = { path, matrix };
+    fz_walk_path(ctx, more, &copier, &copy);
 }
 
 namespace {
@@ -43,8 +62,7 @@ void takeShape(fz_context *ctx, fz_device *device, const fz_path *path, int even
     if (taker->other)
         return;
     taker->path = fz_new_path(ctx);
-    kw_append_path(ctx, taker->path, path);
-    fz_transform_path(ctx, taker->path, matrix);
+    kw_append_path(ctx, taker->path, path, matrix);
 }
 
 fz_device *newTaker(fz_context *ctx)

@@ -8,6 +8,6 @@
 // drawing: those that are nothing but one filled shape in the colour of the text have an outline, too.
 fz_path *kw_new_letter_shape(fz_context *ctx, fz_font *font, int glyph, fz_matrix matrix);
 // Adds one path to another.
-void kw_append_path(fz_context *ctx, fz_path *path, const fz_path *more);
+void kw_append_path(fz_context *ctx, fz_path *path, const fz_path *more, fz_matrix matrix = fz_identity);
 
 #endif

@@ -2,7 +2,7 @@
 #ifndef ENGINE_FITZ_PAPER_H
 #define ENGINE_FITZ_PAPER_H
 
-#include "engine/fitz/mupdf.h"
+#include "engine/fitz/fine_device.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ inline fz_pixmap *kw_new_paper(fz_context *ctx, int width, int height)
 // Runs `draw(device)` on the pixmap.
 template <class Draw> void kw_draw_on(fz_context *ctx, fz_pixmap *pixels, const Draw &draw)
 {
-    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
+    fz_device *device = kw_new_fine_device(ctx, pixels);
     fz_try(ctx)
     {
         draw(device);

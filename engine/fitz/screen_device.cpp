@@ -1,5 +1,7 @@
 #include "engine/fitz/screen_device.h"
 
+#include "engine/fitz/fine_device.h"
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -10,7 +12,7 @@ namespace {
 using StrokePath = decltype(fz_device::stroke_path);
 using FillPath = decltype(fz_device::fill_path);
 
-// MuPDF's own, the same for every draw device.
+// Those of the device below, the same for every one.
 std::atomic<StrokePath> strokePath;
 std::atomic<FillPath> fillPath;
 
@@ -33,6 +35,7 @@ struct Range {
 struct Bar {
     bool flat;
     Range across, along;
+    float covered = 0; // across, with those that touch it, one behind the other
 };
 
 thread_local Bar previousBar; // what has no neighbour is a line
@@ -172,19 +175,23 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
 {
     const float expansion = fz_matrix_expansion(matrix);
     const float width = stroke->linewidth * expansion;
+    if (kw_draws_tiny_cell(device)) {
+        strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+        return;
+    }
     const bool even = fz_is_rectilinear(matrix)
         && std::fabs(std::hypot(matrix.a, matrix.b) - expansion) < 0.01f * expansion;
-    if (width < 1)
-        alpha *= thinLineStrength;
     Lines lines = {};
     if (even && width < widestLine)
         lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width, width < thinnestPart ? 0 : width);
     // Drawings and maps have many thin lines, which would cover all else at the full strength that those of
     // tables have.
-    if (!lines.upright && width > 0 && width < 1)
-        alpha *= std::max(width, palest);
+    if (width < 1)
+        alpha *= thinLineStrength
+            * std::min(kw_strength_of_line(ctx, width, colorspace, color),
+                lines.upright || width <= 0 ? 1 : std::max(width, palest));
     if (!lines.upright || lines.touching) {
-        strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+        kw_stroke_plainly(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
         return;
     }
     fz_stroke_state *fitting = nullptr;
@@ -199,7 +206,7 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
             fitting->dash_list[i] *= expansion;
         lines.aligned = fz_new_path(ctx);
         fz_walk_path(ctx, path, &walker, &lines);
-        strokePath.load()(ctx, device, lines.aligned, fitting, fz_identity, colorspace, color, alpha, params);
+        kw_stroke_plainly(ctx, device, lines.aligned, fitting, fz_identity, colorspace, color, alpha, params);
     }
     fz_always(ctx)
     {
@@ -218,18 +225,20 @@ Range onPixels(Range range)
 }
 
 // Moves the edges of a rectangle to whole pixels. False: it keeps its soft edges, since it is smaller than
-// that and no line.
-bool placeRectangle(fz_rect *box, fz_rect visible, float *alpha)
+// that and no line. `line` gets the width of one that is drawn wider.
+bool placeRectangle(fz_rect *box, fz_rect visible, float *alpha, float *line)
 {
     Range x = { box->x0, box->x1 }, y = { box->y0, box->y1 };
     const bool flat = y.length() < x.length();
-    const Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
+    Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
     const float thickness = bar.across.length();
     const bool isLong = thickness < widestLine && bar.along.length() > 12 * thickness;
     const Neighbour neighbour = isLong ? neighbourOf(bar, previousBar) : NEAR;
+    bar.covered = thickness + (neighbour == TOUCHING ? previousBar.covered : 0);
     if (isLong)
         previousBar = bar;
-    if (thickness < 1 && neighbour == NEAR)
+    const float finest = 0.2f; // soft edge: MuPDF knows so many parts of a pixel
+    if (thickness < 1 && neighbour == NEAR && thickness > finest)
         return false;
     x = onPixels(x);
     y = onPixels(y);
@@ -240,8 +249,9 @@ bool placeRectangle(fz_rect *box, fz_rect visible, float *alpha)
         (flat ? y : x) = { middle - width / 2, middle + width / 2 };
         (flat ? x : y) = { std::floor(bar.along.from + unseen),
             std::ceil(bar.along.to - unseen) }; // meets others
-        *alpha *= thickness < 1 ? thinLineStrength : 1;
-    }
+        *line = thickness;
+    } else if (thickness < 1)
+        *alpha *= std::min(bar.covered, 1.f) * std::min(bar.along.length(), 1.f);
     *box = { x.from, y.from, x.to, y.to };
     return true;
 }
@@ -251,13 +261,20 @@ bool placeRectangle(fz_rect *box, fz_rect visible, float *alpha)
 void fillAligned(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
-    const Lines lines = look(ctx, device, path, matrix, 1);
-    const bool isRectangle = lines.upright && lines.contours == 1 && lines.corners <= 5;
-    if (!isRectangle || !placeRectangle(&box, lines.visible, &alpha)) {
+    if (kw_draws_tiny_cell(device)) {
         fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
         return;
     }
+    fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
+    const Lines lines = look(ctx, device, path, matrix, 1);
+    float line = 1;
+    const bool isRectangle = lines.upright && lines.contours == 1 && lines.corners <= 5;
+    if (!isRectangle || !placeRectangle(&box, lines.visible, &alpha, &line)) {
+        fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
+        return;
+    }
+    if (line < 1)
+        alpha *= thinLineStrength * kw_strength_of_line(ctx, line, colorspace, color);
     fz_path *rectangle = fz_new_path(ctx);
     fz_try(ctx)
     {
@@ -272,7 +289,7 @@ void fillAligned(fz_context *ctx, fz_device *device, const fz_path *path, int ev
 
 fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap, float zoom)
 {
-    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixmap);
+    fz_device *device = kw_new_fine_device(ctx, pixmap);
     strokePath = device->stroke_path;
     fillPath = device->fill_path;
     device->stroke_path = strokeAligned;

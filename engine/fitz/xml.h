@@ -6,6 +6,9 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <string>
+#include <string_view>
+
 struct ofd_xml;      // an element, or a text node (without tag)
 struct ofd_xml_attr; // an attribute, in a chain
 
@@ -15,9 +18,24 @@ ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t le
 // Whether a part can have an element of that name, at the price of a search in its bytes. When it cannot,
 // nobody needs to parse it.
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name);
-// Whether a document type may put values and texts in for other programs.
-bool kw_xml_has_doctype(const unsigned char *data, size_t length);
 bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *text); // the same of any words
+
+// Of elements, by their names. Who looks for some of them adds bits of XML_HAS_ANY.
+enum kw_xml_kind { XML_UNHEARD_OF = 0, XML_DESCRIBES = 1, XML_SHOWS = 2 };
+// What a part is by the letter, where the names have these kinds in a namespace that begins so.
+enum kw_xml_letter {
+    XML_IMPROPER = 1,     // no XML, or other characters by its stated encoding: others refuse it, or read it
+                          // otherwise
+    XML_FOREIGN = 2,      // an element has the name of one that shows, and belongs to somebody else
+    XML_UNKNOWN = 4,      // one belongs to the namespace, and nobody here knows it
+    XML_HAS_ANY = 0xff00, // the bits of the names that were found; all of them where it is improper
+};
+int kw_xml_by_the_letter(
+    const unsigned char *data, size_t length, std::string_view own, int (*kindOf)(std::string_view name));
+// Whether it has the same characters by the encoding that it states (XML 1.0, 4.3.3) as in the tree. They are
+// given where they don't stand in the bytes themselves.
+bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::string *characters);
+
 void kw_drop_xml_tree(fz_context *ctx, ofd_xml *node); // with its subtree and its following siblings
 
 ofd_xml *fz_xml_down(ofd_xml *node);

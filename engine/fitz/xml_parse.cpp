@@ -230,22 +230,22 @@ bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *te
         || memmem(data, length, text, strlen(text));
 }
 
-bool kw_xml_has_doctype(const unsigned char *data, size_t length)
+bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::string *characters)
 {
-    std::string_view rest(reinterpret_cast<const char *>(data), length);
-    const char mark[] = "<!DOCTYPE", wide[] = "<\0!\0D\0O\0C\0T"; // two bytes for each, in either order
-    if (isUtf16(rest.data(), length))
-        return memmem(data, length, wide, sizeof wide - 1);
-    // It stands before the first element, among comments and instructions.
-    for (size_t at = rest.find('<'); at != std::string_view::npos; at = rest.find('<')) {
-        rest.remove_prefix(at);
-        const char next = rest.size() > 1 ? rest[1] : 0;
-        if ((next != '!' && next != '?') || rest.substr(0, sizeof mark - 1) == mark)
-            return next == '!';
-        const char *end = next == '?' ? "?>" : "-->";
-        rest.remove_prefix(std::min(rest.find(end, 2), rest.size()));
-    }
-    return false;
+    const char *const at = reinterpret_cast<const char *>(data);
+    const std::string encoding = declaredEncoding(at, length);
+    const bool wide = isUtf16(at, length);
+    if (!wide && (encoding.empty() || !strcasecmp(encoding.c_str(), "utf-8")))
+        return true;
+    if (!wide && kw_to_utf8(encoding.c_str(), at, length, characters) && characters->compare(0, 5, "<?xml"))
+        characters->clear(); // not even that: nobody reads it by this encoding
+    size_t size = length;
+    char *const read = copyAsUtf8(at, &size);
+    const std::string own(read ? read : "", read ? size : 0);
+    free(read);
+    const bool same = characters->empty() || *characters == own;
+    *characters = own;
+    return same;
 }
 
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)

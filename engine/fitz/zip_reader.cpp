@@ -183,6 +183,10 @@ void loadDirectory(fz_context *ctx, fz_stream *stream, kw_archive_index *index, 
     if (!findDirectory(ctx, stream, end, prefix, &base))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find the central directory");
     const uint64_t start = base + end.directory;
+    index->prefix = prefix;
+    index->base = base;
+    index->directory = start;
+    index->directoryEnd = start + end.size;
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, end.place - start));
     fz_try(ctx)
     {

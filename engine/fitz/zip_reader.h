@@ -29,13 +29,13 @@ fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream)
 fz_archive *ofd_open_torn_zip(fz_context *ctx, fz_stream *stream);
 // Whether they were: other programs may find others.
 bool ofd_archive_is_rebuilt(fz_archive *archive);
-// The parts for which other programs may find other bytes in the file, or which only they find. Never raises.
-struct ofd_other_readings {
-    std::set<std::string> names;
-    std::set<std::string> older; // before the part's own: what a program left that has changed it
-    bool is_pdf = false;         // under another name the file opens as that of a stored part
+// What its file says beside the directory. Never raises.
+struct ofd_zip_walk {
+    bool proper = true;          // each byte belongs to one record, and the directory names just these
+    bool twins = false;          // two parts of one name differ
+    std::set<std::string> older; // parts that a program has changed by writing behind the file's end
 };
-ofd_other_readings ofd_find_other_readings(fz_context *ctx, fz_archive *archive);
+ofd_zip_walk ofd_walk_zip(fz_context *ctx, fz_archive *archive);
 fz_archive *ofd_open_folder_archive(fz_context *ctx, const char *path);
 
 // A zip file of which only the beginning has arrived. The stream's buffer holds all received bytes: they end
@@ -54,8 +54,6 @@ bool ofd_archive_is_undecided(fz_archive *archive);
 // For a walk over all parts, from 0. Null past the end, and for a part that an earlier one of the same name
 // hides.
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
-// That hidden part; null for all others.
-const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place);
 // In UTF-8, of two readings the one that the document uses.
 const char *ofd_zip_entry_name(const ofd_zip_entry *entry);
 // Where the entry's bytes lie in the file, their method (0 stored, 8 deflated) and their number.

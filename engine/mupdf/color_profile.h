@@ -36,5 +36,7 @@ bool kw_hides_colors(const fz_colorspace *space);
 
 // Ink that never leaves anything, on no paper and no screen.
 bool kw_is_no_ink(fz_context *ctx, fz_colorspace *space);
+// Has a new processor that draws leave it out.
+void kw_leave_out_no_ink(pdf_processor *processor);
 
 #endif

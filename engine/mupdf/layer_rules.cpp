@@ -1,11 +1,14 @@
 // MuPDF combines the layers that a rule names wrongly, and shows all that has a rule in writing (VE):
-// contents are hidden that every other program shows, and the other way round. Can go once it does both.
-#include "engine/fitz/mupdf.h"
+// contents are hidden that every other program shows, and the other way round. It draws a text when that
+// ends, and hides or shows all of it by the layer that it has come to then. Can go once it does all three.
+#include "engine/mupdf/layer_rules.h"
+
 #include "engine/mupdf/redirect.h"
 
 #include <cstring>
 
 KW_REDIRECT(pdf_is_ocg_hidden);
+KW_REDIRECT(fz_render_t3_glyph_direct);
 
 namespace {
 
@@ -70,4 +73,43 @@ int __wrap_pdf_is_ocg_hidden(
         return false;
     Rule rule = { ctx, doc, usage, 5000 };
     return !rule.isMet(layer) && rule.steps >= 0;
+}
+
+static thread_local pdf_processor *layered = nullptr; // the one that has come to a layer last
+
+void __wrap_fz_render_t3_glyph_direct(fz_context *ctx, fz_device *device, fz_font *font, int glyph,
+    fz_matrix matrix, void *state, fz_default_colorspaces *colors)
+{
+    pdf_processor *const before = layered;
+    if (before && before->hidden)
+        return;
+    layered = nullptr;
+    fz_try(ctx) __real_fz_render_t3_glyph_direct(ctx, device, font, glyph, matrix, state, colors);
+    fz_always(ctx) layered = before;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_part_text_by_layers(pdf_processor *processor)
+{
+    static const auto drawText = processor->op_ET; // and no more: the next letters stand where they would
+    static const auto begin = processor->op_BDC;
+    static const auto end = processor->op_EMC;
+    static const auto drop = processor->drop_processor;
+    processor->op_BDC = [](fz_context *ctx, pdf_processor *own, const char *tag, pdf_obj *raw,
+                            pdf_obj *properties) {
+        if (!strcmp(tag, "OC")) {
+            drawText(ctx, own);
+            layered = own;
+        }
+        begin(ctx, own, tag, raw, properties);
+    };
+    processor->op_EMC = [](fz_context *ctx, pdf_processor *own) {
+        if (own->hidden == 1) // the hidden layer ends here
+            drawText(ctx, own);
+        end(ctx, own);
+    };
+    processor->drop_processor = [](fz_context *ctx, pdf_processor *own) {
+        layered = layered == own ? nullptr : layered;
+        drop(ctx, own);
+    };
 }

@@ -5,6 +5,7 @@
 // that of everything. For a function that is no straight line its ends count.
 #include "engine/fitz/mupdf.h"
 #include "engine/mupdf/color_profile.h"
+#include "engine/mupdf/layer_rules.h"
 #include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
@@ -106,6 +107,13 @@ pdf_processor *__wrap_pdf_new_run_processor(fz_context *ctx, fz_device *device, 
         ctx, device, ctm, usage, state, colors, cookie);
     static const auto real = processor->op_gs_SMask;
     kw_pass_over_odd_operators(processor);
+    kw_part_text_by_layers(processor);
+    if (device->fill_path)
+        kw_leave_out_no_ink(processor); // words that nobody sees are still found
+    if (!device->fill_image && !device->fill_image_mask && !device->clip_image_mask) {
+        processor->op_Do_image = nullptr; // who reads text alone need not wait for pictures
+        processor->op_sh = device->fill_shade ? processor->op_sh : nullptr;
+    }
     processor->op_gs_begin = noteTransfer;
     processor->op_gs_SMask = [](fz_context *c, pdf_processor *own, pdf_obj *mask, pdf_obj *resources,
                                  float *background, int luminosity) {
@@ -144,8 +152,6 @@ void __wrap_fz_end_mask(fz_context *ctx, fz_device *device)
 void __wrap_fz_fill_path(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix ctm,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    if (kw_is_no_ink(ctx, colorspace))
-        return;
     if (!isInTransferred(device) || !fz_is_rectilinear(ctm) || !isRectangle(ctx, path)) {
         __real_fz_fill_path(ctx, device, path, even_odd, ctm, colorspace, color, alpha, params);
         return;

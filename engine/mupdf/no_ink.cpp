@@ -1,52 +1,23 @@
-// Some programs fill with an ink that never prints, named None, and other readers leave it out. MuPDF shows
-// what would stand in for it. Can go once it leaves such colours out.
+// An ink named None never prints (ISO 32000-2, 8.6.6.4). MuPDF shows what would stand in for it. Can go once
+// it leaves such colours out.
 #include "engine/mupdf/color_profile.h"
-#include "engine/mupdf/redirect.h"
 
-KW_REDIRECT(fz_stroke_path);
-KW_REDIRECT(fz_fill_text);
-KW_REDIRECT(fz_stroke_text);
-KW_REDIRECT(fz_fill_image);
-KW_REDIRECT(fz_fill_image_mask);
-
-void __wrap_fz_stroke_path(fz_context *ctx, fz_device *device, const fz_path *path,
-    const fz_stroke_state *stroke, fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha,
-    fz_color_params params)
+// As with a pattern that is not there, nothing is painted.
+template <auto Choose> static void choose(pdf_processor *processor)
 {
-    if (!kw_is_no_ink(ctx, colorspace))
-        __real_fz_stroke_path(ctx, device, path, stroke, ctm, colorspace, color, alpha, params);
+    static const auto real = processor->*Choose;
+    processor->*Choose = [](fz_context *ctx, pdf_processor *own, const char *name, fz_colorspace *space) {
+        real(ctx, own, kw_is_no_ink(ctx, space) ? "Pattern" : name, space);
+    };
 }
 
-// Words that nobody sees are still found.
-void __wrap_fz_fill_text(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm,
-    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+void kw_leave_out_no_ink(pdf_processor *processor)
 {
-    if (kw_is_no_ink(ctx, colorspace))
-        fz_ignore_text(ctx, device, text, ctm);
-    else
-        __real_fz_fill_text(ctx, device, text, ctm, colorspace, color, alpha, params);
-}
-
-void __wrap_fz_stroke_text(fz_context *ctx, fz_device *device, const fz_text *text,
-    const fz_stroke_state *stroke, fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha,
-    fz_color_params params)
-{
-    if (kw_is_no_ink(ctx, colorspace))
-        fz_ignore_text(ctx, device, text, ctm);
-    else
-        __real_fz_stroke_text(ctx, device, text, stroke, ctm, colorspace, color, alpha, params);
-}
-
-void __wrap_fz_fill_image(
-    fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm, float alpha, fz_color_params params)
-{
-    if (!kw_is_no_ink(ctx, image->colorspace))
-        __real_fz_fill_image(ctx, device, image, ctm, alpha, params);
-}
-
-void __wrap_fz_fill_image_mask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm,
-    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
-{
-    if (!kw_is_no_ink(ctx, colorspace))
-        __real_fz_fill_image_mask(ctx, device, image, ctm, colorspace, color, alpha, params);
+    static const auto draw = processor->op_Do_image;
+    choose<&pdf_processor::op_CS>(processor);
+    choose<&pdf_processor::op_cs>(processor);
+    processor->op_Do_image = [](fz_context *ctx, pdf_processor *own, const char *name, fz_image *image) {
+        if (!kw_is_no_ink(ctx, image->colorspace))
+            draw(ctx, own, name, image);
+    };
 }

@@ -1,4 +1,5 @@
-// Operators of a drawing that make no sense where they stand.
+// Operators of a drawing that make no sense where they stand. What draws and what writes get the same from
+// here, so that a page that is written anew (engine/pdf/written_drawing.h) shows what the window showed.
 #ifndef ENGINE_MUPDF_ODD_OPERATORS_H
 #define ENGINE_MUPDF_ODD_OPERATORS_H
 
@@ -19,7 +20,8 @@ struct kw_operands {
 };
 inline thread_local kw_operands kw_read_operands; // of the operator that was read last
 
-// Has a new processor that draws pass over them.
+// Has a new processor pass over them, one that draws or one that writes.
 void kw_pass_over_odd_operators(pdf_processor *processor);
+void kw_write_no_odd_operators(pdf_processor *processor);
 
 #endif

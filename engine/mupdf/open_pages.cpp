@@ -1,12 +1,19 @@
 // With every page that is loaded MuPDF looks at all comments and fields of all open pages, twice, for those
 // that lack their looks: thousands of open pages take a time that grows with the square of their number. Here
 // it looks at the one page alone. Can go once MuPDF does.
+//
+// It also looks up where each link leads, which takes as long as reading half of the page's text. Here that
+// waits until somebody asks for the links. Can go once MuPDF waits, too.
 #include "engine/mupdf/open_pages.h"
 #include "engine/mupdf/redirect.h"
 
 extern "C" {
 void __real_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots);
 void __wrap_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots);
+fz_link *__real_pdf_load_link_annots(
+    fz_context *ctx, pdf_document *pdf, pdf_page *page, pdf_obj *annots, int number, fz_matrix matrix);
+fz_link *__wrap_pdf_load_link_annots(
+    fz_context *ctx, pdf_document *pdf, pdf_page *page, pdf_obj *annots, int number, fz_matrix matrix);
 }
 KW_REDIRECT(fz_process_opened_pages);
 
@@ -47,6 +54,19 @@ void kw_pdf_drop_looks(fz_context *ctx, pdf_xref **aside)
 {
     pdf_drop_local_xref(ctx, *aside);
     *aside = nullptr;
+}
+
+fz_link *kw_pdf_load_links(fz_context *ctx, pdf_page *page)
+{
+    fz_matrix shown;
+    pdf_page_transform(ctx, page, nullptr, &shown);
+    return __real_pdf_load_link_annots(ctx, page->doc, page, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)),
+        pdf_lookup_page_number(ctx, page->doc, page->obj), shown);
+}
+
+fz_link *__wrap_pdf_load_link_annots(fz_context *, pdf_document *, pdf_page *, pdf_obj *, int, fz_matrix)
+{
+    return nullptr;
 }
 
 void __wrap_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots)

@@ -3,6 +3,9 @@
 
 #include "engine/fitz/mupdf.h"
 
+// As the page is now; fz_load_links has none.
+fz_link *kw_pdf_load_links(fz_context *ctx, pdf_page *page);
+
 // Has MuPDF draw the comments and fields of the page that have no looks. It forgets these drawings with every
 // change of the document.
 void kw_pdf_renew_looks(fz_context *ctx, pdf_page *page);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 
 namespace {
 
@@ -13,7 +12,6 @@ std::atomic<decltype(fz_device::fill_path)> fillPath;
 std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::clip_path)> clipPath;
 std::atomic<decltype(fz_device::clip_stroke_path)> clipStrokePath;
-std::atomic<decltype(fz_device::begin_tile)> beginTile;
 
 thread_local fz_rect pageBox; // of what the thread records
 
@@ -91,20 +89,6 @@ void clipStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
     clipStrokePath.load()(ctx, device, path, state, matrix, box);
 }
 
-// A pattern that begins anew within a fraction of a pixel looks the same when it does so less often.
-float seenStep(float step, float points)
-{
-    const float least = 0.1f, length = std::fabs(step) * points;
-    return length > 0 && length < least ? step * std::ceil(least / length) : step;
-}
-
-int tile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float xStep, float yStep,
-    fz_matrix matrix, int id)
-{
-    return beginTile.load()(ctx, device, area, view, seenStep(xStep, std::hypot(matrix.a, matrix.b)),
-        seenStep(yStep, std::hypot(matrix.c, matrix.d)), matrix, id);
-}
-
 } // namespace
 
 fz_device *kw_new_record_device(fz_context *ctx, fz_display_list *list, fz_rect page)
@@ -114,12 +98,10 @@ fz_device *kw_new_record_device(fz_context *ctx, fz_display_list *list, fz_rect 
     strokePath = device->stroke_path;
     clipPath = device->clip_path;
     clipStrokePath = device->clip_stroke_path;
-    beginTile = device->begin_tile;
     device->fill_path = fill;
     device->stroke_path = stroke;
     device->clip_path = clip;
     device->clip_stroke_path = clipStroke;
-    device->begin_tile = tile;
     pageBox = page;
     return device;
 }

@@ -4,6 +4,7 @@
 // memory. Can go once MuPDF can be told so with a picture of these kinds, and looks at its size and its time.
 #include "engine/mupdf/color_profile.h"
 
+#include <algorithm>
 #include <cstring>
 
 extern "C" {
@@ -40,13 +41,15 @@ using Load = fz_pixmap *(fz_context *ctx, const unsigned char *data, size_t size
 
 fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, PictureInfo *tell, Load *read)
 {
-    // Pixels; a plan of A0 at 600 dpi has half of them. Those of GIF files take several bytes each.
-    const int64_t most = tell == fz_load_gif_info ? 1 << 28 : 1 << 30;
+    // Pixels; a plan of A0 at 600 dpi has half of them. Those of GIF files take several bytes each. From one
+    // byte no packing makes more than 8256.
+    const int64_t most = std::min<int64_t>(
+        tell == fz_load_gif_info ? 1 << 28 : 1 << 30, (int64_t(size) + 1024) * 8256);
     int width = 0, height = 0, xres = 0, yres = 0;
     fz_colorspace *colours = nullptr;
     tell(ctx, data, size, &width, &height, &xres, &yres, &colours);
     fz_drop_colorspace(ctx, colours);
-    if (int64_t(width) * height > most)
+    if (width <= 0 || height <= 0 || int64_t(width) * height > most) // below 0: more than fit an int
         fz_throw(ctx, FZ_ERROR_GENERIC, "the picture is too large: %d x %d", width, height);
 
     fz_pixmap *const picture = read(ctx, data, size);

@@ -49,8 +49,10 @@ public:
     {
         length = 0;
         return std::all_of(parts.begin(), parts.end(), [&](const kw_pdf_stored_stream &part) {
-            char *const bytes = part.packed ? packed.grow(0, part.length) : plain.grow(length, part.length);
-            if (pread(kw_steady_descriptor(file), bytes, part.length, part.begin) != ssize_t(part.length)
+            const size_t size = part.length + strlen(ending) + 2; // with a line's end between them
+            char *const bytes = part.packed ? packed.grow(0, size) : plain.grow(length, size);
+            const ssize_t count = pread(kw_steady_descriptor(file), bytes, size, part.begin);
+            if (count < ssize_t(part.length) || !endsAt(bytes + part.length, bytes + count)
                 || (part.packed && !unpack(bytes, part.length)))
                 return false;
             length += part.packed ? 0 : part.length;
@@ -61,6 +63,15 @@ public:
     std::string_view text() const { return { plain.begin(), length }; }
 
 private:
+    static constexpr const char *ending = "endstream"; // MuPDF goes on to it, whatever length is stated
+
+    static bool endsAt(const char *place, const char *end)
+    {
+        while (place < end && (*place == '\r' || *place == '\n'))
+            ++place;
+        return size_t(end - place) >= strlen(ending) && !memcmp(place, ending, strlen(ending));
+    }
+
     libdeflate_decompressor *const unpacker = libdeflate_alloc_decompressor();
     Room packed, plain;
     size_t length = 0; // of the text

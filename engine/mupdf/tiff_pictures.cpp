@@ -45,6 +45,38 @@ void checkLists(fz_context *ctx, const unsigned char *data, size_t size)
     }
 }
 
+// Bytes of pixels that no packing makes of one. A row of a fax takes at least a bit.
+int64_t mostOfByte(uint16_t packing, int64_t row)
+{
+    switch (packing) {
+    case COMPRESSION_NONE:
+        return 1;
+    case COMPRESSION_PACKBITS:
+        return 64;
+    case COMPRESSION_CCITTRLE:
+    case COMPRESSION_CCITTFAX3:
+    case COMPRESSION_CCITTFAX4:
+        return 8 * row;
+    default:
+        return 4096;
+    }
+}
+
+// A file costs what it holds, not what it says.
+void checkSize(fz_context *ctx, TIFF *file, size_t size)
+{
+    uint32_t width = 0, height = 0;
+    uint16_t packing = COMPRESSION_NONE;
+    TIFFGetField(file, TIFFTAG_IMAGEWIDTH, &width);
+    TIFFGetField(file, TIFFTAG_IMAGELENGTH, &height);
+    TIFFGetFieldDefaulted(file, TIFFTAG_COMPRESSION, &packing);
+    const int64_t row = std::max<int64_t>(TIFFScanlineSize64(file), 1),
+                  slack = 4; // of files that are cut off
+    if (row * height / mostOfByte(packing, row) > slack * int64_t(size))
+        fz_throw(ctx, FZ_ERROR_GENERIC, "the TIFF picture is said to be %u x %u, which its data never fill",
+            width, height);
+}
+
 bool isMisread(TIFF *file)
 {
     uint16_t bits = 1, planes = PLANARCONFIG_CONTIG, colours = PHOTOMETRIC_MINISWHITE;
@@ -125,6 +157,8 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int pag
     fz_var(pixels);
     fz_try(ctx)
     {
+        if (file)
+            checkSize(ctx, file, size);
         pixels = file ? readPicture(ctx, file) : nullptr;
         if (!pixels)
             pixels = loadOther();

@@ -30,8 +30,11 @@ struct Limit {
     unsigned calls;
     bool over;
 };
-thread_local Limit limit;
-thread_local kwpw_memory_limit memory;
+struct Thread {
+    Limit limit;
+    kwpw_memory_limit memory;
+};
+thread_local Thread own; // finding it takes as long as getting a block: each does so once
 
 time_t now()
 {
@@ -40,35 +43,41 @@ time_t now()
     return time.tv_sec;
 }
 
-void end()
+void end(Limit &limit)
 {
     limit.over = true;
     __atomic_store_n(&limit.cookie->abort, 1, __ATOMIC_RELAXED);
 }
 
-bool isOver(unsigned calls)
+bool isOver(Thread &thread, unsigned calls)
 {
+    Limit &limit = thread.limit;
     if (!limit.cookie)
         return false;
     const bool looks = (limit.calls += calls) >= 256;
     if (looks)
         limit.calls = 0;
-    if (!limit.over && (memory.taken > limit.bytes || (looks && (now() > limit.end || !kw_may_go_on(0, 0)))))
-        end();
+    if (!limit.over
+        && (thread.memory.taken > limit.bytes || (looks && (now() > limit.end || !kw_may_go_on(0, 0)))))
+        end(limit);
     return limit.over;
 }
 
 // Blocks count as what they really take, so that freeing them is no guess.
 int64_t sizeOf(void *block) { return int64_t(malloc_usable_size(block)); }
 
-bool isRefused(int64_t more) { return isOver(1) || (memory.most && more > 0 && memory.taken > memory.most); }
+bool isRefused(Thread &thread, int64_t more)
+{
+    return isOver(thread, 1) || (thread.memory.most && more > 0 && thread.memory.taken > thread.memory.most);
+}
 
 void *resize(void *, void *block, size_t size)
 {
+    Thread &thread = own;
     const int64_t before = sizeOf(block), more = int64_t(size) - before;
-    memory.taken += more;
-    void *const resized = isRefused(more) ? nullptr : realloc(block, size);
-    memory.taken += (resized ? sizeOf(resized) - before : 0) - more;
+    thread.memory.taken += more;
+    void *const resized = isRefused(thread, more) ? nullptr : realloc(block, size);
+    thread.memory.taken += (resized ? sizeOf(resized) - before : 0) - more;
     return resized;
 }
 
@@ -76,15 +85,16 @@ void *resize(void *, void *block, size_t size)
 void *allocate(void *, size_t size)
 {
     const int64_t more = int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; // as malloc rounds it
-    memory.taken += more;
-    void *const block = isRefused(more) ? nullptr : malloc(size);
-    memory.taken -= block ? 0 : more;
+    Thread &thread = own;
+    thread.memory.taken += more;
+    void *const block = isRefused(thread, more) ? nullptr : malloc(size);
+    thread.memory.taken -= block ? 0 : more;
     return block;
 }
 
 void release(void *, void *block)
 {
-    memory.taken -= sizeOf(block);
+    own.memory.taken -= sizeOf(block);
     free(block);
 }
 
@@ -95,32 +105,32 @@ const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 kwpw_memory_limit kwpw_begin_memory_limit()
 {
     static const int64_t half = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 2;
-    const kwpw_memory_limit before = memory;
+    const kwpw_memory_limit before = own.memory;
     if (!before.most)
-        memory = { 0, std::max(mostForPage, half) };
+        own.memory = { 0, std::max(mostForPage, half) };
     return before;
 }
 
-void kwpw_end_memory_limit(kwpw_memory_limit before) { memory.most = before.most; }
+void kwpw_end_memory_limit(kwpw_memory_limit before) { own.memory.most = before.most; }
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
 {
-    limit = { cookie, now() + seconds, memory.taken + mostForPage, 0, false };
+    own.limit = { cookie, now() + seconds, own.memory.taken + mostForPage, 0, false };
 }
 
 void kwpw_give_up_page(fz_context *ctx)
 {
-    if (limit.cookie)
-        end();
+    if (own.limit.cookie)
+        end(own.limit);
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
 }
 
-bool kwpw_has_time_limit() { return limit.cookie != nullptr; }
+bool kwpw_has_time_limit() { return own.limit.cookie != nullptr; }
 
 bool kwpw_end_time_limit()
 {
-    limit.cookie = nullptr;
-    return limit.over;
+    own.limit.cookie = nullptr;
+    return own.limit.over;
 }
 
 // The library has the two objects in this order, whatever its header says.
@@ -128,7 +138,7 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
     pdf_obj *resources, pdf_obj *content, fz_cookie *cookie)
 {
     // A form within a page has the page's time, and its record.
-    fz_cookie own = {}, *const used = cookie ? cookie : limit.cookie ? limit.cookie : &own;
+    fz_cookie local = {}, *const used = cookie ? cookie : own.limit.cookie ? own.limit.cookie : &local;
     kw_found_resources found;
     kw_begin_resources(ctx, &found, resources);
     fz_try(ctx) kw_run_in_time(ctx, used, kw_longest_page, [&] {
@@ -138,9 +148,9 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
     fz_always(ctx) kw_end_resources(ctx, &found);
     fz_catch(ctx) fz_rethrow(ctx);
     // What MuPDF raises where it has no cookie to note it in.
-    if (own.incomplete)
+    if (local.incomplete)
         fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
-    if (own.errors & kw_content_lost)
+    if (local.errors & kw_content_lost)
         ofd_throw(ctx, OFD_ERROR_PAGE, "the page's content cannot be read");
 }
 
@@ -148,7 +158,7 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
 void __wrap_pdf_eval_function(
     fz_context *ctx, pdf_function *function, const float *in, int inputs, float *out, int outputs)
 {
-    if (isOver(64))
+    if (isOver(own, 64))
         kwpw_give_up_page(ctx);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
 }
@@ -157,6 +167,6 @@ void __wrap_pdf_eval_function(
 void __wrap_fz_convert_rasterizer(
     fz_context *ctx, void *rasterizer, int even_odd, fz_pixmap *target, unsigned char *color, void *overprint)
 {
-    if (!isOver(16))
+    if (!isOver(own, 16))
         __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
 }

@@ -3,16 +3,13 @@
 //
 // Without a map, the names of the letters tell. MuPDF cuts the characters beyond the first 65536 that they
 // stand for, and takes the signs of ZapfDingbats for numbers. Can go once it knows both.
-//
-// The maps of others name radicals for letters. Can go once MuPDF tells the letters.
-#include "engine/fitz/font_rules.h"
+#include "engine/fitz/mupdf.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <cstring>
 
 KW_REDIRECT(pdf_load_to_unicode);
-KW_REDIRECT(pdf_lookup_cmap_full);
 
 namespace {
 
@@ -50,8 +47,7 @@ void mapNames(fz_context *ctx, pdf_font_desc *font, const char **names)
                       character = sign || !names[code] ? sign : fz_unicode_from_glyph_name(names[code]);
             int known[256] = {};
             if ((!sign && character <= 0xffff)
-                || (font->to_unicode
-                    && __real_pdf_lookup_cmap_full(font->to_unicode, unsigned(code), known) > 0))
+                || (font->to_unicode && pdf_lookup_cmap_full(font->to_unicode, unsigned(code), known) > 0))
                 continue;
             if (!map)
                 map = pdf_new_cmap(ctx);
@@ -82,11 +78,4 @@ void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_des
     __real_pdf_load_to_unicode(ctx, doc, font, strings, collection, wrong ? nullptr : cmapstm);
     if (strings)
         mapNames(ctx, font, strings);
-}
-
-int __wrap_pdf_lookup_cmap_full(pdf_cmap *map, unsigned code, int *characters)
-{
-    const int count = __real_pdf_lookup_cmap_full(map, code, characters);
-    std::transform(characters, characters + count, characters, kw_radical_letter);
-    return count;
 }

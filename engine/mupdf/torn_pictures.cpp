@@ -1,6 +1,8 @@
 // Where the data of a picture ends early MuPDF shows black, and other readers the paper. Can go once it
-// leaves the rest white.
-#include "engine/fitz/mupdf.h"
+// leaves the rest white, and tells when that is all.
+#include "engine/fitz/lost_pictures.h"
+
+#include "engine/mupdf/faxes.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstring>
@@ -70,9 +72,16 @@ fz_pixmap *__wrap_fz_get_pixmap_from_image(
 fz_stream *__wrap_fz_open_image_decomp_stream_from_buffer(
     fz_context *ctx, fz_compressed_buffer *buffer, int *l2factor)
 {
-    fz_stream *data = __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, l2factor);
-    if (!decoded || fz_compressed_image_buffer(ctx, decoded) != buffer
-        || fz_colorspace_is_indexed(ctx, decoded->colorspace)) // nobody knows which one is white
+    if (!decoded || fz_compressed_image_buffer(ctx, decoded) != buffer)
+        return __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, l2factor);
+    fz_stream *data = buffer->params.type == FZ_IMAGE_FAX
+        ? kw_open_fax(ctx, buffer, kw_refuses_lost_pictures ? decoded->h : 0)
+        : __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, l2factor);
+    if (kw_refuses_lost_pictures && buffer->params.type != FZ_IMAGE_RAW && !fz_available(ctx, data, 1)) {
+        fz_drop_stream(ctx, data);
+        fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");
+    }
+    if (fz_colorspace_is_indexed(ctx, decoded->colorspace)) // nobody knows which one is white
         return data;
     const bool ink = fz_colorspace_is_subtractive(ctx, decoded->colorspace);
     const bool turned = decoded->use_decode && decoded->decode[0] > decoded->decode[1];

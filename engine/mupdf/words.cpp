@@ -1,12 +1,14 @@
 // The words of a PDF file.
 //
-// Programs write some where none belong: operators among the letters of a line, "[(a) 0 Tc (b)] TJ", and
-// blanks in the name of a font, "/FontName /Arial Bold". MuPDF gives up that line, or the whole object, and
-// with it the text; all other programs leave the word out. So does everybody here who reads words. Can go
-// once MuPDF does so, and reads whole numbers of 64 bits.
+// Programs write some where none belong (ISO 32000-2, 7.3.6 and 7.3.7): an operator among the letters of a
+// line,
+// "[(a) 0 Tc (b)] TJ" (operator-in-TJ-array.pdf of pdf.js 2.14), and words behind the name of a font,
+// "/FontName /Arial MS" (issue11549_reduced.pdf). MuPDF gives up that line, or the whole object, and with it
+// the text. Here the word is left out, so the text shows, and stands in the file that is written anew before
+// a seal. Can go once MuPDF does so, and reads whole numbers of 64 bits.
 //
-// Browsers write gradients as little programs. Where one says "true" or "false" MuPDF takes it for a value of
-// a document, knows none in programs, and paints black.
+// Browsers write gradients as little programs (7.10.5). Where one says "true" or "false" MuPDF takes it for a
+// value of a document, knows none in programs, and paints black.
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
@@ -42,9 +44,10 @@ void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
 {
     switch (token) {
     case PDF_TOK_INT:
-        return content->numbers.add(float(word->i));
     case PDF_TOK_REAL:
-        return content->numbers.add(word->f);
+        if (content->nested <= 0)
+            content->numbers.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+        return;
     case PDF_TOK_NAME:
     case PDF_TOK_STRING:
         return;
@@ -113,8 +116,8 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
 
 // ---- objects ----
 
-// Only what stands behind a name is left out: elsewhere programs may read several things, and the object
-// stays a damaged one.
+// Only what stands behind a name is left out: elsewhere it could be a value, and the object stays a damaged
+// one.
 
 // What MuPDF makes of the next word in a list, or in a dictionary. Two numbers are a reference, or else the
 // word behind them is lost.

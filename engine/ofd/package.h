@@ -145,6 +145,7 @@ struct ofd_document {
     int run_flags, option_flags;
     int type; // a kwpw_document_type: OFD or OFD-A
     int encryption_state;
+    bool has_two_places; // for a protected part: another password, or none, may show another under its name
     fz_archive *archive;
 
     std::vector<pagewell *> bodies;

@@ -1,16 +1,28 @@
-// What the pages of a PDF document, and what they lead to, draw for every program alike.
+// What the pages of a PDF document, and what they lead to, draw in proper words (proper_drawing.h).
 #ifndef ENGINE_PDF_CLEAR_DRAWINGS_H
 #define ENGINE_PDF_CLEAR_DRAWINGS_H
 
 #include "engine/fitz/mupdf.h"
 
-// Whether some programs end one of the drawings early. Honest programs write no such: who signed it doesn't
-// know what others see. It may raise.
+#include <vector>
+
+// Whether one of the drawings ends here in its middle, where the standard knows no end: who signed it may
+// have seen more. It may raise.
 bool kw_pdf_ends_drawings_early(fz_context *ctx, pdf_document *pdf);
 
-// Whether all of them say what they say in one way only. It may raise.
+// Whether all of them are proper. It may raise.
 bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf);
-// Those that don't say it anew, where that is possible. It may raise.
-void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf);
+
+struct kw_pdf_page_look {
+    int page; // from 0
+    unsigned char digest[16];
+};
+using kw_pdf_page_looks = std::vector<kw_pdf_page_look>;
+
+// Puts what MuPDF has read in place of the others, and notes what the pages that have them looked like. It
+// may raise.
+void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks *looks);
+// The first page, from 1, that looks otherwise in what was written of the document; 0 when there is none.
+int kw_pdf_find_changed_look(fz_context *ctx, pdf_document *pdf, const kw_pdf_page_looks &looks);
 
 #endif

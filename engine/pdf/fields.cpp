@@ -9,6 +9,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -40,19 +44,27 @@ void hideSecret(fz_context *ctx, pdf_annot *widget)
     pdf_dict_put_text_string(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(V), asterisks);
 }
 
-// An option may have a name for programs beside the one that people read.
-void showLabel(fz_context *ctx, pdf_annot *widget)
+// An option may have a name for programs beside the one that people read. Many fields may share one list.
+using Labels = std::map<const pdf_obj *, std::unordered_map<std::string, std::string>>;
+
+void showLabel(fz_context *ctx, pdf_annot *widget, Labels *lists)
 {
     pdf_obj *const field = pdf_annot_obj(ctx, widget);
-    pdf_obj *const options = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt));
+    pdf_obj *const options = pdf_resolve_indirect_chain(
+        ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt)));
     const char *const value = pdf_annot_field_value(ctx, widget);
-    for (int i = 0; value && i < pdf_array_len(ctx, options); ++i) {
+    if (!value || !options)
+        return;
+    const auto [list, isNew] = lists->try_emplace(options);
+    for (int i = 0; isNew && i < pdf_array_len(ctx, options); ++i) {
         pdf_obj *const option = pdf_array_get(ctx, options, i);
-        if (pdf_array_len(ctx, option) > 1 && !strcmp(value, pdf_array_get_text_string(ctx, option, 0))) {
-            pdf_dict_put_text_string(ctx, field, PDF_NAME(V), pdf_array_get_text_string(ctx, option, 1));
-            return;
-        }
+        if (pdf_array_len(ctx, option) > 1)
+            list->second.emplace(
+                pdf_array_get_text_string(ctx, option, 0), pdf_array_get_text_string(ctx, option, 1));
     }
+    const auto label = list->second.find(value);
+    if (label != list->second.end())
+        pdf_dict_put_text_string(ctx, field, PDF_NAME(V), label->second.c_str());
 }
 
 // A field that leaves its size to the reader shows all lines, if they can be read so.
@@ -90,13 +102,14 @@ void fitLines(fz_context *ctx, pdf_annot *widget)
     pdf_dict_put_text_string(ctx, field, PDF_NAME(DA), style);
 }
 
-bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
+using Chosen = std::unordered_set<std::string>;
+
+void readChosen(fz_context *ctx, pdf_obj *value, Chosen *chosen)
 {
-    const char *name = pdf_to_text_string(ctx, option);
     for (int i = 0; i < pdf_array_len(ctx, value); ++i)
-        if (strcmp(name, pdf_array_get_text_string(ctx, value, i)) == 0)
-            return true;
-    return pdf_is_string(ctx, value) && strcmp(name, pdf_to_text_string(ctx, value)) == 0;
+        chosen->emplace(pdf_array_get_text_string(ctx, value, i));
+    if (pdf_is_string(ctx, value))
+        chosen->emplace(pdf_to_text_string(ctx, value));
 }
 
 // Reads how MuPDF has written the lines of a list: "x y Td" for the place above the first line, then each
@@ -138,10 +151,9 @@ struct ListLines {
 
 // MuPDF draws all options of a list alike. The chosen ones get a coloured ground, and the first of them is
 // moved into the box.
-void putMarks(fz_context *ctx, pdf_obj *field, const char *text, fz_buffer *out)
+void putMarks(fz_context *ctx, pdf_obj *field, const Chosen &chosen, const char *text, fz_buffer *out)
 {
     pdf_obj *const options = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt));
-    pdf_obj *const value = pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
     const char *const begin = strstr(text, "\nBT\n");
     ListLines lines = { begin ? begin + 4 : "", 0 };
     if (lines.next() < 0) // only the place above the first line
@@ -163,7 +175,7 @@ void putMarks(fz_context *ctx, pdf_obj *field, const char *text, fz_buffer *out)
             shown = lines.next();
             left -= shown;
         } while (left > 0 && shown >= 0);
-        if (!isChosen(ctx, value, name))
+        if (!chosen.count(pdf_to_text_string(ctx, name)))
             continue;
         if (!any && lines.y < 0)
             moved = top - above;
@@ -178,6 +190,7 @@ void putMarks(fz_context *ctx, pdf_obj *field, const char *text, fz_buffer *out)
 
 void markChosen(fz_context *ctx, pdf_annot *widget)
 {
+    Chosen *const chosen = new Chosen;
     fz_buffer *before = nullptr, *after = nullptr;
     fz_var(before);
     fz_var(after);
@@ -187,7 +200,8 @@ void markChosen(fz_context *ctx, pdf_annot *widget)
         pdf_obj *looks = pdf_annot_ap(ctx, widget);
         before = pdf_load_stream(ctx, looks);
         after = fz_new_buffer(ctx, 1024);
-        putMarks(ctx, pdf_annot_obj(ctx, widget), fz_string_from_buffer(ctx, before), after);
+        readChosen(ctx, pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(V)), chosen);
+        putMarks(ctx, pdf_annot_obj(ctx, widget), *chosen, fz_string_from_buffer(ctx, before), after);
         if (after->len)
             pdf_update_stream(ctx, pdf_get_bound_document(ctx, looks), looks, after, 0);
     }
@@ -196,12 +210,13 @@ void markChosen(fz_context *ctx, pdf_annot *widget)
         pdf_annot_pop_local_xref(ctx, widget);
         fz_drop_buffer(ctx, before);
         fz_drop_buffer(ctx, after);
+        delete chosen;
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // MuPDF draws what has no looks.
-void forgetLooks(fz_context *ctx, pdf_annot *widget)
+void forgetLooks(fz_context *ctx, pdf_annot *widget, Labels *labels)
 {
     pdf_annot_ensure_local_xref(ctx, widget);
     pdf_annot_push_local_xref(ctx, widget); // what is written now belongs to the picture alone
@@ -216,7 +231,7 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_MULTILINE))
             fitLines(ctx, widget);
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_COMBOBOX)
-            showLabel(ctx, widget);
+            showLabel(ctx, widget, labels);
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -334,14 +349,21 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         return false;
     }
     bool fontsMissing = false;
+    fz_var(fontsMissing);
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, page->doc), "Root/AcroForm");
     const bool allFields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));
-    for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
-        if (!wantsLooks(ctx, widget, allFields))
-            continue;
-        forgetLooks(ctx, widget);
-        fontsMissing |= needsFonts(ctx, widget);
+    Labels *const labels = new Labels;
+    fz_try(ctx)
+    {
+        for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
+            if (!wantsLooks(ctx, widget, allFields))
+                continue;
+            forgetLooks(ctx, widget, labels);
+            fontsMissing |= needsFonts(ctx, widget);
+        }
     }
+    fz_always(ctx) delete labels;
+    fz_catch(ctx) fz_rethrow(ctx);
     renewLooks(ctx, page);
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (isPlaceForSignature(ctx, widget))

@@ -3,6 +3,7 @@
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
+#include "engine/mupdf/open_pages.h"
 #include "engine/pdf/copy_fields.h"
 
 #include <algorithm>
@@ -49,19 +50,6 @@ ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int page)
     return action;
 }
 
-// What MuPDF keeps with a PDF page leads to the numbers that the pages had when it was loaded.
-fz_link *readLinks(fz_context *ctx, fz_page *page)
-{
-    pdf_page *own = pdf_page_from_fz_page(ctx, page);
-    if (!own)
-        return fz_load_links(ctx, page);
-    fz_matrix shown;
-    pdf_page_transform(ctx, own, nullptr, &shown);
-    pdf_obj *annots = pdf_dict_get(ctx, own->obj, PDF_NAME(Annots));
-    return pdf_load_link_annots(
-        ctx, own->doc, own, annots, pdf_lookup_page_number(ctx, own->doc, own->obj), shown);
-}
-
 // Files that are pinned to the page open like those that links lead to.
 void addPins(fz_context *ctx, pdf_page *page, ofd_action **end)
 {
@@ -83,7 +71,8 @@ void addPins(fz_context *ctx, pdf_page *page, ofd_action **end)
 ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
 {
     ofd_action *first = nullptr, **end = &first;
-    fz_link *links = readLinks(ctx, page);
+    pdf_page *const own = pdf_page_from_fz_page(ctx, page);
+    fz_link *links = own ? kw_pdf_load_links(ctx, own) : fz_load_links(ctx, page);
     fz_var(first);
     fz_try(ctx)
     {
@@ -101,7 +90,7 @@ ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
             }
             end = &(*end)->next;
         }
-        if (pdf_page *const own = pdf_page_from_fz_page(ctx, page))
+        if (own)
             addPins(ctx, own, end);
     }
     fz_always(ctx) fz_drop_link(ctx, links);

@@ -1,6 +1,8 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/alike.h"
 #include "engine/fitz/on_paint.h"
+#include "engine/fitz/paper.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/progress.h"
@@ -26,6 +28,7 @@
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/masks.h"
@@ -199,15 +202,76 @@ bool isPartOfPage(fz_context *ctx, const Making &making, pdf_annot *annot)
         && pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT;
 }
 
-// `own`: what the annotation says of itself in this system's words, or null.
-void runAnnot(
-    fz_context *ctx, const Making &making, pdf_annot *annot, ofd_xml *own, fz_device *page, fz_matrix ctm)
+// The words that this system has put into a document are no proof of what that shows.
+bool showsTheSame(fz_context *ctx, pdf_annot *annot, ofd_annot *text)
+{
+    const fz_rect box = pdf_bound_annot(ctx, annot);
+    if (fz_is_empty_rect(box))
+        return false;
+    const float side = std::clamp(2 * std::max(box.x1 - box.x0, box.y1 - box.y0), 100.f, 2000.f);
+    int width = 0, height = 0;
+    const fz_matrix place = kw_paper_matrix(box, side, &width, &height);
+    fz_pixmap *shown = nullptr, *said = nullptr;
+    bool same = false;
+    fz_var(shown);
+    fz_var(said);
+    fz_try(ctx)
+    {
+        shown = kw_new_paper(ctx, width, height);
+        said = kw_new_paper(ctx, width, height);
+        kw_draw_on(ctx, shown, [&](fz_device *to) { pdf_run_annot(ctx, annot, to, place, nullptr); });
+        kw_draw_on(ctx, said,
+            [&](fz_device *to) { ofd_run_page(ctx, text->page, to, place, nullptr, "View", 0, text); });
+        same = kw_says_the_same(shown, said);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, shown);
+        fz_drop_pixmap(ctx, said);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return same;
+}
+
+// Text boxes that were made here are drawn in the document as the shapes of their letters, and have their
+// text on the sheet, which is made for the first of them. It has all annotations in the same order.
+struct TextBoxes {
+    ofd_page *sheet;
+    size_t next; // where the search goes on
+};
+
+ofd_annot *textBoxOf(fz_context *ctx, pdf_page *page, pdf_annot *annot, ofd_xml *own, TextBoxes *boxes)
+{
+    if (!kw_xml_find_deep(own, "TextObject", 0))
+        return nullptr;
+    if (!boxes->sheet) {
+        boxes->sheet = kw_pdf_new_annot_sheet(ctx, page, nullptr);
+        boxes->sheet->doc->run_flags = RUN_MILLIMETRES;
+    }
+    while (boxes->next < boxes->sheet->annots.size()) {
+        ofd_annot *const box = boxes->sheet->annots[boxes->next++];
+        if (box->twin == annot)
+            return !fz_xml_att(box->element, foreign_annot_mark) && showsTheSame(ctx, annot, box) ? box
+                                                                                                  : nullptr;
+    }
+    return nullptr;
+}
+
+// `own`: what the annotation says of itself in this system's words, or null. `text`: the text box, if it is
+// one.
+void runAnnot(fz_context *ctx, const Making &making, pdf_annot *annot, ofd_xml *own, ofd_annot *text,
+    fz_device *page, fz_matrix ctm)
 {
     const auto parameter = [own](const char *name) {
         return kw_xml_get_text(
             kw_xml_find_child_by_attribute(fz_xml_find_down(own, "Parameters"), "Name", name));
     };
-    const auto run = [&](fz_device *to) { pdf_run_annot(ctx, annot, to, ctm, nullptr); };
+    const auto run = [&](fz_device *to) {
+        if (text)
+            ofd_run_page(ctx, text->page, to, ctm, nullptr, "View", 0, text);
+        else
+            pdf_run_annot(ctx, annot, to, ctm, nullptr);
+    };
     const char *seal = parameter("sealID");
     if (!seal && isPartOfPage(ctx, making, annot)) {
         run(page);
@@ -220,6 +284,15 @@ void runAnnot(
             pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
             (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, false, seal, parameter("name") },
         run);
+}
+
+void runAnnot(fz_context *ctx, const Making &making, pdf_page *page, pdf_annot *annot, TextBoxes *boxes,
+    fz_device *device, fz_matrix ctm)
+{
+    ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
+    fz_try(ctx) runAnnot(ctx, making, annot, own, textBoxOf(ctx, page, annot, own, boxes), device, ctm);
+    fz_always(ctx) kw_drop_xml_tree(ctx, own);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // A filled shape that fields stand on. Fields become a part of the page: it has to be one, too, or it hides
@@ -254,6 +327,7 @@ void runGroundsOfFields(fz_context *ctx, pdf_page *page, fz_device *device, fz_m
 void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, &page->super);
+    TextBoxes boxes = {};
     fz_try(ctx)
     {
         for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
@@ -262,13 +336,15 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device 
                 || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot))
                 || (masks->empty() && isGroundOfFields(ctx, page, annot)))
                 continue;
-            ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
-            fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
-            fz_always(ctx) kw_drop_xml_tree(ctx, own);
-            fz_catch(ctx) fz_rethrow(ctx);
+            runAnnot(ctx, making, page, annot, &boxes, device, ctm);
         }
     }
-    fz_always(ctx) delete masks;
+    fz_always(ctx)
+    {
+        if (boxes.sheet)
+            fz_drop_page(ctx, &boxes.sheet->super);
+        delete masks;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

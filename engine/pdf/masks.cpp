@@ -1,6 +1,7 @@
 #include "engine/pdf/masks.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/fine_device.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
@@ -139,8 +140,8 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
         pixels = fz_new_pixmap_with_bbox(
             ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 1);
         fz_clear_pixmap_with_value(ctx, pixels, 0xff);
-        device = fz_new_draw_device(ctx, toPixels, pixels);
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        device = kw_new_fine_device(ctx, pixels);
+        fz_run_display_list(ctx, list, device, toPixels, fz_infinite_rect, nullptr);
         fz_close_device(ctx, device);
         image = kw_new_packed_image(ctx, pixels);
         const fz_matrix place = { width, 0, 0, height, bounds.x0, bounds.y0 };

@@ -1,6 +1,7 @@
 #include "engine/pdf/own_contents.h"
 
 #include "engine/pdf/masks.h"
+#include "engine/pdf/written_drawing.h"
 
 #include <algorithm>
 #include <cstring>
@@ -134,40 +135,20 @@ pdf_obj *newWithoutWords(fz_context *ctx, pdf_obj *properties)
     return rest;
 }
 
-// MuPDF takes the place of a text for that of the next one when the first vanishes, unless each begins with a
-// matrix.
 fz_buffer *newOwnContents(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, pdf_obj *contents)
 {
-    fz_buffer *bytes = fz_new_buffer(ctx, 1 << 14);
-    pdf_processor *writer = nullptr;
-    fz_var(writer);
-    fz_try(ctx)
-    {
-        writer = pdf_new_buffer_processor(ctx, bytes, 0);
-        static const auto writeBegin = writer->op_BT;
-        static const auto writeTag = writer->op_BDC;
-        writer->op_BT = [](fz_context *c, pdf_processor *own) {
-            writeBegin(c, own);
-            own->op_Tm(c, own, 1, 0, 0, 1, 0, 0);
-        };
-        writer->op_BDC = [](fz_context *c, pdf_processor *own, const char *tag, pdf_obj *raw,
-                             pdf_obj *properties) {
-            pdf_obj *rest = isTelling(c, properties) ? newWithoutWords(c, properties) : nullptr;
-            fz_try(c) writeTag(c, own, tag, rest ? rest : raw, rest ? rest : properties);
-            fz_always(c) pdf_drop_obj(c, rest);
-            fz_catch(c) fz_rethrow(c);
-        };
-        writer->op_DP = nullptr; // it belongs to no content
-        pdf_process_contents(ctx, writer, pdf, resources, contents, nullptr);
-        pdf_close_processor(ctx, writer);
-    }
-    fz_always(ctx) pdf_drop_processor(ctx, writer);
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, bytes);
-        fz_rethrow(ctx);
-    }
-    return bytes;
+    return kw_pdf_write_drawing(
+        ctx, pdf, { contents, resources, kw_pdf_drawing::Form }, [](pdf_processor *writer) {
+            static const auto writeTag = writer->op_BDC;
+            writer->op_BDC = [](fz_context *c, pdf_processor *own, const char *tag, pdf_obj *raw,
+                                 pdf_obj *properties) {
+                pdf_obj *rest = isTelling(c, properties) ? newWithoutWords(c, properties) : nullptr;
+                fz_try(c) writeTag(c, own, tag, rest ? rest : raw, rest ? rest : properties);
+                fz_always(c) pdf_drop_obj(c, rest);
+                fz_catch(c) fz_rethrow(c);
+            };
+            writer->op_DP = nullptr; // it belongs to no content
+        });
 }
 
 using Forms = std::map<int, pdf_obj *>; // the copies of drawn forms by the numbers of these

@@ -66,8 +66,8 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
 }
 
-// Whether every program reads the document alike, today and later. Many honest programs write slips into
-// their drawings, which are mended before the first signature; later nobody may.
+// Whether the file says one thing, today and later: what the check asks of it, and of the first signature,
+// that all is well-formed. Many honest programs write slips into their drawings; later nobody may mend them.
 bool isSound(fz_context *ctx, pdf_document *pdf)
 {
     const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
@@ -75,32 +75,52 @@ bool isSound(fz_context *ctx, pdf_document *pdf)
         && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_ends_drawings_early(ctx, pdf));
 }
 
-// Any other document is written anew for that.
+// Written anew, object by object, with the same looks. Ends the document.
+pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
+{
+    const auto looks = new kw_pdf_page_looks;
+    fz_stream *file = nullptr;
+    pdf_document *anew = nullptr;
+    fz_var(file);
+    fz_var(anew);
+    fz_try(ctx)
+    {
+        job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
+                       "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
+        kw_pdf_clear_drawings(ctx, pdf, looks);
+        file = kw_pdf_write_anew_to_stream(ctx, pdf);
+        anew = kw_pdf_open_stream(ctx, file, job->password);
+        if (!isSound(ctx, anew) || kw_pdf_find_changed_look(ctx, anew, *looks))
+            refuse(ctx, job, job->refusal);
+        job->refusal = nullptr;
+    }
+    fz_always(ctx)
+    {
+        delete looks;
+        fz_drop_stream(ctx, file);
+        pdf_drop_document(ctx, pdf);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_document(ctx, anew);
+        fz_rethrow(ctx);
+    }
+    return anew;
+}
+
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     fz_stream *file = kw_pdf_write_to_stream(ctx, pdf);
     pdf_document *copy = nullptr;
-    fz_var(file);
+    bool sound = false;
     fz_var(copy);
+    fz_var(sound);
     fz_try(ctx)
     {
         copy = kw_pdf_open_stream(ctx, file, job->password);
-        const bool sound = isSound(ctx, copy);
+        sound = isSound(ctx, copy);
         if (!sound && kw_pdf_is_signed(ctx, copy))
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
-        if (!sound) {
-            fz_drop_stream(ctx, file);
-            file = nullptr;
-            kw_pdf_clear_drawings(ctx, copy);
-            file = kw_pdf_write_anew_to_stream(ctx, copy);
-            pdf_drop_document(ctx, copy);
-            copy = nullptr;
-            copy = kw_pdf_open_stream(ctx, file, job->password);
-            if (!kw_pdf_is_steady(ctx, copy) || !kw_pdf_has_clear_drawings(ctx, copy)) // made so by somebody
-                refuse(ctx, job, "文件在其他程序中可能显示不同的内容，请将其导出为新的文件后再签章");
-        }
-        if (!kw_pdf_can_append(ctx, copy))
-            refuse(ctx, job, "文件已损坏，无法签章");
     }
     fz_always(ctx) fz_drop_stream(ctx, file);
     fz_catch(ctx)
@@ -108,7 +128,7 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         pdf_drop_document(ctx, copy);
         fz_rethrow(ctx);
     }
-    return copy;
+    return sound ? copy : renew(ctx, copy, job);
 }
 
 pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
@@ -320,9 +340,16 @@ public:
     MappedFile(const MappedFile &) = delete;
     MappedFile &operator=(const MappedFile &) = delete;
 
-    der_bytes part(size_t begin, size_t end) const
+    // Gives them piece by piece, and lets go of each: a document may be larger than the memory.
+    void read(size_t begin, size_t end, const byte_sink &sink) const
     {
-        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
+        const size_t length = 1 << 23;
+        while (begin < end) {
+            const size_t piece = begin / length * length, next = std::min(end, piece + length);
+            sink({ reinterpret_cast<const unsigned char *>(bytes.data()) + begin, next - begin });
+            madvise(const_cast<char *>(bytes.data()) + piece, next - piece, MADV_DONTNEED);
+            begin = next;
+        }
     }
     void put(size_t place, const std::string &text) const
     {
@@ -345,8 +372,8 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     range.resize(place.range_length, ' ');
     file.put(place.range, range);
     const byte_source data = [&](const byte_sink &sink) {
-        sink(file.part(0, place.contents));
-        sink(file.part(end, size));
+        file.read(0, place.contents, sink);
+        file.read(end, size, sink);
         return true;
     };
 

@@ -7,8 +7,10 @@
 #include "engine/pdf/fields.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
+#include <set>
 
 namespace {
 
@@ -165,16 +167,11 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
     return alike || showsWithMargins(ctx, widget, picture);
 }
 
-// What decides how a field looks. One that is sealed on every page looks alike there, and is compared once.
+// What decides how a field looks. On many pages there are few looks, which are compared once.
 struct Look {
     bool known = false;
-    unsigned char digest[32] = {};
+    std::array<unsigned char, 32> digest = {};
 };
-
-bool isSame(const Look &a, const Look &b)
-{
-    return a.known && b.known && std::equal(std::begin(a.digest), std::end(a.digest), b.digest);
-}
 
 Look lookOf(fz_context *ctx, pdf_annot *widget)
 {
@@ -203,7 +200,7 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
         fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(numbers), sizeof numbers);
         fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(head), length);
         fz_sha256_update(&digest, bytes->data, bytes->len);
-        fz_sha256_final(&digest, look.digest);
+        fz_sha256_final(&digest, look.digest.data());
         look.known = true;
     }
     fz_always(ctx)
@@ -213,6 +210,48 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return look;
+}
+
+// How much ink the seal's picture has.
+double inkOf(fz_context *ctx, fz_image *picture)
+{
+    fz_pixmap *const seal = kw_new_paper(ctx, int(kw_alike_side), int(kw_alike_side));
+    double ink = 0;
+    fz_var(ink);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, seal, [&](fz_device *device) {
+            fz_fill_image(
+                ctx, device, picture, fz_scale(kw_alike_side, kw_alike_side), 1, fz_default_color_params);
+        });
+        ink = kw_ink(seal);
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, seal);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return ink;
+}
+
+// Whether a picture on the page passes for the seal, under a stroke or two of it.
+bool isOutweighed(fz_context *ctx, pdf_page *page, pdf_annot *widget, double ink)
+{
+    if (ink >= kw_dense_seal)
+        return false;
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
+    fz_pixmap *const below = kw_new_paper(ctx, width, height);
+    bool outweighed = false;
+    fz_var(outweighed);
+    fz_try(ctx)
+    {
+        kw_draw_on(ctx, below, [&](fz_device *device) {
+            pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+            pdf_run_page_annots(ctx, page, device, matrix, nullptr);
+        });
+        outweighed = kw_coloured_ink(below) > ink;
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, below);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return outweighed;
 }
 
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
@@ -383,22 +422,27 @@ fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 
 bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const ses_seal &seal)
 {
-    Look compared;
     fz_image *picture = pictureOf(ctx, seal);
+    auto *const compared = new std::set<std::array<unsigned char, 32>>; // and found to show the seal
     bool shows = true;
     fz_var(shows);
     fz_try(ctx)
     {
         const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
                                                               : float(picture->w) / float(picture->h);
-        forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
+        const double ink = inkOf(ctx, picture);
+        forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
-            const bool isNew = !look.known || !isSame(look, compared);
-            compared = look;
-            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget);
+            const bool isNew = !look.known || compared->insert(look.digest).second;
+            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget)
+                && !isOutweighed(ctx, page, widget, ink);
         });
     }
-    fz_always(ctx) fz_drop_image(ctx, picture);
+    fz_always(ctx)
+    {
+        delete compared;
+        fz_drop_image(ctx, picture);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return shows;
 }

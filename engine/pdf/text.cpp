@@ -14,11 +14,18 @@
 
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
-static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode)
+struct FontReach {
+    fz_font *font;
+    float top, bottom;
+};
+
+static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode, FontReach *latest)
 {
     fz_quad box = character->quad;
-    const float top = fz_font_ascender(ctx, character->font),
-                bottom = fz_font_descender(ctx, character->font);
+    if (latest->font != character->font)
+        *latest = { character->font, fz_font_ascender(ctx, character->font),
+            fz_font_descender(ctx, character->font) };
+    const float top = latest->top, bottom = latest->bottom;
     if (wmode != 0 || top - bottom <= 1)
         return box;
     const auto move = [&](fz_point *upper, fz_point *lower) {
@@ -164,12 +171,16 @@ public:
     bool repeats(const fz_stext_char *letter)
     {
         const float smallest = 2, reach = std::min(letter->size / 10, 2.f);
-        if (letter->size < smallest)
-            return false;
         const fz_point at = letter->origin;
+        if (letter->size < smallest || !(std::fabs(at.x) < farthest && std::fabs(at.y) < farthest))
+            return false;
+        const float scale = cellsOfPoint(letter->size);
+        const auto cell = [=](float place) { return int((place + 2 * farthest) * scale); };
+        const int left = cell(at.x - reach), right = cell(at.x + reach), top = cell(at.y - reach),
+                  bottom = cell(at.y + reach);
         float nearest = reach;
-        for (int x = cell(at.x - reach); x <= cell(at.x + reach); ++x)
-            for (int y = cell(at.y - reach); y <= cell(at.y + reach); ++y) {
+        for (int x = left; x <= right; ++x)
+            for (int y = top; y <= bottom; ++y) {
                 const uint64_t wanted = key(letter->c, x, y);
                 for (int i = latest[placeOf(wanted)]; i >= 0; i = struck[size_t(i)].before) {
                     const Struck &other = struck[size_t(i)];
@@ -184,8 +195,10 @@ public:
     }
 
 private:
-    static constexpr float side = 16; // of a cell, in points: few letters reach into another one
-    static int cell(float at) { return int(std::floor(std::clamp(at, -1e6f, 1e6f) / side)); }
+    static constexpr float farthest = 1e5f; // no page reaches so far
+    // A cell is so large that few letters reach into another one, and so small that it takes few of them.
+    // Sizes that programs use are far from those where it changes.
+    static float cellsOfPoint(float size) { return size < 3.7f ? 0.5f : size < 7.3f ? 0.25f : 0.125f; }
     static uint64_t key(int code, int x, int y)
     {
         return uint64_t(code) << 42 ^ uint64_t(x & 0x1fffff) << 21 ^ uint64_t(y & 0x1fffff);
@@ -217,14 +230,23 @@ struct PageText {
     Strikes *strikes;
     bool out;
     fz_rect bounds;   // of the page
-    fz_matrix matrix; // of the record
+    fz_matrix matrix; // of the record, which only moves and enlarges
     kwpw_text *text;
     int id;
+    FontReach font; // of the latest letter
 
     // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
     // each letter.
     void add(const fz_stext_page *source, fz_rect place = fz_empty_rect, bool comb = false);
     void addLine(const fz_stext_line *line, fz_rect place, bool comb);
+    void addLetter(int code, fz_rect place, fz_point origin)
+    {
+        ofd_add_text_char(text, code, id,
+            { toRecord(place.x0, matrix.e), toRecord(place.y0, matrix.f), toRecord(place.x1, matrix.e),
+                toRecord(place.y1, matrix.f) },
+            { toRecord(origin.x, matrix.e), toRecord(origin.y, matrix.f) });
+    }
+    float toRecord(float at, float corner) const { return at * matrix.a + corner; }
     void addAnnots(fz_page *page, fz_cookie *cookie, pdf_annot *(*next)(fz_context *ctx, pdf_annot *annot),
         pdf_annot *first);
     void addPage(fz_page *page, fz_cookie *cookie);
@@ -233,29 +255,36 @@ struct PageText {
 void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
 {
     // Where others read from the right, the letters' places tell of words (right_to_left.h).
+    const int firstHebrew = 0x590;
     bool words = line->wmode == 0 && !comb;
     for (const fz_stext_char *letter = line->first_char; letter && words; letter = letter->next)
-        words = ofd_reading_direction(letter->c) >= 0;
-    const float usual = words ? usualGap(line) : 0;
+        words = letter->c < firstHebrew || ofd_reading_direction(letter->c) >= 0;
+    const bool everywhere = fz_is_empty_rect(place);
+    float usual = -1; // not asked for yet
+    const auto endsWord = [&](const fz_stext_char *letter) {
+        const float gap = gapBehind(letter, line->dir);
+        if (gap <= ofd_least_word_gap)
+            return false;
+        usual = usual < 0 ? usualGap(line) : usual;
+        return gap > ofd_word_gap(letter->c, letter->next->c, usual);
+    };
     bool repeated = false, inWord = false;
     for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
-        const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode));
-        if (isBeside(bounds, box) || isCovered(masks, box, out) || (words && isDivision(letter, line->dir))
-            || !(fz_is_empty_rect(place) || fz_is_point_inside_rect(middleOf(box), place)))
+        const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode, &font));
+        if (isBeside(bounds, box) || (!masks.empty() && isCovered(masks, box, out))
+            || (words && isDivision(letter, line->dir))
+            || !(everywhere || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
         if (letter == line->first_char || !belongsToSign(letter))
             repeated = strikes->repeats(letter);
         if (!repeated) {
-            ofd_add_text_char(text, letter->c, id, fz_transform_rect(box, matrix),
-                fz_transform_point(letter->origin, matrix));
+            addLetter(letter->c, box, letter->origin);
             inWord = !isBlank(letter);
         }
         if (words && inWord && letter->next && !isBlank(letter) && !isBlank(letter->next)
-            && gapBehind(letter, line->dir) > ofd_word_gap(letter->c, letter->next->c, usual)) {
+            && endsWord(letter)) {
             const fz_stext_char blank = blankBehind(letter);
-            ofd_add_text_char(text, ' ', id,
-                fz_transform_rect(fz_rect_from_quad(boxOf(ctx, &blank, line->wmode)), matrix),
-                fz_transform_point(blank.origin, matrix));
+            addLetter(' ', fz_rect_from_quad(boxOf(ctx, &blank, line->wmode, &font)), blank.origin);
             inWord = false;
         }
     }
@@ -318,7 +347,7 @@ kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     Strikes *strikes = new Strikes;
-    PageText result = { ctx, *masks, strikes, out, bounds, matrix, new kwpw_text, -1 };
+    PageText result = { ctx, *masks, strikes, out, bounds, matrix, new kwpw_text, -1, {} };
     fz_cookie cookie = {};
     fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { result.addPage(page, &cookie); });
     fz_always(ctx)

@@ -1,10 +1,12 @@
 #include "engine/pdf/whole_page.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/fine_device.h"
 #include "engine/fitz/on_paint.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/fitz/lost_pictures.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/masks.h"
 
@@ -61,8 +63,10 @@ static void notePicture(fz_context *ctx, fz_device *device, fz_image *image)
 {
     if (!reinterpret_cast<PaintWatch *>(device)->painted) {
         fz_matrix small = fz_scale(64, 64); // a large one takes less memory so
-        fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, nullptr, nullptr));
-        notePainted(device);
+        if (kw_draw_if_found(ctx, [&] {
+                fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, nullptr, nullptr));
+            }))
+            notePainted(device);
     }
 }
 
@@ -102,7 +106,8 @@ void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, 
 {
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
     if (cookie->errors & kw_content_lost
-        || (cookie->errors > 0 && isBlank(ctx, list) && (!pdf || wantsToPaint(ctx, pdf))))
+        || ((cookie->errors > 0 || kw_lacks_pictures()) && isBlank(ctx, list)
+            && (!pdf || wantsToPaint(ctx, pdf))))
         kw_refuse_page(ctx, kw_page_number(page));
 }
 

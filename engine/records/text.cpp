@@ -19,7 +19,7 @@ float ofd_word_gap(int letter, int next, float usual)
                behind = kw_is_full_width(next) && !isKorean(next);
     if (before && behind)
         return usual + 0.2f;
-    return before || behind ? 0.5f : 0.15f + (usual < oneLetterWords ? usual : 0);
+    return before || behind ? 0.5f : ofd_least_word_gap + (usual < oneLetterWords ? usual : 0);
 }
 
 // ---- filling a record ----
@@ -37,8 +37,10 @@ static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_po
     text->chars.push_back(
         { text, index, code, object_id, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }, baseline });
     ofd_text_line &line = text->lines.back();
-    line.box = line.count ? fz_union_rect(line.box, box) : box;
-    ++line.count;
+    const fz_rect &all = line.box;
+    line.box = line.count++ ? fz_rect{ std::min(all.x0, box.x0), std::min(all.y0, box.y0),
+        std::max(all.x1, box.x1), std::max(all.y1, box.y1) }
+                            : box;
 }
 
 bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
@@ -49,10 +51,17 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
 
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
-    // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
-    uint32_t letters[18] = { uint32_t(kw_upright_letter(kw_radical_letter(code))) };
+    const int firstRadical = 0x2e80;
     const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
-    const int count = isJoined ? std::max(ucdn_compat_decompose(uint32_t(code), letters), 1) : 1;
+    if (!isJoined) {
+        if (code >= firstRadical)
+            code = kw_upright_letter(kw_radical_letter(code));
+        addChar(text, code, object_id, box, baseline);
+        return;
+    }
+    // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
+    uint32_t letters[18] = { uint32_t(code) };
+    const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
     const float width = (box.x1 - box.x0) / float(count);
     for (int i = 0; i < count; ++i)
         addChar(text, int(letters[i]), object_id,

@@ -197,3 +197,6 @@ kwpw_result kwpw_document_ofd_embedded_font_saveas(kwpw_document *doc, const cha
             [&](fz_context *ctx, ofd_document *ofd) { ofd_remove_embedded_fonts(ctx, ofd, added); });
     return result;
 }
+
+// Every process looks for fonts by itself.
+void kwpw_library_export_font_list(const void *, void *) { }

@@ -403,9 +403,16 @@ int kwpw_count_unlisted_signatures(kwpw_document *doc)
     return kwpw_ask(doc, __func__, 0, &kwpw_kind::count_unlisted_signatures);
 }
 
+const char *kwpw_get_sealing_doubt(kwpw_document *doc)
+{
+    const char *none = nullptr;
+    return kwpw_ask(doc, __func__, none, &kwpw_kind::sealing_doubt);
+}
+
 int kwpw_find_two_faced_page(kwpw_document *doc)
 {
-    return kwpw_ask(doc, __func__, 0, &kwpw_kind::find_two_faced_page);
+    const int untold = kwpw_has(doc, &kwpw_kind::find_two_faced_page) ? -1 : 0; // the check will say so, too
+    return kwpw_ask(doc, __func__, untold, &kwpw_kind::find_two_faced_page);
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)

@@ -34,6 +34,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case OTHER_PICTURE:
     case TWO_FACED:
     case OTHER_READING:
+    case UNTOLD:
     case SIGN_IN_DOUBT:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:

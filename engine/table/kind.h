@@ -139,6 +139,9 @@ struct kwpw_kind {
     // The first page that says something else on paper than on the screen; 0 when there is none. It may
     // raise.
     int (*find_two_faced_page)(fz_context *ctx, kwpw_document *doc);
+    // Why else a seal would be in doubt from its first moment, in words for the user; null when it would not.
+    // It may raise.
+    const char *(*sealing_doubt)(fz_context *ctx, kwpw_document *doc);
     kwpw_result (*digest_ahead)(kwpw_document *doc, int signature, kwpw_lock *lock); // lends it
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 

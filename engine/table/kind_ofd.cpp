@@ -12,6 +12,7 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/other_readings.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
@@ -53,7 +54,7 @@ void leave(kwpw_document *doc)
 
 int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
 {
-    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr);
+    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).number;
 }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
@@ -332,6 +333,7 @@ constexpr kwpw_kind record()
     kind.verify = package<ofd_verify_signature>;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
     kind.find_two_faced_page = findTwoFacedPage;
+    kind.sealing_doubt = package<ofd_sealing_doubt>;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.place_on_pages = package<ofd_place_on_pages>;

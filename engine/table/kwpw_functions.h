@@ -1,5 +1,5 @@
-// The functions behind the table, for the engine's own files. Each family of slots is one source file
-// that defines some of them; what no file defines answers by the weak default in kwpw_defaults.cpp.
+// The functions behind the table, for the engine's own files. Each family of slots is one source file that
+// defines some of them; one that no file defines does not link.
 #ifndef ENGINE_TABLE_KWPW_FUNCTIONS_H
 #define ENGINE_TABLE_KWPW_FUNCTIONS_H
 

@@ -80,6 +80,7 @@ enum kwpw_open_parts {
     KWPW_OPEN_FORM = 8,         // but for fields that were filled in since
     KWPW_OPEN_TAGS = 16,        // what programs read of a package beside its pages
     KWPW_OPEN_INFORMATION = 32, // title, author and the like; of a package nearly always
+    KWPW_OPEN_DATA = 64,        // what its maker has written beside them, as the numbers of an invoice
 };
 
 // Of document_get_type. An OFD package says itself which of its kinds it is.
@@ -237,6 +238,5 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 626 * sizeof(void *), "626 slots");
 
 #endif

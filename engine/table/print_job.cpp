@@ -1,5 +1,6 @@
 #include "engine/table/print_job.h"
 
+#include "engine/fitz/fine_device.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/sign/signatures.h"
@@ -74,7 +75,7 @@ fz_pixmap *drawPart(fz_context *ctx, const print_job *job, fz_irect box)
     fz_try(ctx)
     {
         fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
-        device = fz_new_draw_device(ctx, fz_identity, pixmap);
+        device = kw_new_fine_device(ctx, pixmap);
         kw_run_in_time(ctx, &cookie, kw_any_time, [&] { // it may be stopped
             fz_run_display_list(ctx, job->list, device, job->matrix, fz_rect_from_irect(box), &cookie);
         });

@@ -31,6 +31,9 @@ static const struct {
     { SoftCertificateRevoked, "12052_证书已被其颁发机构吊销" },
     { SoftFutureTime, "12053_" TRUST_FUTURE_TEXT },
     { SoftRevokedLater, "12053_证书后来被其颁发机构吊销，无法证明签章早于吊销。" },
+    { SoftUnsureRevoked,
+        "12053_"
+        "证书可能已被吊销：本机有其颁发机构的吊销列表，但无法核实，列表已损坏或由本机没有的证书签发。" },
     { eSeal::MakerUnreadable, "制章者证书无效" },
     { eSeal::MakerRefused, "12051_无法确认印章的真伪：它的制章者不在本机信任的名单中。", "/trust/makers" },
     { eSeal::Forged, "印章已被篡改" },

@@ -28,6 +28,7 @@ enum SoftError {
     SoftCertificateRevoked = 412,
     SoftFutureTime = 413,
     SoftRevokedLater = 414, // than the signer says that he signed, which nothing proves
+    SoftUnsureRevoked = 415, // a list says so that may not be genuine
     SoftNotOwner = 2502,
 };
 

@@ -54,6 +54,8 @@ static int codeOf(trust_answer answer, const revocation &why, der_bytes certific
     case TRUST_REVOKED_LATER:
         return softExplain(
             SoftRevokedLater, "12053_" + revocationText(why, certificate) + "。" + trust_unproven_time);
+    case TRUST_UNSURE_REVOKED:
+        return SoftUnsureRevoked;
     default:
         return SoftUnknownAuthority;
     }
@@ -102,7 +104,8 @@ static bool mayMakeSeals(const ses_seal &seal)
 
 static bool isDoubt(int status)
 {
-    return status == SoftUntrusted || status == SoftRevokedLater || status == eSeal::MakerRefused;
+    return status == SoftUntrusted || status == SoftRevokedLater || status == SoftUnsureRevoked
+        || status == eSeal::MakerRefused;
 }
 
 static int makerStatus(const ses_seal &seal, int64_t proven)
@@ -115,7 +118,7 @@ static int makerStatus(const ses_seal &seal, int64_t proven)
                eSeal::MakerUnreadable, "制章者证书无效：" + softErrorText(status).mid(int(strlen("12052_"))))
         : !ses_is_genuine(seal) ? int(eSeal::Forged)
         : !mayMakeSeals(seal)   ? int(eSeal::MakerRefused)
-        : status == SoftRevokedLater
+        : status == SoftRevokedLater || status == SoftUnsureRevoked
         ? softExplain(status, softErrorText(status).replace("12053_", "12053_制章者的"))
         : int(SoftOk);
 }

@@ -157,8 +157,12 @@ static AuthorityFile readFolder(const QString &first, const QDir &folder)
 {
     AuthorityFile all;
     readAuthorities(readFile(first), &all);
-    for (const QString &name : folder.entryList(QDir::Files, QDir::Name))
+    for (const QString &name : folder.entryList(QDir::Files, QDir::Name)) {
+        const size_t before = all.lists.size();
         readAuthorities(readFile(folder.filePath(name)), &all);
+        if (all.lists.size() == before && name.endsWith(QStringLiteral(".crl"), Qt::CaseInsensitive))
+            all.lists.push_back(std::make_shared<revocation_list>());
+    }
     return all;
 }
 

@@ -4,8 +4,6 @@
 
 #include <QDomElement>
 
-#include "ui/widgets/CSmoothPen.h"
-
 static const double firstWidth = 0.2;
 
 // The distance becomes a width, which follows the one before and the mean of the last ones.
@@ -32,35 +30,13 @@ double StrokeWidth::next(QPoint from, QPoint to)
     return 0.4 * mean + 0.6 * width;
 }
 
-namespace {
-
-class Outline : public CSmoothPen {
-public:
-    QPainterPath path;
-
-protected:
-    void onPassBegin() override
-    {
-        path = QPainterPath();
-        path.setFillRule(Qt::WindingFill);
-    }
-    void onMoveTo(float x, float y) override { path.moveTo(double(x), double(y)); }
-    void onCubicTo(float c1x, float c1y, float c2x, float c2y, float x, float y) override
-    {
-        path.cubicTo(double(c1x), double(c1y), double(c2x), double(c2y), double(x), double(y));
-    }
-    void onPieceEnd() override { path.closeSubpath(); }
-};
-
-} // namespace
-
 void CODHandWriting::HandStroke::outline()
 {
-    Outline pen;
+    StrokePath pen;
     pen.setWidth(float(penWidth));
     for (const HandPoint &point : qAsConst(points)) {
-        const float x = float(point.at.x()), y = float(point.at.y());
-        point.kind == 0 ? pen.beginStroke(x, y, point.width) : pen.addPoint(x, y, point.width);
+        const double width = double(point.width);
+        point.kind == 0 ? pen.begin(point.at, width) : pen.follow(point.at, width);
     }
     pen.flush();
     path = pen.path;
@@ -70,36 +46,32 @@ void CODHandWriting::HandStroke::outline()
     }
 }
 
-// A quick pen leaves wide gaps between its places, which would show as corners.
-void CODHandWriting::addPoint(int kind, QPoint at, double width)
-{
-    const double gap = 3;
-    HandStroke &stroke = m_strokes.last();
-    const QPoint before = stroke.points.isEmpty() ? at : stroke.points.last().at;
-    const int steps = int(std::hypot(at.x() - before.x(), at.y() - before.y()) / gap);
-    for (int i = 1; i < steps; ++i)
-        stroke.points.append({ 1, before + (at - before) * i / steps, float(width) });
-    stroke.points.append({ kind, at, float(width) });
-    stroke.outline();
-}
-
 void CODHandWriting::BeginCapture(QPoint at, int penWidth)
 {
     m_width = StrokeWidth();
-    m_strokes.append({ penWidth, {}, {} });
-    addPoint(0, at, firstWidth);
+    m_strokes.append({ penWidth, { { 0, at, float(firstWidth) } }, {} });
+    m_pen.setWidth(float(penWidth));
+    m_pen.begin(at, firstWidth);
 }
 
-void CODHandWriting::CapturePoint(QPoint at)
+void CODHandWriting::CapturePoint(QPoint at, QPainter *written)
 {
-    const QPoint before = m_strokes.last().points.last().at;
-    if (at != before)
-        addPoint(1, at, m_width.next(before, at));
+    QVector<HandPoint> &points = m_strokes.last().points;
+    const QPoint before = points.last().at;
+    if (at == before)
+        return;
+    const double width = m_width.next(before, at);
+    points.append({ 1, at, float(width) });
+    m_pen.follow(at, width);
+    fill(written, { m_pen.takeSettled() });
 }
 
 void CODHandWriting::EndCapture(QPoint at)
 {
-    addPoint(2, at, m_width.next(m_strokes.last().points.last().at, at));
+    HandStroke &stroke = m_strokes.last();
+    stroke.points.append({ 2, at, float(m_width.next(stroke.points.last().at, at)) });
+    stroke.outline();
+    m_pen.path = QPainterPath();
 }
 
 QRectF CODHandWriting::unscaledRect() const
@@ -120,14 +92,22 @@ QRectF CODHandWriting::GetRect() const
 
 void CODHandWriting::Draw(QPainter *painter) const
 {
+    QVector<QPainterPath> paths;
+    for (const HandStroke &stroke : m_strokes)
+        paths.append(stroke.path);
+    fill(painter, paths);
+}
+
+void CODHandWriting::fill(QPainter *painter, const QVector<QPainterPath> &paths) const
+{
     const QPointF centre = unscaledRect().center();
     painter->save();
     painter->setRenderHint(QPainter::Antialiasing);
     painter->translate(centre);
     painter->scale(m_scale, m_scale);
     painter->translate(-centre);
-    for (const HandStroke &stroke : m_strokes)
-        painter->fillPath(stroke.path, m_color);
+    for (const QPainterPath &path : paths)
+        painter->fillPath(path, m_color);
     painter->restore();
 }
 

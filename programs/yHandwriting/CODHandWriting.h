@@ -6,6 +6,7 @@
 #include <QVector>
 
 #include "programs/yHandwriting/CODShape.h"
+#include "ui/widgets/StrokePath.h"
 
 // How wide a stroke is between two places of the pointer, as a share of the pen's width.
 class StrokeWidth {
@@ -25,8 +26,11 @@ public:
     }
 
     void BeginCapture(QPoint at, int penWidth);
-    void CapturePoint(QPoint at);
-    void EndCapture(QPoint at); // a stroke too short to be seen becomes a dot
+    // What no longer changes of the stroke comes onto `written`, which shows all that was there before.
+    void CapturePoint(QPoint at, QPainter *written);
+    void DrawTip(QPainter *painter) const { fill(painter, { m_pen.path }); } // the rest of it
+    // The stroke is drawn with the others from now on. One too short to be seen becomes a dot.
+    void EndCapture(QPoint at);
     bool isEmpty() const { return m_strokes.isEmpty(); }
 
     QRectF GetRect() const override;
@@ -55,10 +59,11 @@ private:
     };
 
     QRectF unscaledRect() const;
-    void addPoint(int kind, QPoint at, double width);
+    void fill(QPainter *painter, const QVector<QPainterPath> &paths) const;
 
     QVector<HandStroke> m_strokes;
     StrokeWidth m_width;
+    StrokePath m_pen; // of the stroke that is being written
     QColor m_color;
     double m_scale = 1; // about the middle
 };

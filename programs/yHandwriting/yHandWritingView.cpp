@@ -38,6 +38,8 @@ QRect yHandWritingView::area() const { return rect().adjusted(rulerWidth() + 1, 
 void yHandWritingView::endStep()
 {
     endText();
+    if (m_drag == Writing)
+        m_ink->EndCapture(m_last.toPoint());
     m_ink = nullptr;
     m_drag = NoDrag;
 }
@@ -127,18 +129,27 @@ void yHandWritingView::drawRulers(QPainter *painter) const
 void yHandWritingView::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    painter.fillRect(rect(), Qt::white);
+    if (m_drag != Writing)
+        return paintAll(&painter);
+    painter.drawPixmap(0, 0, m_written);
     painter.setClipRect(area());
-    m_model.Draw(&painter);
-    painter.setClipping(false);
-    drawRulers(&painter);
+    m_ink->DrawTip(&painter);
+}
+
+void yHandWritingView::paintAll(QPainter *painter) const
+{
+    painter->fillRect(rect(), Qt::white);
+    painter->setClipRect(area());
+    m_model.Draw(painter);
+    painter->setClipping(false);
+    drawRulers(painter);
     if (m_mode == DM_SELECT) {
         for (const CODShape *shape : m_model.GetSelection())
-            shape->DrawSelection(&painter);
+            shape->DrawSelection(painter);
     }
     if (m_drag == Selecting) {
-        painter.setPen(QPen(QColor(0x3B, 0x86, 0xF5), 1, Qt::DashLine));
-        painter.drawRect(QRectF(m_pressed, m_last).normalized());
+        painter->setPen(QPen(QColor(0x3B, 0x86, 0xF5), 1, Qt::DashLine));
+        painter->drawRect(QRectF(m_pressed, m_last).normalized());
     }
 }
 
@@ -199,8 +210,7 @@ void yHandWritingView::mousePressEvent(QMouseEvent *event)
         if (!m_ink)
             m_ink = m_model.AddShape(std::make_unique<CODHandWriting>());
         m_ink->SetColor(m_color);
-        m_ink->BeginCapture(event->pos(), m_penWidth);
-        m_drag = Writing;
+        startWriting(event->pos());
         break;
     case DM_TEXT: {
         CODShape *hit = m_model.ShapeAt(point);
@@ -223,6 +233,18 @@ void yHandWritingView::mousePressEvent(QMouseEvent *event)
     update();
 }
 
+// A long stroke takes long to fill: the window keeps a picture of what is there.
+void yHandWritingView::startWriting(QPoint at)
+{
+    const double density = devicePixelRatioF();
+    m_written = QPixmap(size() * density);
+    m_written.setDevicePixelRatio(density);
+    QPainter painter(&m_written);
+    paintAll(&painter);
+    m_ink->BeginCapture(at, m_penWidth);
+    m_drag = Writing;
+}
+
 // What reaches over the edge is cut off: no seal may be.
 bool yHandWritingView::fits(const QRectF &seal) const { return QRectF(area()).contains(seal); }
 
@@ -242,9 +264,11 @@ void yHandWritingView::placeSeal(QPointF centre)
 void yHandWritingView::mouseMoveEvent(QMouseEvent *event)
 {
     const QPointF point = event->localPos();
-    if (m_drag == Writing)
-        m_ink->CapturePoint(event->pos());
-    else if (m_drag == Resizing)
+    if (m_drag == Writing) {
+        QPainter written(&m_written);
+        written.setClipRect(area());
+        m_ink->CapturePoint(event->pos(), &written);
+    } else if (m_drag == Resizing)
         m_model.GetSelection().first()->MoveHandleTo(m_handle, point);
     else if (m_drag == Moving) {
         const QPointF whole = (point - m_last).toPoint(); // ink lies on whole pixels

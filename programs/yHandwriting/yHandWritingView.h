@@ -2,6 +2,7 @@
 #ifndef PROGRAMS_YHANDWRITING_YHANDWRITINGVIEW_H
 #define PROGRAMS_YHANDWRITING_YHANDWRITINGVIEW_H
 
+#include <QPixmap>
 #include <QWidget>
 
 #include "programs/yHandwriting/CHandWritingModel.h"
@@ -51,6 +52,8 @@ private:
     void endText();
     void endStep(); // whatever is being written or dragged
     void showCursor(QPointF point);
+    void startWriting(QPoint at);
+    void paintAll(QPainter *painter) const;
     void drawRulers(QPainter *painter) const;
 
     CHandWritingModel m_model;
@@ -59,6 +62,7 @@ private:
     CODShape::Handle m_handle = CODShape::NoHandle;
     QPointF m_pressed, m_last;
     CODHandWriting *m_ink = nullptr; // takes the next strokes
+    QPixmap m_written;               // all but the end of the stroke that is being written
     CODText *m_text = nullptr;       // in the field
     QTextEdit *m_field;
 

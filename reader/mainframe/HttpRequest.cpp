@@ -1,5 +1,7 @@
 #include "reader/mainframe/HttpRequest.h"
 
+#include <QJsonDocument>
+#include <QJsonObject>
 #include <QRegularExpression>
 #include <QSaveFile>
 #include <QUrl>
@@ -19,11 +21,18 @@ static std::string nameOf(const QString &header)
         .toStdString();
 }
 
-// What a server answers to whoever has to log in: with status 200, in place of a receipt.
-static bool isLoginPage(const QByteArray &asked, const QByteArray &answering, const QByteArray &page)
+// What a server answers to whoever has to log in: with status 200, in place of a receipt. It asks for a
+// password, is called so, or is one that shows nothing and leads there.
+static bool isLoginPage(const QByteArray &asked, const QByteArray &answering, const QString &page)
 {
-    static const QRegularExpression field(
-        QStringLiteral("<input[^>]*type\\s*=\\s*[\"']?password"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression login(
+        QStringLiteral("<input[^>]*type\\s*=\\s*[\"']?password|<title>[^<]*(登录|登陆|log ?in|sign ?in)"),
+        QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression unseen(QStringLiteral("<(script|style|title)\\b.*?</\\1>|<[^>]*>"),
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression next(
+        QStringLiteral("(?:\\burl|location(?:\\.href)?)\\s*=\\s*[\"']?([^\"'>\\s]+)"),
+        QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression name(
         QStringLiteral("(^|[/._#-])(log-?[io]n|sign-?in|sso|cas|passport|oauth2?)([/._;-]|$)"),
         QRegularExpression::CaseInsensitiveOption);
@@ -31,8 +40,31 @@ static bool isLoginPage(const QByteArray &asked, const QByteArray &answering, co
         const QUrl url(QString::fromUtf8(address));
         return url.path() + QLatin1Char('#') + url.fragment();
     };
-    return field.match(QString::fromUtf8(page)).hasMatch()
-        || (name.match(place(answering)).hasMatch() && !name.match(place(asked)).hasMatch());
+    const QString led = next.match(page).captured(1);
+    return login.match(page).hasMatch()
+        || (name.match(place(answering)).hasMatch() && !name.match(place(asked)).hasMatch())
+        || (name.match(place(led.toUtf8())).hasMatch() && QString(page).remove(unseen).trimmed().isEmpty());
+}
+
+// Many servers answer all questions with status 200, and tell in JSON how it went.
+static int statusTold(const QByteArray &answer)
+{
+    const QJsonObject told = QJsonDocument::fromJson(answer).object();
+    const int code = told.value(QStringLiteral("code")).toVariant().toInt(), failed = 500;
+    return code / 100 == 4 || code / 100 == 5                        ? code
+        : told.value(QStringLiteral("success")) == QJsonValue(false) ? failed
+                                                                     : 0;
+}
+
+// Why the answer to an upload is no receipt; empty when it may be one.
+static QString whyNoReceipt(const QByteArray &asked, const QByteArray &answering, const QByteArray &answer)
+{
+    const int status = statusTold(answer), unknown = 401, forbidden = 403;
+    const QString page = QString::fromUtf8(answer.left(1 << 20));
+    return status == unknown || status == forbidden || isLoginPage(asked, answering, page)
+        ? QStringLiteral("可能需要先登录")
+        : status ? QStringLiteral("服务器没有接受文件")
+                 : QString();
 }
 
 static std::string nameInDisposition(const QByteArray &header)
@@ -92,12 +124,13 @@ bool HttpRequest::perform(const std::function<bool(const HttpAnswer &, const cha
     asked.progress = [this](const HttpTransfer &now) { return goesOn(now); };
     const int status = exchangeHttp(asked, &told);
     nameAnswer(told);
-    error = status >= 400 ? "HTTP status " + std::to_string(status) : told.error.toStdString();
+    error = told.error.isEmpty() && status / 100 != 2 ? "HTTP status " + std::to_string(status)
+                                                      : told.error.toStdString();
     reason = told.reason;
-    if (upload && error.empty() && isLoginPage(asked.url, told.address, answer)) {
-        error = "a page on which to log in";
-        reason = QStringLiteral("可能需要先登录");
-    }
+    if (upload && error.empty())
+        reason = whyNoReceipt(asked.url, told.address, answer);
+    if (error.empty() && !reason.isEmpty())
+        error = "the answer is no receipt";
     return error.empty();
 }
 
@@ -110,9 +143,10 @@ bool HttpRequest::run()
             tooLarge = received > size_t(INT_MAX) / 2;
             if (tooLarge)
                 return false;
-            if (keepsAnswer || told.status >= 400)
+            const bool isWanted = told.status / 100 == 2;
+            if (keepsAnswer || !isWanted)
                 answer.append(bytes, int(count));
-            if (onPiece && told.status < 400) {
+            if (onPiece && isWanted) {
                 nameAnswer(told);
                 onPiece(QByteArray(bytes, int(count)));
             }

@@ -38,7 +38,7 @@ struct HttpRequest {
     std::function<void(int percent)> onProgress;          // on the running thread
     std::function<void(const QByteArray &piece)> onPiece; // there too; answerName stands before the first one
 
-    bool run(); // true: an answer with a status below 400 is complete
+    bool run(); // true: an answer of status 2xx is complete, and to an upload a receipt
 
 private:
     HttpExchange exchange() const;

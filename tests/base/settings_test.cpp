@@ -13,6 +13,7 @@
 #include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
+#include "base/SettingsCopy.h"
 
 static void writeFile(const QString &path, const QByteArray &bytes)
 {
@@ -61,6 +62,24 @@ TEST_F(Settings, childrenAreToldApartByAttribute)
     EXPECT_EQ(config.removeByAttribute("Thumbs", "Thumb", "name", "甲"), 0);
     EXPECT_EQ(config.removeByAttribute("Thumbs", "Thumb", "name", "甲"), 50);
     EXPECT_EQ(config.valueByAttribute("Thumbs", "Thumb", "name", "乙"), "2");
+}
+
+// An editor may save the file in the system's encoding, whatever its first line says.
+TEST_F(Settings, areReadAndKeptInGbkToo)
+{
+    QDir().mkpath(folder.filePath("new"));
+    for (const char *encoding : { "UTF-8", "GB2312" }) {
+        const QByteArray server = "<Server>\xb7\xfe\xce\xf1\xc6\xf7</Server>";
+        writeFile(path,
+            QByteArray("<?xml version=\"1.0\" encoding=\"") + encoding + "\"?><yMark><Global>" + server
+                + "</Global></yMark>");
+        const QByteArray followed = followedSettings(
+            readFile(path), {}, "<yMark><Global><New>1</New></Global></yMark>");
+        EXPECT_EQ(KWXmlConfig(path).value("Global", "Server"), "服务器");
+        writeFile(path, followed);
+        EXPECT_EQ(KWXmlConfig(path).value("Global", "Server"), "服务器");
+        EXPECT_EQ(KWXmlConfig(path).value("Global", "New"), "1");
+    }
 }
 
 TEST_F(Settings, brokenFileIsSetAsideByTheNextWrite)

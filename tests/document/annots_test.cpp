@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <QDateTime>
+#include <QFile>
 #include <QFont>
 
 #include "document/IKWDocAnnotManager.h"
@@ -38,7 +39,7 @@ protected:
         docManager()->close(document);
         open();
     }
-    bool add(int type, const QVector<QPoint> &points, int page = 1)
+    bool add(int type, const QVector<QPointF> &points, int page = 1)
     {
         style.type = type;
         return annots->addAnnotation(points, page);
@@ -88,11 +89,11 @@ QPixmap pictureOf(const QColor &color)
 
 TEST_P(Annotations, ThatAreDrawnStayWhereTheyWere)
 {
-    const QVector<QPoint> corners = { { 100, 300 }, { 200, 360 } };
-    const QVector<QPoint> triangle = { { 100, 300 }, { 200, 300 }, { 150, 360 } };
+    const QVector<QPointF> corners = { { 100, 300 }, { 200, 360 } };
+    const QVector<QPointF> triangle = { { 100, 300 }, { 200, 300 }, { 150, 360 } };
     const struct {
         int type;
-        QVector<QPoint> points;
+        QVector<QPointF> points;
     } cases[] = {
         { AnnotPen, { { 100, 300 }, { 150, 360 }, { 200, 300 } } },
         { AnnotRectangle, corners },
@@ -135,7 +136,7 @@ TEST_P(Annotations, ThatCannotBeDrawnLeaveNothing)
 {
     const struct {
         int type, page;
-        QVector<QPoint> points;
+        QVector<QPointF> points;
     } cases[] = {
         { AnnotLine, 1, {} }, { AnnotLine, 1, { { 5, 5 } } }, { AnnotLine, 1, { { 5, 5 }, { 5, 5 } } },
         { AnnotLine, 1, { { -5, -5 }, { 0, -9 } } }, { AnnotLine, 4, { { 5, 5 }, { 50, 50 } } },
@@ -699,3 +700,39 @@ TEST(ForeignPdfAnnotations, ATextBoxWithoutLooksShowsSimplifiedCharacters)
 }
 
 INSTANTIATE_TEST_SUITE_P(Of, Annotations, testing::Values("ofd", "pdf"));
+
+// Its letters are shapes in a PDF document.
+TEST(TextBoxes, OfAPdfDocumentKeepTheirTextInAPackage)
+{
+    const QString texts = "memory of WWW\n合同 warm text", pdf = writeTestFile("box.pdf", pdfOf({ "one" }));
+    IKWDocument *document = docManager()->open(pdf, nullptr);
+    ASSERT_TRUE(document);
+    stAnnotParam style;
+    style.type = AnnotTextBox;
+    style.contents = texts.split('\n');
+    document->annotManager()->setAnnotStyle(&style);
+    ASSERT_TRUE(document->annotManager()->addAnnotation({ { 100, 300 }, { 300, 360 } }, 1));
+    document->annotManager()->setAnnotStyle(nullptr);
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    QFile file(pdf);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    QByteArray bytes = file.readAll();
+    for (const bool honest : { true, false }) {
+        if (!honest) { // shows other words than it has
+            ASSERT_TRUE(bytes.contains(">memory"));
+            bytes.replace(">memory", ">money!");
+        }
+        const QString source = writeTestFile("source.pdf", bytes), package = testFile("box.ofd");
+        ASSERT_EQ(docManager()->documentConvert(source, package, "pdf", "ofd", 1, "", 0), 0);
+        document = docManager()->open(package, nullptr);
+        ASSERT_TRUE(document);
+        IKWDocAnnotManager *annots = document->annotManager();
+        const QString text = annots
+                                 ->getAnnotProperty(annots->loadAnnot(1).value(0).handle, AnnotProperty::Text)
+                                 .toString();
+        EXPECT_EQ(text.toStdString(), honest ? texts.toStdString() : "");
+        docManager()->close(document);
+    }
+}

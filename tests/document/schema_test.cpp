@@ -42,20 +42,23 @@ static void annotate(IKWDocument *document)
     style.contents = QStringList{ "批注", "note" };
     annots->setAnnotStyle(&style);
     const stTextChars text = document->textManager()->getText(1);
-    for (int type = AnnotPen; type <= AnnotMovedOut; ++type) {
+    const QList<int> others = { AnnotTablet, AnnotLink, AnnotMovedIn, AnnotPreSeal, AnnotKeywordMask,
+        AnnotPrintArea }; // are made by functions of their own
+    for (int type = 0; type < 100; ++type) {
+        if (!hasAnnotRecord(type) || annotHas(type, AnnotTrait::Stamp) || others.contains(type))
+            continue;
         style.type = type;
         if (marksText(type)) {
             EXPECT_TRUE(annots->addHighLightAnnot(text, type)) << type;
-        }
-        if (type == AnnotTablet || type == AnnotLink || marksText(type))
             continue;
-        QVector<QPoint> points = { { 100, 300 }, { 200, 360 }, { 185, 359 }, { 192, 347 }, { 105, 310 },
+        }
+        QVector<QPointF> points = { { 100, 300 }, { 200, 360 }, { 185, 359 }, { 192, 347 }, { 105, 310 },
             { 108, 303 }, { 130, 330 } };
         if (isRevision(type))
-            points = { text[2].rect.center().toPoint() };
+            points = { text[2].rect.center() };
         else if (type == AnnotArrow)
             points.resize(4);
-        EXPECT_TRUE(annots->addAnnotation(points, 1)) << type;
+        EXPECT_TRUE(annots->addAnnotation(points, 1)) << type << " draws nothing";
     }
     QPixmap picture(20, 20);
     picture.fill(Qt::red);

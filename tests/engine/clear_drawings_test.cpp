@@ -15,53 +15,114 @@ static std::string withoutBlanks(const std::string &text)
     return all;
 }
 
-// What a page with this drawing says before it is sealed.
-static std::string mended(const std::string &drawing)
+// What a page with this drawing says when it is sealed; it must look as before. Its form leaves a path open.
+static std::string cleared(const std::string &drawing)
 {
     const TestContext ctx;
-    const PdfFile file({ "1 1 1 rg" }, 210, 297);
-    const std::string path = writeFile(
-        "drawing.pdf", revisedPdf(readFile(file.name), { { 4, pdfStream("", drawing) } }));
+    const std::string page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font"
+                             "/Subtype/Type1/BaseFont/Helvetica>>>>/XObject<</X 5 0 R>>>>>>",
+                      form = pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "0 0 m 90 9 l W"),
+                      path = writeFile("drawing.pdf",
+                          revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name),
+                              { { 3, page }, { 4, pdfStream("", drawing) }, { 5, form } })),
+                      after = testFolder() + "/after.pdf";
     pdf_document *pdf = pdf_open_document(ctx, path.c_str());
-    kw_pdf_clear_drawings(ctx, pdf);
+    kw_pdf_page_looks looks;
+    kw_pdf_clear_drawings(ctx, pdf, &looks);
     EXPECT_TRUE(kw_pdf_has_clear_drawings(ctx, pdf)) << drawing;
-    pdf_obj *contents = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents));
-    fz_buffer *bytes = pdf_load_stream(ctx, contents);
+    fz_buffer *bytes = pdf_load_stream(
+        ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents)));
     const std::string text(reinterpret_cast<char *>(bytes->data), bytes->len);
     fz_drop_buffer(ctx, bytes);
+    pdf_save_document(ctx, pdf, after.c_str(), nullptr);
+    pdf_drop_document(ctx, pdf);
+    pdf = pdf_open_document(ctx, after.c_str());
+    EXPECT_EQ(looks.size(), 1U) << drawing; // for its form
+    EXPECT_EQ(kw_pdf_find_changed_look(ctx, pdf, looks), 0) << drawing << "\n" << text;
     pdf_drop_document(ctx, pdf);
     return text == drawing ? text : withoutBlanks(text);
 }
 
-TEST(ClearDrawings, WhatNoProgramUnderstandsIsSaidAsItWasRead)
+TEST(ClearDrawings, SayWhatWasSeen)
 {
+    const std::string box = " 0 0 99 99 re f", begin = "BT 1 0 0 1 0 0 Tm ",
+                      picture = "BI /W 1 /H 1 /BPC 8 /CS/RGB /D[0 1 0 1 0 1] /F/AHx ID 40ff00> EI";
     const struct {
-        const char *drawing, *mended; // the same when it is proper
+        std::string drawing, written; // the same when it is proper
     } cases[] = {
-        { "q 1 0 0 RG .5 -2. m BT /F 9 Tf (endstream \\) (Q)) Tj [(a) -1 <6 2>] TJ ET % endstream\rf* Q",
-            nullptr },
-        { "/P <</MCID 0/A[1 (b)]/B<</C/D>>/E 5 0 R>> BDC /P /N DP EMC /C cs 1 2 scn 1 /P scn [1 2]0 d",
-            nullptr },
-        { "BI /W 9/H 1/BPC 8/CS/G ID endstream EI Q q Q", "BI /W 9/H 1/BPC 8/CS/G ID endstream EI q Q" },
-        { "1 g endstream 0 g f", "1 g" },
-        { "1 g 9 endobj 0 g f", "1 g 0 g f" },
-        { "1 g ] } 1 true 0 g f", "1 g 0 g f" },
-        { "0 1 0 0 rg 1 rg /A /B Do Do", "1 0 0 rg 1 0 0 rg /A Do / Do" },
-        { "--1 0.0-3 m 1.2.3 0 g 5 9 /F Tf", "-1 0.0 m 0 g /F 5 Tf" },
-        { "(a) (b) Tj <4x1> Tj [endobj 1] 0 d", "(b) Tj <41> Tj [null 1] 0 d" },
-        { "BT [(a) --1 Tc <62> /F 9 Tf [(c)] <</A(c)>> null (d)] TJ ET", "BT [(a) -1 <62> 9 (d) ] TJ ET" },
-        { "BT [(a) 1 (b) TJ (c) Tj [(d)] TJ ET", "BT (c) Tj [(d)] TJ ET" },
-        { "1 g <</A 1/B>> 0 g << 0 0 0 g (open", "1 g 0 g 0 g" },
-        { "Q 1 g Q 0 g", "1 g 0 g" },
-        { "W n 0 0 9 9 re W n 9 w W* f", "n 0 0 9 9 re W n 9 w f" },
-        { "W 0 0 9 9 re n", nullptr },
+        { "q 1 0 0 RG .5 -2. m 9 9 l S BT /F 9 Tf (endstream \\) (Q)) Tj [(a) -1 <6 2>] TJ ET % x\rQ", "" },
+        { "/P <</MCID 0/A[1 (b)]/B<</C/D>>/E 5 0 R>> BDC /P /N DP /C gs [1 2]0 d EMC n", "" },
+        { "BI /W 9/H 1/BPC 8/CS/G ID endstream EI BX 1 foo EX 9 9 m 1 g 99 9 l S", "" },
+        { "1 g endstream 0 g" + box, "1 g" },
+        { "1 g 9 endobj 0 g ] } 1 true .5 g" + box, "1 g 0 g .5 g" + box },
+        { "0 1 0 0 rg 1 RG" + box, "1 0 0 rg 1 0 0 RG" + box }, // what stands right before it
+        { "--1 0.0-3 m 9 9 l S 1.2.3 0 g", "-1 0 m 9 9 l S 0 g" },
+        { "/DeviceRGB cs 1 sc" + box + " .5 .5 .5 .5 sc", "/DeviceRGB cs 1 0 0 scn" + box + " .5 .5 .5 scn" },
+        { "/F 9 Tf BT (a) (b) Tj <6x1> Tj", "/F 9 Tf " + begin + "(b) Tj <6010> Tj ET" },
+        { "/F 9 Tf BT [(a) --1 Tc <62> /F 9 Tf [(c)] null (d)] TJ ET",
+            "/F 9 Tf " + begin + "[(a)-1(b)9(d)] TJ ET" },
+        { "/F 9 Tf BT 9 9 Td q (a) Tj Q 9 0 Td (b) Tj ET ET",
+            "/F 9 Tf q BT 1 0 0 1 9 9 Tm (a) Tj ET Q BT 1 0 0 1 18 9 Tm (b) Tj ET" },
+        { "Q W n 9 9 30 30 re Q W 1 g n" + box, "1 g 9 9 30 30 re W n" + box },
+        { "W 9 9 30 30 re n" + box, "" },
+        { "9 9 m 1 0 0 1 5 5 cm 40 9 l S 5 5 m 0 g", "1 0 0 1 5 5 cm 9 9 m 40 9 l S 0 g 5 5 m n" },
+        { "-9 w 1.5 Tr 9 J 9 9 m 99 99 l S", "9 w 1 Tr 2 J 9 9 m 99 99 l S" },
+        { "/X Do 50 9 m 50 99 l S /X Do" + box, "" }, // its path goes on nowhere
+        { "BI /W 1/H 1/BPC 8/CS[/I/RGB 1<ff000040ff00>]ID \1 EI 9", picture },
+        { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", "" },
     };
     for (const auto &each : cases)
-        EXPECT_EQ(mended(each.drawing), each.mended ? each.mended : each.drawing) << each.drawing;
+        EXPECT_EQ(cleared(each.drawing), each.written.empty() ? each.drawing : each.written) << each.drawing;
     std::string thousand = "1 g";
     for (int i = 0; i < 1000; ++i)
         thousand += " x";
-    EXPECT_EQ(mended(thousand + " 0 g"), "1 g") << "MuPDF shows no more of it";
+    EXPECT_EQ(cleared(thousand + " 0 g"), "1 g") << "MuPDF shows no more of it";
+}
+
+// The page paints red once it has drawn something that leaves its own path behind.
+TEST(ClearDrawings, EndWithTheirPaths)
+{
+    const std::string font
+        = "<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+          "/LastChar 97/Widths[9]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>",
+        page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>/Font<</F "
+               "7 0 R>>>>>>",
+        original = readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name);
+    for (const std::string drawn : { "/X Do", "BT /F 1 Tf (a) Tj ET" })
+        for (const auto &[left, painted, color] : { std::tuple{ "0 0 600 900 re", "0 0 9 9 re f", "999" },
+                 { "0 0 9 9 re W", "0 0 600 900 re f", "900" }, { "W", "0 0 600 900 re f", "900" } }) {
+            Signed document(writeFile("left.pdf",
+                revisedPdf(original,
+                    { { 3, page }, { 4, pdfStream("", drawn + " 1 0 0 rg " + painted) },
+                        { 5, pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", left) },
+                        { 6, pdfStream("", std::string("9 0 d0 ") + left) }, { 7, font } })));
+            EXPECT_EQ(colorAt(document, 1, 50, 50), color) << drawn << ": " << left;
+        }
+}
+
+// MuPDF knows 127 bytes of a name: so many stand in the drawing, and in the resources.
+TEST(ClearDrawings, HaveTheNamesOfTheirResources)
+{
+    TestProvider provider;
+    const std::string known = "/" + std::string(127, 'n'), name = known + "ame",
+                      page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<<" + name
+        + " 5 0 R>>>>>>";
+    Signed document(writeFile("names.pdf",
+        revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name),
+            { { 3, page }, { 4, pdfStream("", name + " Do") },
+                { 5,
+                    pdfStream(
+                        "/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "1 0 0 rg 0 0 600 900 re f") } })));
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    const TestContext ctx;
+    const std::string sealed = document.save("sealed.pdf");
+    pdf_document *pdf = pdf_open_document(ctx, sealed.c_str());
+    const std::string drawing = textOf(
+        ctx, pdf_load_stream(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Contents))));
+    pdf_drop_document(ctx, pdf);
+    EXPECT_EQ(withoutBlanks(drawing), known + " Do");
+    EXPECT_NE(readFile(sealed).find(known + " 5 0 R"), std::string::npos);
+    EXPECT_EQ(readFile(sealed).find(name), std::string::npos);
 }
 
 static bool isClear(const std::string &path)
@@ -145,7 +206,7 @@ TEST(ClearDrawings, LeaveADoubtWhereSomebodyHasSigned)
         + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
     ASSERT_EQ(system(command.c_str()), 0);
     const std::pair<const char *, const char *> cases[] = { { "1 g", "0" }, { "(endstream) Tj", "0" },
-        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "partly" }, { "1 g endobj 0 g", "partly" } };
+        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "partly" }, { "1 g endobj 0 g", "0" } };
     for (const auto &[drawing, codes] : cases) {
         const std::string stamp = pdfStream( // and its own looks
             "/Type/Annot/Subtype/Stamp/Rect[60 60 70 70]/BBox[0 0 9 9]/AP<</N 6 0 R>>", drawing);

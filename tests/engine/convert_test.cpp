@@ -206,6 +206,10 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
                              "Stroke=\"true\" "
                              "LineWidth=\"2\"><ofd:AbbreviatedData>M 0 20 L 40 20</ofd:AbbreviatedData>"
                              "</ofd:Path></ofd:Area></ofd:Clip></ofd:Clips>";
+    // Two areas that end where their boundaries do; their object is turned.
+    const std::string area = "<ofd:Area><ofd:Path Boundary=\"0 0 40 20\"><ofd:AbbreviatedData>M 0 0 L 40 0 L 40 "
+                             "40 L 0 40 C</ofd:AbbreviatedData></ofd:Path></ofd:Area>",
+                      areas = "<ofd:Clips><ofd:Clip>" + area + area + "</ofd:Clip></ofd:Clips>";
     const struct {
         const char *name;
         std::string objects;
@@ -217,6 +221,11 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
         { "a line with a gradient",
             blueGround + path("LineWidth=\"8\"", "<ofd:StrokeColor>" + shading + "</ofd:StrokeColor>"), "900",
             "009" },
+        { "a region of two areas",
+            blueGround
+                + path("CTM=\"0.8 -0.6 0.6 0.8 0 0\" Fill=\"true\"",
+                    "<ofd:FillColor Value=\"255 0 0\"/>" + areas),
+            "900", "009" },
         { "a region that is a line",
             blueGround + path("Fill=\"true\"", "<ofd:FillColor Value=\"255 0 0\"/>" + clip), "009", "900" },
     };

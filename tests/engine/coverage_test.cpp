@@ -108,6 +108,13 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
         EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), one.open))), one.verdict)
             << (one.open.empty() ? "" : *one.open.begin());
 
+    // What accounting programs read of an invoice.
+    PackageParts data = invoice();
+    partOf(data, "OFD.xml") = replaced(partOf(data, "OFD.xml"), "</ofd:DocInfo>",
+        "<ofd:CustomDatas><ofd:CustomData Name=\"sum\">100</ofd:CustomData></ofd:CustomDatas></ofd:DocInfo>");
+    EXPECT_EQ(verdictOf(provider, sealed(provider, data, namesOf(data, {}))),
+        "0 " + std::to_string(KWPW_OPEN_DATA) + " 090 ");
+
     // An older version that is covered, too, could be shown in place of this one.
     PackageParts parts = invoice();
     parts.emplace_back("Doc_0/Old.xml", partOf(parts, "Doc_0/Document.xml"));
@@ -433,6 +440,8 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
         { stamp("100", "\"10 10 1 1\""), "partly" },
         { stamp("100", "\"300 10 30 30\""), "partly" }, // beside the page
         { stamp("100", "\"10 10 30 30\" Clip=\"0 0 14 30\""), "partly" },
+        { stamp("100", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" }, // a name without its last word
+        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" },
         { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
                 + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
             "0" },
@@ -443,6 +452,38 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
         const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);
         EXPECT_EQ(Signed(writeFile("small.ofd", zipOf(parts))).verify(provider), each.code) << each.stamps;
     }
+}
+
+TEST(Coverage, ASealWhosePictureCannotBeReadIsDoubtful)
+{
+    TestProvider provider;
+    TestSeal seal;
+    seal.picture = "no picture";
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), {}))).substr(13),
+        "签章有效，但因文件中有无法读取的内容，无法确定页面上的图案是不是这枚印章的图样。");
+}
+
+// Somebody's own seal, of a single stroke, over a picture of another's.
+TEST(Coverage, APictureOnThePagePassesForNoSeal)
+{
+    TestProvider provider;
+    const auto codeWith = [&](const std::string &object, const std::vector<int> &ink) {
+        TestSeal seal;
+        seal.picture = rgbPicture(1, 20, ink);
+        provider.seal = seal.bytes(provider.maker, provider.signer);
+        PackageParts parts = invoice();
+        std::string &page = partOf(parts, "Doc_0/Pages/Page_0/Content.xml");
+        page = replaced(page, "</ofd:Layer>", object + "</ofd:Layer>");
+        parts = sealed(provider, parts, namesOf(parts, {}), "SM3");
+        return Signed(writeFile("stroke.ofd", zipOf(parts))).verify(provider);
+    };
+    const std::string picture = "<ofd:ImageObject ID=\"20\" Boundary=\"15 15 20 20\" ResourceID=\"4\"/>";
+    std::vector<int> stroke(60, 255), bold(60, 0);
+    std::fill_n(stroke.begin(), 3, 0);
+    EXPECT_EQ(codeWith("", stroke), "0");
+    EXPECT_EQ(codeWith(picture, stroke), "partly");
+    EXPECT_EQ(codeWith(picture, bold), "0");
 }
 
 // Some annotations are only for the screen or for paper, and printers get pictures of their own.

@@ -258,6 +258,20 @@ TEST(Drawing, TurnsObjectsAboutTheirCentre)
     }
 }
 
+TEST(Drawing, TurnsRectanglesWithinTheirBuffer)
+{
+    const TestContext ctx;
+    fz_path *path = fz_new_path(ctx);
+    for (int i = 0; i < 200; ++i)
+        fz_rectto(ctx, path, float(i), 0, float(i) + 1, 10);
+    fz_transform_path(ctx, path, fz_make_matrix(0.6f, 0.8f, -0.8f, 0.6f, 0, 0));
+    const fz_rect box = fz_bound_path(ctx, path, nullptr, fz_identity);
+    fz_drop_path(ctx, path);
+    EXPECT_NEAR(box.x0, -8, 1e-3);
+    EXPECT_NEAR(box.x1, 120, 1e-3);
+    EXPECT_NEAR(box.y1, 166, 1e-3);
+}
+
 TEST(Drawing, ClipsToUnionsWithinEachClipAndToWhatAllClipsShare)
 {
     const std::string corner = "M 0 0 L 20 0 L 20 20 L 0 20 C",

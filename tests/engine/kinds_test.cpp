@@ -57,6 +57,23 @@ TEST_F(DocumentKinds, AWebPageGetsNoFilesOfThisMachine)
     EXPECT_EQ(contentOf(pdf).find("/Image"), std::string::npos);
 }
 
+TEST_F(DocumentKinds, BooksHaveBoldChineseLetters)
+{
+    int light[2] = {};
+    for (const bool bold : { false, true }) {
+        const std::string word = bold ? "<b>公文公文公文</b>" : "公文公文公文";
+        open(writeFile("book.html", "<p style=\"font-size:40pt\">" + word + "</p>"));
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_pixmap *pixmap = nullptr;
+        ASSERT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        for (int i = 0; i < ops->pixmap_get_width(pixmap) * ops->pixmap_get_height(pixmap); ++i)
+            light[bold] += ops->pixmap_get_samples(pixmap)[i * 4] / 255;
+        ops->drop_pixmap(doc, pixmap);
+        ops->drop_page(page);
+    }
+    EXPECT_LT(light[true], light[false] - 100);
+}
+
 TEST_F(DocumentKinds, APackageIsNotThePdfFileAttachedToIt)
 {
     PackageParts parts = PackageBuilder().page("").parts();

@@ -291,8 +291,32 @@ TEST_F(MakeOfd, FindsWordsWithLigatures)
     EXPECT_LT(difference(squares(target, 1), squares(back, 1)), 16);
 }
 
+// Has the instructions of each letter move a corner far up.
+static void moveCorners(std::string *font)
+{
+    const auto number = [&](size_t at, size_t bytes) {
+        size_t value = 0;
+        for (size_t i = 0; i < bytes; ++i)
+            value = value << 8 | (unsigned char)(*font)[at + i];
+        return value;
+    };
+    const auto table = [&](const char *tag) { return number(font->find(tag) + 8, 4); };
+    const std::string program("\x00\xb9\x00\x00\x7f\x00\x48", 7); // by y: PUSHW 0, 0x7f00; SCFS
+    const size_t glyphs = table("glyf"), places = table("loca"),
+                 width = number(table("head") + 50, 2) ? 4 : 2;
+    for (size_t i = 0, count = number(table("maxp") + 4, 2); i < count; ++i) {
+        const size_t from = number(places + i * width, width), to = number(places + (i + 1) * width, width),
+                     glyph = glyphs + from * (width == 2 ? 2 : 1), length = glyph + 10 + 2 * number(glyph, 2);
+        if (to > from && number(length, 2) > program.size())
+            font->replace(length + 2, number(length, 2),
+                program + std::string(number(length, 2) - program.size(), '\0'));
+    }
+}
+
+enum Hints { KEPT, GONE, OTHER };
+
 // Shows three times a letter of an installed font that was cut down to S and I.
-static std::string cutFontPage(char letter, bool byNumber, bool hints)
+static std::string cutFontPage(char letter, bool byNumber, Hints hints, const char *size = "60")
 {
     const TestContext ctx;
     kw_font_request request;
@@ -307,10 +331,12 @@ static std::string cutFontPage(char letter, bool byNumber, bool hints)
     std::string file(reinterpret_cast<char *>(cut->data), cut->len);
     fz_drop_buffer(ctx, cut);
     fz_drop_font(ctx, font);
-    if (!hints)
+    if (hints == GONE)
         file.replace(file.find("fpgm"), 4, "gone");
+    else if (hints == OTHER)
+        moveCorners(&file);
 
-    std::string bytes = readFile(pdfFile({ "BT /F 60 Tf 20 30 Td (SSS) Tj ET" }));
+    std::string bytes = readFile(pdfFile({ "BT /F " + std::string(size) + " Tf 20 30 Td (SSS) Tj ET" }));
     const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
     bytes.replace(bytes.find(plain), plain.size(),
         "/Subtype/TrueType/BaseFont/ABCDEF+Cut/FirstChar 83/LastChar 83/Widths[667]/Encoding<</BaseEncoding"
@@ -325,16 +351,27 @@ static std::string cutFontPage(char letter, bool byNumber, bool hints)
 // Programs that cut fonts down forget what the hints of the letters call.
 TEST_F(MakeOfd, ShowsLettersWhoseHintsAreBroken)
 {
-    const std::string pdf = cutFontPage('S', false, false);
+    const std::string pdf = cutFontPage('S', false, GONE);
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
+// They could make another letter of it.
+TEST_F(MakeOfd, ShowsLargeLettersWithoutTheirHints)
+{
+    for (const char *size : { "60", "140" }) {
+        const std::vector<int> expected = squares(cutFontPage('S', false, KEPT, size), 1);
+        const std::string pdf = cutFontPage('S', false, OTHER, size);
+        EXPECT_LT(difference(expected, squares(pdf, 1)), 2) << size;
+        EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16) << size;
+    }
+}
+
 TEST_F(MakeOfd, ShowsLettersThatAreNamedByTheirNumbers)
 {
-    const std::vector<int> expected = squares(cutFontPage('I', false, true), 1);
-    const std::string pdf = cutFontPage('I', true, true);
+    const std::vector<int> expected = squares(cutFontPage('I', false, KEPT), 1);
+    const std::string pdf = cutFontPage('I', true, KEPT);
     EXPECT_LT(difference(expected, squares(pdf, 1)), 16);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
@@ -414,6 +451,22 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
     EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16);
 }
 
+// As letters are that fit the room of a missing font's.
+TEST_F(MakeOfd, TakesALineWhoseLettersAreNarrowedOneByOneForOneText)
+{
+    const std::string pdf = pdfFile(
+        { "BT /F 20 Tf 10 60 Td (t) Tj 70 Tz (e) Tj 60 Tz (m) Tj 100 Tz (p) Tj ET "
+          "BT /F 20 Tf 10 30 Td 80 Tz (ne) Tj 80.5 Tz (ar) Tj ET "
+          "BT /F 20 Tf 3 Tr 10 5 Td (un) Tj 50 Tz (se) Tj 140 Tz (en) Tj ET" });
+    convert(pdf);
+    std::string content;
+    for (const auto &[name, bytes] : partsOf(target))
+        content += bytes;
+    for (const char *line : { ">temp<", ">near<", ">unseen<" })
+        EXPECT_NE(content.find(line), std::string::npos) << line;
+    EXPECT_LT(difference(squares(pdf, 1), squares(target, 1)), 16);
+}
+
 static std::string pdfWithWords(const std::string &content, const std::string &characters)
 {
     std::string bytes = readFile(pdfFile({ content }));
@@ -487,10 +540,10 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "10 Tc (abab) Tj", "甲乙甲乙" },
         { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
         { hebrew, "[(cb) -250 (a)] TJ", "א בג" },
-        { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" },           // bold
-        { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" }, // the letter that a font lacked
+        { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" },                     // bold
+        { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" },           // the letter that a font lacked
         { latin, "[(a) 556 (a) (b) 556 (b) -250 (c) 500 (c)] TJ", "ab c" }, // bold letter by letter
-        { "<61> <004900490049> <62> <7532>", "(ba) Tj .4 0 Td (ba) Tj", "甲III" }, // one sign
+        { "<61> <004900490049> <62> <7532>", "(ba) Tj .4 0 Td (ba) Tj", "甲III" },         // one sign
         { chinese, "1 0 1.5 1 10 60 Tm (ab) Tj 1 0 0 1 32.24 60 Tm (ab) Tj", "甲乙甲乙" }, // slanted
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
     };

@@ -122,7 +122,15 @@ TEST_F(PicturePages, TakeNoMoreMemoryThanTheirFilesFill)
     const std::string gif("GIF89a\x20\x4e\xe8\xfd\x80\0\0\0\0\0\xff\xff\xff" // 20000 x 65000
                           ",\0\0\0\0\1\0\1\0\0\2\2\x4c\1\0;",
         35);
-    for (const std::string &file : { writeFile("greedy.tiff", bytes), writeFile("greedy.gif", gif) }) {
+    std::string large = readFile(tiffFile({})), wide = rgbPicture(2, 2, { 255, 0, 0 });
+    for (const char side : { '\0', '\1' }) { // 16000 x 16000
+        const size_t place = large.find(std::string({ side, 1, 3, 0, 1, 0, 0, 0 }));
+        ASSERT_NE(place, std::string::npos);
+        large.replace(place + 8, 2, "\x80\x3e");
+    }
+    wide[16] = '\x80'; // more than an int
+    for (const std::string &file : { writeFile("greedy.tiff", bytes), writeFile("greedy.gif", gif),
+             writeFile("large.tiff", large), writeFile("wide.png", wide) }) {
         rusage before, after;
         getrusage(RUSAGE_SELF, &before);
         EXPECT_EQ(describe(file), "nothing") << file;

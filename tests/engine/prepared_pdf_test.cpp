@@ -80,7 +80,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "a picture under a name that is no code",
             { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/A#4G Do") },
                 { 7, "<<>>" } },
-            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
+            "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } },
+            "0" }, // no page asks for it any more
         { "a place for a signature that has a ground", {}, "0",
             { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
                 { 90, "<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/F 4/Rect[0 0 595 842]/MK<</BG[1]>>>>" } },

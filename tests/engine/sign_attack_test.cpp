@@ -234,6 +234,21 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         { "names of others that draw nothing",
             { { page, "<ofd:Page", "<ofd:Page xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\"" } },
             "0" },
+        { "an attribute that is given twice", { { page, "<ofd:Layer", "<ofd:Layer Type=\"Body\"" } },
+            "partly" },
+        { "a later standard's element", { { page, "</ofd:Layer>", "<ofd:Note>x</ofd:Note></ofd:Layer>" } },
+            "partly" },
+        { "other letters by the stated encoding", { { page, "UTF-8", "GBK" }, { page, "甲方章", "甲方" } },
+            "partly" },
+        { "an attached page with a document type",
+            { { "Doc_0/a.xml", "", "<!DOCTYPE html><html/>" },
+                { root, "</ofd:Document>", "<ofd:Attachments>At.xml</ofd:Attachments></ofd:Document>" },
+                { "Doc_0/At.xml", "",
+                    PackageBuilder::root("Attachments")
+                        + "<ofd:Attachment ID=\"1\" "
+                          "Name=\"a\"><ofd:FileLoc>a.xml</ofd:FileLoc></ofd:Attachment>"
+                          "</ofd:Attachments>" } },
+            "0" },
         { "an open list of annotations", { { "Doc_0/Annotations.xml", "</ofd:Annotations>", "" } },
             "partly" },
         { "two pictures of one ID",
@@ -250,8 +265,28 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         PackageParts parts = original;
         apply(&parts, each.changes);
         Signed document(writeFile("odd.ofd", zipOf(parts)));
+        EXPECT_EQ(kwpw_get_sealing_doubt(document) ? "partly" : "0", each.codes)
+            << "told before, " << each.what;
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         EXPECT_EQ(Signed(document.save()).verify(provider), each.codes) << each.what;
+    }
+}
+
+// Who has no password reads a part of that name, too.
+TEST(SignAttack, AProtectedPartLiesInOnePlace)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string path = document.save(), locked = testFolder() + "/locked.ofd";
+    ASSERT_EQ(kwpw_file_pwd_encrypt(path.c_str(), locked.c_str(), nullptr, "secret"), KWPW_OK);
+    const PackageParts plain = partsOf(path);
+    PackageParts parts = partsOf(locked);
+    for (const char *codes : { "0", "partly" }) {
+        Signed opened(writeFile("opened.ofd", zipOf(parts)));
+        ASSERT_EQ(kwpw_open_encrypt_document(opened, nullptr, "secret"), KWPW_OK);
+        EXPECT_EQ(opened.verify(provider), codes);
+        parts.emplace_back("Doc_0/Res/a.png", partOf(plain, "Doc_0/Res/a.png"));
     }
 }
 

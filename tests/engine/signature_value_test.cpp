@@ -7,6 +7,9 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/signed_pdf.h"
 
+#include <chrono>
+#include <thread>
+
 #include <gtest/gtest.h>
 
 // Runs openssl in a folder of its own with files "key.pem" and "cert.pem" of an RSA signer.
@@ -328,13 +331,39 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
         EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info, time(nullptr) + 3600),
             SES_BAD_TIMESTAMP)
             << "older than the signature";
-        const std::string purpose = "\x2b\x06\x01\x05\x05\x07\x03\x08"; // to stamp; with a 4 mail
-        changed = token;
-        changed[changed.find(purpose) + purpose.size() - 1] = 4;
-        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
-        changed = token;
-        changed.replace(changed.find("\x17\x0d") + 2, 2, "49"); // its certificate begins later
-        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
+    }
+    // A token that doesn't say which certificate is its authority's, with others of the same key.
+    openssl(reply + " -token_out", "reply");
+    openssl("cms -verify -noverify -inform DER -in reply -out content", "content");
+    const std::string token = openssl(
+        "cms -sign -nodetach -binary -md sha256 -econtent_type 1.2.840.113549.1.9.16.1.4 -in content -signer "
+        "tsa.pem -inkey key.pem -outform DER -out out",
+        "out");
+    const std::string purpose = "\x2b\x06\x01\x05\x05\x07\x03\x08"; // to stamp; with a 4 mail
+    std::string forMail = token, later = token;
+    forMail[token.find(purpose) + purpose.size() - 1] = 4;
+    later.replace(token.find("\x17\x0d") + 2, 2, "49");
+    timestamp_info info;
+    EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_VALID);
+    EXPECT_EQ(timestamp_verify(der_from(forMail), der_from("signed data"), &info), SES_UNTRUSTED);
+    EXPECT_EQ(timestamp_verify(der_from(later), der_from("signed data"), &info), SES_UNTRUSTED);
+}
+
+// Some have several certificates of one key, perhaps with other names.
+TEST(SignatureValue, NobodyExchangesACertificateThatTheSignerHasNamed)
+{
+    for (const bool named : { false, true }) {
+        std::string value = openssl(
+            std::string("cms -sign -md sha256 -in data -binary -signer cert.pem -inkey "
+                        "key.pem -outform DER -out out")
+                + (named ? " -cades" : ""),
+            "out");
+        kw_pdf_value_info info;
+        EXPECT_EQ(check("ETSI.CAdES.detached", value, "signed data", &info), SES_VALID);
+        const std::string name = "Signer";
+        value.replace(
+            value.rfind(name, value.find("\x30\x82", value.find("\x17\x0d"))), name.size(), "Sinner");
+        EXPECT_EQ(check("ETSI.CAdES.detached", value, "signed data", &info) == SES_VALID, !named);
     }
 }
 
@@ -459,6 +488,84 @@ TEST(SignatureValue, PdfIsDoubtfulBeforeARevocationAndWrongAfterIt)
         const std::string code = document.verify(provider);
         EXPECT_EQ(code + " " + kwpw_sign_get_verdict(document, kwpw_get_sign_list(document)), verdict)
             << days;
+    }
+}
+
+// The file with a timestamp of its whole content behind it, as archives add one.
+static std::string stampedPdf(std::string text)
+{
+    const size_t room = 8192, before = text.rfind("startxref\n") + strlen("startxref\n");
+    const std::pair<int, std::string> objects[] = {
+        { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]/SigFlags 3>>>>" },
+        { 7, "<</FT/Sig/T(t)/V 8 0 R>>" },
+        { 8,
+            "<</Type/DocTimeStamp/Filter/Adobe.PPKLite/SubFilter/ETSI.RFC3161/ByteRange[0 11111 22222 33333]"
+            "/Contents<"
+                + std::string(2 * room, '0') + ">>>" },
+    };
+    const std::string former = text.substr(before, text.find('\n', before) - before);
+    char number[32];
+    std::string places = "xref\n";
+    for (const auto &[id, object] : objects) {
+        snprintf(number, sizeof number, "%d 1\n%010zu 00000 n \n", id, text.size());
+        places += number;
+        text += std::to_string(id) + " 0 obj\n" + object + "\nendobj\n";
+    }
+    const size_t table = text.size(), contents = text.rfind("<000"), end = contents + 2 * room + 2;
+    text += places + "trailer<</Root 1 0 R/Size 9/Prev " + former + ">>\nstartxref\n" + std::to_string(table)
+        + "\n%%EOF\n";
+    snprintf(number, sizeof number, "%5zu %5zu %5zu", contents, end, text.size() - end);
+    text.replace(text.rfind("11111 2"), strlen(number), number);
+    std::ofstream(testFolder() + "/openssl/ranges") << text.substr(0, contents) + text.substr(end);
+    openssl("ts -query -data ranges -sha256 -cert -out query", "query");
+    const std::string token = openssl(reply + " -token_out", "reply");
+    for (size_t i = 0; i < token.size(); ++i) {
+        snprintf(number, sizeof number, "%02x", (unsigned char)token[i]);
+        text.replace(contents + 1 + 2 * i, 2, number, 2);
+    }
+    return text;
+}
+
+// The timestamp's own authority may be one that nobody here knows.
+TEST(SignatureValue, ADocumentTimestampProvesThatAPdfIsOlderThanARevocation)
+{
+    static std::string revoked, clock; // as providers read times and certificates
+    static bool isClockKnown;
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *certificate, const char *date) {
+        const int unknown = 409, gone = 412;
+        return certificate == clock ? (isClockKnown ? 0 : unknown) : date < revoked ? 0 : gone;
+    };
+    provider.table.OES_GetErrMessage = [](unsigned long code, unsigned char *out, int *length) {
+        const std::string words = code == 409 ? "12051_unknown" : "12052_revoked";
+        *length = int(words.size());
+        if (out)
+            memcpy(out, words.data(), words.size());
+        return 0;
+    };
+    openssl("req -x509 -key key.pem -out cert.pem -days 90 -subj /CN=Signer", "log");
+    const std::string der = readFile(testFolder() + "/openssl/tsa.der");
+    clock = base64_standard_encode(der_from(der).data, der.size());
+    const std::string folder = testFolder() + "/openssl",
+                      plain = signedPdf(folder, "-md sha256 -noattr", "adbe.pkcs7.detached", time(nullptr)),
+                      stamped = stampedPdf(plain);
+    const time_t then = time(nullptr) + 1;
+    char text[32] = "";
+    strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime(&then));
+    revoked = text;
+    while (time(nullptr) <= then)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const struct {
+        const std::string &file;
+        bool known;
+        const char *code;
+    } cases[] = { { plain, true, "partly" }, { stamped, false, "partly" }, { stamped, true, "0" } };
+    for (const auto &each : cases) {
+        isClockKnown = each.known;
+        Signed document(writeFile("stamped.pdf", each.file));
+        const std::string codes = document.verify(provider); // that of the signature comes first
+        EXPECT_EQ(codes.substr(0, codes.find(' ')), each.code)
+            << kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
     }
 }
 
@@ -692,7 +799,7 @@ TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
     const std::string folder = place, file = partOf(parts, folder + "Signature.xml");
     const struct {
         std::string data, answer;
-    } cases[] = { { file, "0" }, { file + " ", "code 311" } };
+    } cases[] = { { file + " ", "code 311" }, { file, "0" } };
     for (const auto &each : cases) {
         openssl("version >/dev/null", "data");
         std::ofstream(testFolder() + "/openssl/plain") << each.data;
@@ -701,4 +808,13 @@ TEST(SignatureValue, PlainSignaturesOfOthersSignTheFileItself)
             "out");
         EXPECT_EQ(Signed(writeFile("plain.ofd", zipOf(parts))).verify(provider), each.answer);
     }
+    // Whose data it is says nothing of a certificate that the provider refuses.
+    provider.table.OES_GetErrMessage = [](unsigned long, unsigned char *text, int *length) {
+        const char words[] = "12052_revoked";
+        *length = sizeof words - 1;
+        if (text)
+            memcpy(text, words, sizeof words - 1);
+        return 0;
+    };
+    EXPECT_EQ(Signed(testFolder() + "/plain.ofd").verify(provider), "revoked");
 }

@@ -12,7 +12,7 @@ TEST(Table, IsOneForTheProcessAndFull)
     EXPECT_EQ(kwpw_load(&second), 0);
     EXPECT_EQ(first, second);
     const auto slots = reinterpret_cast<void *const *>(first);
-    for (int slot = 0; slot < 621; ++slot)
+    for (size_t slot = 0; slot < sizeof *first / sizeof *slots; ++slot)
         EXPECT_NE(slots[slot], nullptr) << slot;
     EXPECT_EQ(first->gap_52(), KWPW_OK);
     EXPECT_EQ(first->gap_221(), KWPW_NOT_PROVIDED);

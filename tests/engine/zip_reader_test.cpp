@@ -293,9 +293,8 @@ TEST_F(ZipReader, WritesNamesThatCanBeReadInOneWay)
     EXPECT_NE(saved.find("a/é.png"), std::string::npos);
 }
 
-// Whoever reads the file from its first byte on, by its last directory or into a folder must not find another
-// document there than the one that is checked.
-TEST_F(ZipReader, KnowsWhatOtherProgramsReadOtherwise)
+// Whoever reads the file from its first byte on, as a download, finds the parts that its directory names.
+TEST_F(ZipReader, SaysTheSameFromItsFirstByteOnAsByItsDirectory)
 {
     const auto zip = [](const std::vector<RawZip::Entry> &entries, const std::string &comment = "") {
         RawZip zip;
@@ -305,38 +304,33 @@ TEST_F(ZipReader, KnowsWhatOtherProgramsReadOtherwise)
     };
     const std::string good = zip({ { "OFD.xml", "good" }, { "a/b.xml", "streamed", 8 } }),
                       evil = zip({ { "OFD.xml", "evil" }, { "a/b.xml", "streamed", 8 } }),
-                      part = evil.substr(0, 30 + 7 + 4);
+                      part = evil.substr(0, 30 + 7 + 4), empty("\3\0", 2); // no bytes, deflated
     const struct {
         const char *what;
-        std::string file, names, older;
+        std::string file, found;
     } cases[] = {
-        { "one reading", good, "", "" },
-        { "a package within", zip({ { "OFD.xml", "good" }, { "last", evil } }, "comment"), "", "" },
-        { "text in front", "text" + good, "", "" },
-        { "another kind of file", zip({ { "a.pdf", "%PDF-1.7" }, { "OFD.xml", "good" } }), "", "" },
-        { "two directories at one distance", good + evil, "OFD.xml a/b.xml ", "" },
-        { "a part behind the others", zip({ { "OFD.xml", "good" } }, part), "OFD.xml ", "" },
-        { "an older part in front", part + good, "", "OFD.xml " },
-        { "another size before the part", zip({ { "OFD.xml", "good", 0, 0, 3 } }).replace(22, 1, "\4"),
-            "OFD.xml ", "" },
-        { "one name for folders",
-            zip({ { "a/b", "1" }, { "A/b. ", "2" }, { "c", "3" }, { "../C", "4" }, { "d/", "" },
-                { "D", "" } }),
-            "../C A/b.  a/b c ", "" },
+        { "one reading", good, "proper " },
+        { "a package within", zip({ { "OFD.xml", "good" }, { "last", evil } }, "comment"), "proper " },
+        { "text in front", "text" + good, "proper " },
+        { "another kind of file", zip({ { "a.pdf", "%PDF-1.7" }, { "OFD.xml", "good" } }), "" },
+        { "two directories at one distance", good + evil, "" },
+        { "a part behind the others", good + part, "" },
+        { "an older part in front", part + good, "proper OFD.xml " },
+        { "an unknown part in front", zip({ { "c.xml", "evil" } }).substr(0, 30 + 5 + 4) + good, "" },
+        { "another size before the part", zip({ { "OFD.xml", "good", 0, 0, 3 } }).replace(22, 1, "\4"), "" },
+        { "another part behind the end of a packed one",
+            zip({ { "OFD.xml", empty + "PK\7\10" + std::string(12, '\0') + part, 8, 8 } }), "" },
+        { "one part twice", zip({ { "a", "1" }, { "b", "2" }, { "a", "1" } }), "proper " },
+        { "two parts of one name", zip({ { "a", "1" }, { "b", "2" }, { "a", "2" } }), "proper twins " },
     };
     for (const auto &one : cases) {
         fz_archive *archive = open(one.file);
         ASSERT_NE(archive, nullptr) << message;
-        const ofd_other_readings found = ofd_find_other_readings(ctx, archive);
+        const ofd_zip_walk walk = ofd_walk_zip(ctx, archive);
         fz_drop_archive(ctx, archive);
-        const auto text = [](const std::set<std::string> &names) {
-            std::string text;
-            for (const std::string &name : names)
-                text += name + " ";
-            return text;
-        };
-        EXPECT_EQ(text(found.names), one.names) << one.what;
-        EXPECT_EQ(text(found.older), one.older) << one.what;
-        EXPECT_EQ(found.is_pdf, one.file.find("%PDF") < 1024) << one.what;
+        std::string found = std::string(walk.proper ? "proper " : "") + (walk.twins ? "twins " : "");
+        for (const std::string &name : walk.proper ? walk.older : std::set<std::string>())
+            found += name + " ";
+        EXPECT_EQ(found, one.found) << one.what;
     }
 }

@@ -37,14 +37,16 @@ def check_successor(usr, install):
     version = main.read_text().split('<Version>')[1].split('<')[0]
     main.write_text(main.read_text().replace('<Server></Server>', '<Server>https://update.test</Server>')
                     .replace('<Version>' + version, '<Version>1.0.0.0'))
-    (tree / 'cfgs/signers.pem').write_text('mine')
+    own = [tree / 'cfgs' / name for name in ('signers.pem', os.fsdecode('签名者.pem'.encode('gb18030')))]
+    for file in own:
+        file.write_text('mine')
     (tree / 'plugins/seal/dropped.so').write_text('')
     with open(tree / 'files', 'a') as files:
         files.write('lib/quorel/reader/plugins/seal/dropped.so\n')
     install()
     if '<Server>https://update.test<' not in main.read_text() or f'<Version>{version}<' not in main.read_text():
         sys.exit('a newer version takes the settings for its own:\n' + main.read_text())
-    if not (tree / 'cfgs/signers.pem').exists() or (tree / 'plugins/seal/dropped.so').exists():
+    if not all(file.exists() for file in own) or (tree / 'plugins/seal/dropped.so').exists():
         sys.exit('a newer version keeps the old plug-ins, or not what the administrator has put there')
     run('sh', tree / 'uninstall')
     left = [str(path) for path in usr.rglob('*') if path.is_file()]
@@ -78,7 +80,7 @@ def check(build, folder):
     finally:
         display.terminate()
         display.wait()
-    machine = folder / 'machine'
+    machine = folder / '单位 machine'
     setup = installer_for(usr, machine)
     run('sh', setup)
     check_successor(machine, lambda: run('sh', setup))

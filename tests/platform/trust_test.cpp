@@ -182,7 +182,7 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
                  renewed = make({ "SM2", &root, -20, 80, "", issues, &between }),
                  forger = make({ "SM2", nullptr, -80, 80, "", issues, &between }),
                  signer = make({ "SM2", &between }), other = make({ "SM2", &between });
-    const int good = 0, doubt = 414, revoked = 412, stolen = CRL_REASON_KEY_COMPROMISE,
+    const int good = 0, doubt = 414, revoked = 412, unsure = 415, stolen = CRL_REASON_KEY_COMPROMISE,
               old = CRL_REASON_SUPERSEDED, hold = CRL_REASON_CERTIFICATE_HOLD;
     const struct {
         const char *what;
@@ -198,7 +198,12 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
             revoked },
         { "by the authority's new key", { revocationList(renewed, -2, { { &signer, -2, old } }) }, doubt,
             revoked },
-        { "by a forger of its name", { revocationList(forger, -2, { { &signer, -2, old } }) }, good, good },
+        { "by a list of tomorrow", { revocationList(between, 2, { { &signer, 1, old } }) }, doubt, doubt },
+        { "in one that is none", { "?" }, unsure, unsure },
+        { "from tomorrow on", { revocationList(between, -1, { { &signer, 1, old } }) }, good, good },
+        { "cut off", { revocationList(between, -2, { { &signer, -2, old } }).chopped(9) }, unsure, unsure },
+        { "by nobody known, though in its name", { revocationList(forger, -2, { { &signer, -2, old } }) },
+            unsure, unsure },
         { "on hold", { revocationList(between, -2, { { &signer, -2, hold } }) }, doubt, revoked },
         { "no longer on hold",
             { revocationList(between, -1, {}), revocationList(between, -2, { { &signer, -2, hold } }) }, good,
@@ -422,4 +427,57 @@ TEST_F(Trust, isAlsoForPlainSignaturesWithRsa)
     unknown.replace(QByteArray::fromStdString(rsa), QByteArray::fromStdString(none));
     EXPECT_EQ(code(digest, unknown), SoftUnsupported);
     EXPECT_EQ(code(other, unknown), SoftBadSeal);
+}
+
+// Whoever has an authority's key can certify whom he likes, also a clock.
+TEST_F(Trust, endsWithAnAuthoritysKey)
+{
+    using Extensions = std::vector<std::pair<int, const char *>>;
+    const Extensions issues = { { NID_basic_constraints, "critical,CA:TRUE" } },
+                     stamps = { { NID_ext_key_usage, "critical,timeStamping" } },
+                     outside = { { NID_subject_alt_name, "email:a@example.org" } };
+    Extensions narrow = issues;
+    narrow.emplace_back(NID_name_constraints, "critical,permitted;email:example.com");
+    const Person root = make({ "SM2", nullptr, -90, 90, "", issues }),
+                 between = make({ "SM2", &root, -80, 80, "", issues }),
+                 clock = make({ "SM2", &between, -70, 70, "", stamps }),
+                 company = make({ "SM2", &root, -80, 80, "", narrow }),
+                 evading = make({ "SM2", &company, -70, 70, "", issues }),
+                 member = make({ "SM2", &company, -60, 60 }),
+                 stranger = make({ "SM2", &evading, -60, 60, "", outside });
+    const auto list = [&](int reason) {
+        return revocation_list::read(revocationList(root, -1, { { &between, -5, reason } }).toStdString());
+    };
+    const int stolen = CRL_REASON_KEY_COMPROMISE, old = CRL_REASON_SUPERSEDED;
+    const struct {
+        const char *what;
+        const Person &who;
+        std::vector<const Person *> carried, known;
+        int reason;
+        bool good;
+    } cases[] = {
+        { "a clock", clock, {}, { &root, &between }, 0, true },
+        { "by a stolen key", clock, {}, { &root, &between }, stolen, false },
+        { "by a stolen key that came along", clock, { &between }, { &root }, stolen, false },
+        { "by a key of former times", clock, {}, { &root, &between }, old, true },
+        { "a company's member", member, {}, { &company }, 0, true },
+        { "somebody else, by way of an authority of its own", stranger, { &evading }, { &company }, 0,
+            false },
+    };
+    for (const auto &each : cases) {
+        std::vector<std::string> known;
+        certificate_list carried;
+        for (const Person *one : each.known)
+            known.push_back(one->certificate.toStdString());
+        for (const Person *one : each.carried)
+            carried.push_back(one->certificate.toStdString());
+        const trust_store store(
+            known, each.reason ? revocation_lists{ list(each.reason) } : revocation_lists());
+        const int64_t then = time(nullptr) - 50 * 24 * 3600;
+        revocation why;
+        const trust_answer answer = trust_judge(derOf(each.who.certificate), carried,
+            signing_time(then, then),
+            [&](const trust_question &question) { return store.judge(question, &why); });
+        EXPECT_EQ(answer == TRUST_GOOD, each.good) << each.what << ": " << answer;
+    }
 }

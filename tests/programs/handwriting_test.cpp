@@ -120,6 +120,41 @@ TEST(HandwritingProgram, MakesQuickStrokesThin)
     }
 }
 
+TEST(HandwritingProgram, FollowsTheHandHoweverLongTheStroke)
+{
+    yHandWritingView view;
+    view.show();
+    view.SetDrawMode(DM_HANDWRITE);
+    QTest::mousePress(&view, Qt::LeftButton, {}, { 300, 200 });
+    QVector<qint64> early, late;
+    for (int i = 1; i <= 3000; ++i) {
+        const QPoint at(300 + qRound(150 * std::sin(i * 0.05)), 200 + qRound(100 * std::cos(i * 0.07)));
+        QMouseEvent move(QEvent::MouseMove, at, Qt::NoButton, Qt::LeftButton, {});
+        QElapsedTimer frame;
+        frame.start();
+        QApplication::sendEvent(&view, &move);
+        if (i > 150 && i <= 2850)
+            continue;
+        view.grab();
+        (i <= 150 ? early : late).append(frame.nsecsElapsed());
+    }
+    for (QVector<qint64> *frames : { &early, &late })
+        std::sort(frames->begin(), frames->end());
+    EXPECT_LT(late[75], 5 * early[75]);
+    const auto ink = [&view] {
+        const QImage seen = view.grab(view.area()).toImage();
+        int dark = 0;
+        for (int y = 0; y < seen.height(); ++y)
+            for (int x = 0; x < seen.width(); ++x)
+                dark += qGray(seen.pixel(x, y)) < 128;
+        return dark;
+    };
+    const int written = ink();
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, { 300, 200 });
+    EXPECT_GT(written, 5000);
+    EXPECT_NEAR(written, ink(), written / 20);
+}
+
 TEST(HandwritingProgram, DeletesWhileTheMouseIsDown)
 {
     yHandWritingView view;

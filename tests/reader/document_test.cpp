@@ -222,7 +222,7 @@ TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
         KWCommandTable commands() override
         {
             KWCommandTable table = KWTextFeature::commands();
-            replaceRows(table, { { "ContentText", command([] { return QString("own"); }) } });
+            replaceRows(table, { { "ContentText", command(KWRight::None, [] { return QString("own"); }) } });
             return table;
         }
     };
@@ -602,6 +602,12 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     ASSERT_EQ(uploaded.size(), 2);
     EXPECT_FALSE(uploaded[0][0].toBool());
     EXPECT_TRUE(uploaded[1][0].toBool());
+    frame->invoke("setSaveUrl", { host + "/thinking" });
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    QTimer::singleShot(300, frame, [frame] { EXPECT_TRUE(frame->getDoc()->movePage(2, 1)); });
+    EXPECT_TRUE(frame->save());
+    EXPECT_TRUE(frame->getDoc()->isModified()) << "by what a host did while the server was getting it";
+    uploaded.removeLast();
 
     // Where no host has said so, its user saves it in a file, and is asked once about the address.
     ASSERT_TRUE(window->openFileByStream(host + "/b.ofd?docIndex=0", ofdOf({ "one", "two" }), 1));

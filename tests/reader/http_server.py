@@ -10,6 +10,20 @@ import threading
 import time
 
 
+posts = []  # the addresses that got something since the last question for them
+UPLOADS = {  # status, where it leads, and what stands there
+    "/shows-itself": (302, "/shows-itself", ""),
+    "/asks-again": (307, "/asks-again", ""),
+    "/leads-nowhere": (302, "", ""),
+    "/scan": (200, "", "<html><title>用户登录</title>请用手机扫码</html>"),
+    "/script": (200, "", "<script>top.location.href = '/portal/login.do'</script>"),
+    "/expired": (200, "", '{"code": 401, "msg": "登录状态已过期"}'),
+    "/full": (200, "", '{"success": false}'),
+    "/list": (200, "", "<html><title>文档</title>上传成功 <script>function out() { location = '/login' }</script></html>"),
+    "/fine": (200, "", '{"code": 0, "data": {"code": 404}}'),
+}
+
+
 class Handler(http.server.BaseHTTPRequestHandler):
     def answer(self, status, body=b"", headers=()):
         self.send_response(status)
@@ -60,6 +74,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
             while not os.path.exists(folder + "/go"):
                 time.sleep(0.01)
             self.wfile.write(content[len(content) // 2:])
+        elif self.path == "/posts":
+            self.answer(200, " ".join(posts).encode())
+            posts.clear()
         elif self.path == "/missing":
             self.answer(404, b"no such page")
         elif self.path == "/headers":
@@ -69,7 +86,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def do_POST(self):
         body = self.rfile.read(int(self.headers["Content-Length"]))
-        if self.path == "/elsewhere":
+        posts.append(self.path)
+        if self.path in UPLOADS:
+            status, location, text = UPLOADS[self.path]
+            self.answer(status, text.encode(), [("Location", location)] if location else [])
+        elif self.path == "/elsewhere":
             self.answer(307, b"", [("Location", elsewhere + "/upload")])
         elif self.path == "/thinking":
             time.sleep(1)

@@ -130,6 +130,22 @@ TEST_F(HttpClient, uploadsAndPosts)
     EXPECT_STREQ(client->responseText(), "application/json {\"a\":\"中\"}");
 }
 
+// What a server answers tells whether it has the file, and it gets none twice.
+TEST_F(HttpClient, uploadsNeedAReceipt)
+{
+    const char *login = "可能需要先登录";
+    const std::pair<std::string, const char *> cases[] = { { "/shows-itself", "" }, { "/list", "" },
+        { "/fine", "" }, { "/asks-again", "服务器的地址不断跳转" },
+        { "/leads-nowhere", "服务器出现错误（302）" }, { "/scan", login }, { "/script", login },
+        { "/expired", login }, { "/full", "服务器没有接受文件" } };
+    get(http + "/posts");
+    for (const auto &[path, reason] : cases) {
+        EXPECT_EQ(client->uploadData(http + path, "a.pdf", "abcd", 4, false) == 0, !*reason) << path;
+        EXPECT_EQ(client->property("reason").toString(), reason) << path;
+        EXPECT_EQ(get(http + "/posts").toStdString(), path);
+    }
+}
+
 // The caller's thread does something else, and whoever waits may stop it.
 TEST_F(HttpClient, waitsAsItsCallerLikes)
 {

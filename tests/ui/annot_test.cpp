@@ -2,6 +2,7 @@
 #include <QSignalSpy>
 #include <QElapsedTimer>
 #include <QGraphicsView>
+#include <QInputMethod>
 #include <QPointer>
 #include <QClipboard>
 #include <QTextEdit>
@@ -196,6 +197,9 @@ TEST(AnnotTools, TextIsTypedAsItWillStandOnATurnedPage)
     ASSERT_TRUE(turned && turned->isVisible());
     const QRect place(turned->mapTo(view.viewport(), QPoint()), turned->size());
     EXPECT_TRUE(place.contains(QRect(view.seenAt(202, 302), view.seenAt(298, 358)).normalized()));
+    const QRectF cursor = QGuiApplication::inputMethod()->cursorRectangle(); // where candidates are offered
+    EXPECT_TRUE(QRectF(turned->mapTo(&view, QPoint()), turned->size()).contains(cursor.center()))
+        << cursor.x() << ' ' << cursor.y();
     QTest::keyClicks(turned, "down");
     view.doc->setRotate(0);
     EXPECT_FALSE(view.findChild<QGraphicsView *>());
@@ -361,7 +365,8 @@ TEST(AnnotSelection, StaysFluentAmongManyAnnotations)
     };
     view.style.type = AnnotLine;
     for (int i = 0; i < 2000; ++i)
-        view.annots->addAnnotation({ { 20 + i % 50, 500 + i / 10 }, { 60 + i % 50, 520 + i / 10 } }, 1);
+        view.annots->addAnnotation(
+            { QPoint(20 + i % 50, 500 + i / 10), QPoint(60 + i % 50, 520 + i / 10) }, 1);
     view.choose(AnnotRectangle);
     QElapsedTimer adding;
     adding.start();
@@ -370,6 +375,26 @@ TEST(AnnotSelection, StaysFluentAmongManyAnnotations)
     view.setMouseMode(HandTool);
     EXPECT_LT(slowFrame(), 50);
     EXPECT_GT(view.annots->loadAnnot(1).last().rect.left(), 260);
+}
+
+TEST(AnnotTools, ShowEveryStrokeUntilThePageHasIt)
+{
+    AnnotatedView view;
+    view.setZoomMode(FreeZoom);
+    view.doc->setScale(1.3f);
+    view.gotoPage(1);
+    view.choose(AnnotPen);
+    for (int i = 0; i < 3; ++i)
+        drag(&view, view.seenAt(240, 40 + i * 20), view.seenAt(290, 40 + i * 20));
+    const QImage seen = view.viewport()->grab().toImage(); // no new picture of the page has come
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(seen.pixel(view.seenAt(265, 40 + i * 20)), QColor(Qt::red).rgb()) << i;
+
+    // Nor is it rounded in the document.
+    const QPoint from = view.seenAt(240.4, 100), to = view.seenAt(290.4, 140);
+    drag(&view, from, to);
+    EXPECT_NEAR(
+        view.annots->loadAnnot(1).last().rect.left(), view.viewportToPagePoint(1, from).x() - 11, 0.1);
 }
 
 TEST(Revisions, StandBesideThePageAndAreFoundInOrder)

@@ -263,6 +263,40 @@ TEST(Ink, BecomesOneAnnotationWhenThePenRests)
     EXPECT_NEAR(ink.rect.center().y(), 315, 4);
 }
 
+TEST(Ink, CanBeSavedAtOnceAndKeepsTheColourItWasWrittenIn)
+{
+    DrawingView view;
+    view.showPage(1, 0);
+    view.setMouseMode(AnnotTool);
+    view.write(view.seenAt(200, 300), view.seenAt(280, 360));
+    EXPECT_TRUE(view.doc->isModified());
+    view.style.color = Qt::blue;
+    view.write(view.seenAt(200, 400), view.seenAt(280, 460));
+    view.finishAnnotDrawing(); // before saving
+    ASSERT_EQ(view.inkOn(1).size(), 2);
+    for (const auto &[y, color] : { std::make_pair(330, Qt::red), std::make_pair(430, Qt::blue) })
+        EXPECT_EQ(view.pixel(240, y), QColor(color).rgb()) << y;
+}
+
+TEST(Ink, FollowsAQuickHandRoundCorners)
+{
+    DrawingView view;
+    view.showPage(1, 0);
+    view.setMouseMode(AnnotTool);
+    view.style.linewidth = 6;
+    const QPoint corners[] = { { 200, 300 }, { 260, 300 }, { 260, 360 }, { 200, 360 } };
+    view.usePen(QEvent::TabletPress, view.seenAt(200, 300), 1);
+    for (int i = 1; i < 5; ++i) // two places a side
+        for (const int part : { 1, 2 }) {
+            const QPoint from = corners[i - 1], to = corners[i % 4], at = from + (to - from) * part / 2;
+            view.usePen(QEvent::TabletMove, view.seenAt(at.x(), at.y()), 1);
+        }
+    view.usePen(QEvent::TabletRelease, view.seenAt(200, 300), 1);
+    view.finishAnnotDrawing();
+    for (const QPoint corner : { QPoint(258, 302), QPoint(258, 358), QPoint(202, 358) })
+        EXPECT_NE(view.pixel(corner.x(), corner.y()), 0xffffffff) << corner.x() << ' ' << corner.y();
+}
+
 TEST(Ink, ComesFromATabletAndIsKeptBeforeAnythingElseHappens)
 {
     DrawingView view;

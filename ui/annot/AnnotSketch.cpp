@@ -45,7 +45,7 @@ Leader leaderOf(QPointF spot, const QRectF &frame)
 
 } // namespace
 
-QVector<QPoint> AnnotSketch::points() const
+QVector<QPointF> AnnotSketch::points() const
 {
     QPolygonF all = drawn;
     const QPointF last = drawn.last();
@@ -57,14 +57,14 @@ QVector<QPoint> AnnotSketch::points() const
         all << frame.bottomRight() << leader.edge << leader.elbow;
         all += barbs(drawn.first(), leader.elbow, 12);
     }
-    QVector<QPoint> whole;
+    QVector<QPointF> points;
     for (QPointF point : all) {
-        const QPoint rounded(qMax(0, qRound(point.x())), qMax(0, qRound(point.y())));
+        const QPointF onPage(qMax(0., point.x()), qMax(0., point.y()));
         const bool keepsAll = all.size() > drawn.size() || drawn.size() == 2;
-        if (keepsAll || whole.isEmpty() || whole.last() != rounded)
-            whole.append(rounded);
+        if (keepsAll || points.isEmpty() || points.last() != onPage)
+            points.append(onPage);
     }
-    return whole;
+    return points;
 }
 
 QPainterPath AnnotSketch::path() const
@@ -99,6 +99,12 @@ QPainterPath AnnotSketch::path() const
         if (style.type != AnnotLine && style.type != AnnotPolyline)
             path.closeSubpath();
         break;
+    case AnnotPen: // through the middle of each piece: the points themselves would show the steps of the
+                   // mouse
+        for (int i = 1; i + 1 < drawn.size(); ++i)
+            path.quadTo(drawn[i], (drawn[i] + drawn[i + 1]) / 2);
+        path.lineTo(last);
+        break;
     case AnnotEllipse:
         path.addEllipse(QRectF(first, last).normalized());
         break;
@@ -108,7 +114,6 @@ QPainterPath AnnotSketch::path() const
     return path;
 }
 
-// Through the middle of each piece: the points themselves would show the steps of the mouse.
 void AnnotSketch::paintInk(QPainter *painter, QSize viewport, const QTransform &toView) const
 {
     const double ratio = painter->device()->devicePixelRatioF();
@@ -120,8 +125,8 @@ void AnnotSketch::paintInk(QPainter *painter, QSize viewport, const QTransform &
         m_inked = 1;
     }
     const auto end = [this] { return m_inked > 1 ? (drawn[m_inked - 1] + drawn[m_inked]) / 2 : drawn[0]; };
-    const QPen pen(
-        QColor(style.color.rgb()), painter->pen().widthF(), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+    QPen pen = painter->pen();
+    pen.setColor(QColor(style.color.rgb()));
     QPainterPath added(end());
     for (; m_inked + 1 < drawn.size(); ++m_inked)
         added.quadTo(drawn[m_inked], (drawn[m_inked] + drawn[m_inked + 1]) / 2);
@@ -144,20 +149,21 @@ QString AnnotSketch::label(int annotType)
     return labels.value(annotType);
 }
 
-void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
+void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view, bool grows) const
 {
     if (!page || drawn.size() < 2)
         return;
     const QTransform toView = pageTransform(view, page);
     const bool outline = style.type == AnnotTextBox || style.type == AnnotLink;
-    const bool isNote = style.type == AnnotNoteBox;
+    const bool isNote = style.type == AnnotNoteBox, isInk = style.type == AnnotPen;
     const double width = outline || isNote ? 1 : style.linewidth * double(view->document()->scale());
     painter->save();
     painter->setClipRect(pageOnViewport(view, page));
     painter->setRenderHint(QPainter::Antialiasing);
-    painter->setPen(QPen(isNote ? QColor(Qt::red) : style.color, width,
-        outline ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin));
-    if (style.type == AnnotPen)
+    painter->setPen(
+        QPen(isNote ? QColor(Qt::red) : style.color, width, outline ? Qt::DashLine : Qt::SolidLine,
+            isInk ? Qt::RoundCap : Qt::FlatCap, isInk ? Qt::RoundJoin : Qt::MiterJoin));
+    if (isInk && grows)
         paintInk(painter, view->viewport()->size(), toView);
     else
         painter->drawPath(toView.map(path()));

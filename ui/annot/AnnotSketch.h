@@ -28,8 +28,8 @@ struct AnnotSketch {
 
     static QString label(int annotType); // stands in the frame of masks and print areas
 
-    QVector<QPoint> points() const; // as IKWDocAnnotManager::addAnnotation takes them
-    void paint(QPainter *painter, IKWDocViewScene *view) const;
+    QVector<QPointF> points() const; // as IKWDocAnnotManager::addAnnotation takes them
+    void paint(QPainter *painter, IKWDocViewScene *view, bool grows = true) const;
 
 private:
     QPainterPath path() const; // px

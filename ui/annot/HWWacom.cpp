@@ -72,7 +72,10 @@ bool HWWacom::tablet(QTabletEvent *event)
 void HWWacom::penDown(QPointF place, double pressure)
 {
     const int page = view()->pageAt(place.toPoint());
-    if (m_ink.page && m_ink.page != page)
+    const stAnnotParam &style = *annots()->annotStyle();
+    if (m_ink.page
+        && (m_ink.page != page || m_ink.style.color != style.color
+            || m_ink.style.linewidth != style.linewidth))
         keep();
     if (page < 1 || (!m_ink.page && !mayAnnotate(view())))
         return;
@@ -80,9 +83,8 @@ void HWWacom::penDown(QPointF place, double pressure)
         m_ink = { page, QPainterPath(), *annots()->annotStyle(), QImage() };
     m_ink.path.setFillRule(Qt::WindingFill);
     m_rest.stop();
-    const QPointF point = view()->viewportToPagePoint(page, place);
     m_pen.setWidth(float(m_ink.style.linewidth));
-    m_pen.beginStroke(float(point.x()), float(point.y()), float(pressure));
+    m_pen.begin(view()->viewportToPagePoint(page, place), pressure);
     m_writing = true;
 }
 
@@ -90,17 +92,11 @@ void HWWacom::penMove(QPointF place, double pressure)
 {
     if (!m_writing)
         return;
-    const QPointF point = view()->viewportToPagePoint(m_ink.page, place);
-    m_pen.addPoint(float(point.x()), float(point.y()), float(pressure));
-    m_pen.flush();
-    // A long outline takes long to fill: most of it is filled once.
-    if (m_pen.pieces - m_pen.first > 40 && !m_ink.picture.isNull()) {
-        m_pen.end = m_pen.pieces - 8;
+    m_pen.follow(view()->viewportToPagePoint(m_ink.page, place), pressure, 3 / double(document()->scale()));
+    if (m_ink.picture.isNull())
         m_pen.flush();
-        fill(&m_ink.picture, m_ink, m_pen.path);
-        m_pen.first = std::exchange(m_pen.end, INT_MAX);
-        m_pen.flush();
-    }
+    else
+        fill(&m_ink.picture, m_ink, m_pen.takeSettled());
     view()->viewport()->update();
 }
 
@@ -117,11 +113,12 @@ void HWWacom::endStroke()
     m_writing = false;
     if (!m_ink.picture.isNull())
         fill(&m_ink.picture, m_ink, m_pen.path);
-    m_pen.first = 0;
-    m_pen.flush();
+    m_pen.takeWhole();
     m_ink.path.addPath(m_pen.path);
     m_pen.path = QPainterPath();
     m_rest.start();
+    if (!placeOf(m_ink).isEmpty() && !document()->isModified())
+        document()->changeDocStatus(true); // it can be saved from now on
 }
 
 bool HWWacom::keyPress(QKeyEvent *event)
@@ -130,7 +127,6 @@ bool HWWacom::keyPress(QKeyEvent *event)
         return false;
     m_writing = false; // this stroke goes, not those before
     m_pen.path = QPainterPath();
-    m_pen.first = 0;
     m_ink.picture = QImage();
     m_rest.start();
     view()->viewport()->update();
@@ -147,12 +143,12 @@ void HWWacom::keep()
     const Ink ink = std::exchange(m_ink, Ink());
     if (!annots() || placeOf(ink).isEmpty()) // a click writes nothing
         return;
-    m_dry = ink;
     if (add(ink))
-        return;
-    m_dry = Ink();
+        m_dry.add(
+            ink.page, [this, ink](QPainter *painter) { fill(painter, ink, ink.path, ink.style.color); });
+    else
+        showStatusTip(QStringLiteral("手写批注添加失败"), view());
     view()->viewport()->update();
-    showStatusTip(QStringLiteral("手写批注添加失败"), view());
 }
 
 // The outline, as annotations take it.
@@ -216,51 +212,49 @@ bool HWWacom::insertHandWriting(int page, int x, int y, int width, int height, i
 
 // ---- the view ----
 
+void HWWacom::fill(QPainter *painter, const Ink &ink, const QPainterPath &path, const QColor &color) const
+{
+    painter->setClipRect(pageOnViewport(view(), ink.page));
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setTransform(pageTransform(view(), ink.page), true);
+    painter->fillPath(path, color);
+}
+
 // Without its transparency: where strokes cross, a pale colour stays as it is.
 void HWWacom::fill(QImage *picture, const Ink &ink, const QPainterPath &path) const
 {
+    if (path.isEmpty())
+        return;
     QPainter painter(picture);
-    painter.setClipRect(pageOnViewport(view(), ink.page));
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.setTransform(pageTransform(view(), ink.page), true);
-    painter.fillPath(path, QColor(ink.style.color.rgb()));
+    fill(&painter, ink, path, QColor(ink.style.color.rgb()));
 }
 
-void HWWacom::drawAnew(Ink *ink)
+void HWWacom::drawAnew()
 {
     const double density = view()->devicePixelRatioF();
-    ink->picture = QImage(view()->viewport()->size() * density, QImage::Format_ARGB32_Premultiplied);
-    ink->picture.setDevicePixelRatio(density);
-    ink->picture.fill(Qt::transparent);
-    fill(&ink->picture, *ink, ink->path);
-    if (ink != &m_ink || !m_writing)
-        return;
-    m_pen.first = 0;
-    m_pen.flush();
+    m_ink.picture = QImage(view()->viewport()->size() * density, QImage::Format_ARGB32_Premultiplied);
+    m_ink.picture.setDevicePixelRatio(density);
+    m_ink.picture.fill(Qt::transparent);
+    fill(&m_ink.picture, m_ink, m_ink.path);
+    if (m_writing)
+        m_pen.takeWhole();
 }
 
 void HWWacom::paint(QPainter *painter)
 {
-    for (Ink *ink : { &m_dry, &m_ink }) {
-        if (!ink->page)
-            continue;
-        if (ink->picture.isNull())
-            drawAnew(ink);
-        QImage seen = ink->picture;
-        if (ink == &m_ink && m_writing)
-            fill(&seen, *ink, m_pen.path);
-        painter->setOpacity(ink->style.color.alphaF());
-        painter->drawImage(QPoint(), seen);
-    }
+    m_dry.paint(painter, view());
+    if (!m_ink.page)
+        return;
+    if (m_ink.picture.isNull())
+        drawAnew();
+    QImage seen = m_ink.picture;
+    if (m_writing)
+        fill(&seen, m_ink, m_pen.path);
+    painter->setOpacity(m_ink.style.color.alphaF());
+    painter->drawImage(QPoint(), seen);
 }
 
-void HWWacom::pictureCame(int page)
-{
-    if (page != m_dry.page)
-        return;
-    m_dry = Ink();
-    view()->viewport()->update();
-}
+void HWWacom::pictureCame(int page) { m_dry.pictureCame(view(), page); }
 
 void HWWacom::activate(int)
 {
@@ -273,6 +267,6 @@ void HWWacom::documentEnds()
     m_rest.stop();
     m_writing = false;
     m_pen.path = QPainterPath();
-    m_pen.first = 0;
-    m_ink = m_dry = Ink();
+    m_ink = Ink();
+    m_dry.clear();
 }

@@ -4,6 +4,7 @@
 
 #include <QTimer>
 
+#include "ui/annot/DryInk.h"
 #include "ui/view/ViewLayer.h"
 #include "ui/widgets/StrokePath.h"
 
@@ -40,7 +41,11 @@ public:
         keep();
         return {};
     }
-    void viewChanged() override { m_ink.picture = m_dry.picture = QImage(); }
+    void viewChanged() override
+    {
+        m_ink.picture = QImage();
+        m_dry.viewChanged();
+    }
     void documentEnds() override;
 
 private:
@@ -57,15 +62,16 @@ private:
     void penMove(QPointF place, double pressure);
     void penUp(QPointF place, double pressure);
     void endStroke();
+    void fill(QPainter *painter, const Ink &ink, const QPainterPath &path, const QColor &color) const;
     void fill(QImage *picture, const Ink &ink, const QPainterPath &path) const;
-    void drawAnew(Ink *ink);
+    void drawAnew();
     void keep();                          // makes the annotation
     QRectF placeOf(const Ink &ink) const; // px, on its page; empty when nothing is seen of it
     bool add(const Ink &ink);
 
     StrokePath m_pen;
     Ink m_ink; // strokes that wait for more
-    Ink m_dry; // in the document, but not yet in the picture of the page
+    DryInk m_dry;
     QTimer m_rest;
     bool m_writing = false;
     bool m_isTablet = false; // the mouse has nothing to say until the tool is chosen again

@@ -1,5 +1,6 @@
 #include "ui/annot/KWAnnotFeature.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include <QColorDialog>
@@ -147,12 +148,87 @@ void KWAnnotFeature::documentShown()
     annots()->setAnnotStyle(m_pen->currentPen());
     connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, frame(), &IKWChildFrame::OnAddAnnot);
     connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, frame(), &IKWChildFrame::OnDeleteAnnot);
+    connect(
+        annots(), &IKWDocAnnotManager::annotChanged, this, [this](int page) { m_changedPages.insert(page); });
+    connect(
+        document(), &IKWDocument::pagesRenumbered, this, [this](const std::function<int(int)> &newNumber) {
+            QSet<int> pages;
+            for (const int page : qAsConst(m_changedPages))
+                pages.insert(newNumber(page));
+            m_changedPages = pages;
+        });
 }
 
 void KWAnnotFeature::documentEnds()
 {
     if (annots())
         annots()->setAnnotStyle(nullptr); // the pen goes with the window
+    m_changedPages.clear();
+    m_saved.clear();
+    m_sealed.clear();
+}
+
+// ---- what is hidden, but there ----
+
+bool KWAnnotFeature::maySave() { return mayTakeHidden(QStringLiteral("保存"), &m_saved); }
+
+bool KWAnnotFeature::maySeal()
+{
+    const bool may = mayTakeHidden(QStringLiteral("盖章"), &m_sealed);
+    if (may)
+        m_saved |= m_sealed; // what is sealed is stored at once
+    return may;
+}
+
+QList<stAnnotProp> KWAnnotFeature::hiddenAnnots() const
+{
+    QList<stAnnotProp> hidden;
+    for (const int page : m_changedPages) {
+        for (const stAnnotProp &annot : page > 0 ? annots()->listAnnots(page) : QList<stAnnotProp>())
+            if (!annot.visible)
+                hidden.append(annot);
+    }
+    return hidden;
+}
+
+bool KWAnnotFeature::mayTakeHidden(const QString &verb, QSet<kwpw_annot *> *accepted)
+{
+    const QList<stAnnotProp> hidden = annots() ? hiddenAnnots() : QList<stAnnotProp>();
+    const auto isAccepted = [&](const stAnnotProp &annot) { return accepted->contains(annot.handle); };
+    if (std::all_of(hidden.begin(), hidden.end(), isAccepted))
+        return true;
+    const QPointer<KWAnnotFeature> alive(this);
+    const int deletes = document()->grants(KWRight::Annotates) ? KWMessageBox::No : 0;
+    KWMessageBox question(frame(), QStringLiteral("提示"),
+        QStringLiteral("有 %1 条批注在列表中隐藏了，但仍在文件中。\n%2后，他人仍能看到。")
+            .arg(hidden.size())
+            .arg(verb),
+        KWMessageBox::Yes | deletes | KWMessageBox::Cancel, KWMessageBox::Warning);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("保留并%1").arg(verb));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("删除这些批注"));
+    question.setDefaultButton(KWMessageBox::Cancel);
+    const int answer = question.exec();
+    if (!alive || !annots())
+        return false;
+    if (answer == KWMessageBox::Yes)
+        for (const stAnnotProp &annot : hiddenAnnots())
+            accepted->insert(annot.handle);
+    return answer == KWMessageBox::Yes || (answer == KWMessageBox::No && deleteHidden());
+}
+
+bool KWAnnotFeature::deleteHidden()
+{
+    const QPointer<KWAnnotFeature> alive(this);
+    if (!mayAnnotate(view()) || !alive || !annots())
+        return false;
+    bool deleted = true;
+    for (QList<stAnnotProp> left = hiddenAnnots(); deleted && !left.isEmpty(); left = hiddenAnnots())
+        deleted = annots()->deleteAnnot(left.first().handle);
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
+    view()->reloadPages(-1);
+    if (!deleted)
+        frame()->tell(QStringLiteral("提示"), QStringLiteral("有批注无法删除。"));
+    return deleted;
 }
 
 void KWAnnotFeature::updateControls(int parts)
@@ -287,15 +363,17 @@ void KWAnnotFeature::clearRevisions()
 KWCommandTable KWAnnotFeature::commands()
 {
     return {
-        { "SetSelectState", command(this, &Feature::setSelectState) },
-        { "CursorState", command([this] { return cursorState(); }) },
-        { "SetPostilPenColor", command([this] {
-             if (m_pen)
-                 m_pen->on_selected_textcolor(6);
-         }) },
-        { "addTextAnnot", command(this, &Feature::addTextAnnot).needs(KWRight::Annotates) },
-        { "deleteAnnot", command(this, &Feature::deleteAnnotAt).needs(KWRight::Annotates) },
-        { "maskKeyWord", command(this, &Feature::maskKeyWord).needs(KWRight::Annotates) },
+        { "SetSelectState", command(KWRight::None, this, &Feature::setSelectState) },
+        { "CursorState", command(KWRight::None, [this] { return cursorState(); }) },
+        { "SetPostilPenColor",
+            command(KWRight::None,
+                [this] {
+                    if (m_pen)
+                        m_pen->on_selected_textcolor(6);
+                }) },
+        { "addTextAnnot", command(KWRight::Annotates, this, &Feature::addTextAnnot) },
+        { "deleteAnnot", command(KWRight::Annotates, this, &Feature::deleteAnnotAt) },
+        { "maskKeyWord", command(KWRight::Annotates, this, &Feature::maskKeyWord) },
     };
 }
 
@@ -322,7 +400,7 @@ bool KWAnnotFeature::setSelectState(int state)
 void KWAnnotFeature::setPenWidth(int width)
 {
     if (m_pen && width >= 0)
-        m_pen->currentPen()->linewidth = width;
+        m_pen->setWidth(width);
 }
 
 int KWAnnotFeature::cursorState() const

@@ -4,8 +4,10 @@
 #define UI_ANNOT_KWANNOTFEATURE_H
 
 #include <QPoint>
+#include <QSet>
 #include <QVector>
 
+#include "document/AnnotRecords.h"
 #include "ui/frame/KWFrameFeature.h"
 
 class HWWacom;
@@ -24,6 +26,9 @@ public:
     void documentShown() override;
     void documentEnds() override;
     void updateControls(int parts) override;
+    // Comments that are hidden in the list go along with the file: the user is asked once for each way.
+    bool maySave() override;
+    bool maySeal(); // asked before the user chooses a seal
 
     // Its number among the ribbon's tools; all others lie below.
     static int toolOf(int annotType) { return 100 + annotType; }
@@ -45,6 +50,10 @@ private:
     void onRightAnnotMenu(QPoint global, int annotType);
     void onAddLinkAnnot(const QVector<QPoint> &points, int page);
 
+    QList<stAnnotProp> hiddenAnnots() const;
+    bool deleteHidden();
+    bool mayTakeHidden(const QString &verb, QSet<kwpw_annot *> *accepted);
+
     void showRevisions(bool shown);
     void goToRevision(bool next);
     void clearRevisions();
@@ -57,6 +66,8 @@ private:
     KWAnnotPanel *m_pen = nullptr;
     HWWacom *m_ink = nullptr;
     QMenu *m_penMenu = nullptr;
+    QSet<int> m_changedPages;             // where an annotation may be hidden
+    QSet<kwpw_annot *> m_saved, m_sealed; // hidden ones that may go along
 };
 
 #endif

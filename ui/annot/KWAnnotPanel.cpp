@@ -19,6 +19,12 @@ static const struct {
 } colors[] = { { 1, "红色", 0xffff0000 }, { 2, "黑色", 0xff000000 }, { 3, "蓝色", 0xff0000ff },
     { 4, "绿色", 0xff00ff00 }, { 6, "其他颜色", 0 } };
 
+// Every document has a panel; the pen stays the same from one to the next.
+static struct {
+    int width = stAnnotParam().linewidth;
+    QColor color = stAnnotParam().color;
+} chosenPen;
+
 KWAnnotPanel::KWAnnotPanel(IKWMainWindow *window)
     : m_window(window)
     , m_pages{ makeLinePage(), makeColorPage() }
@@ -39,6 +45,8 @@ stAnnotParam *KWAnnotPanel::currentPen()
 {
     if (m_window)
         m_param.creator = m_window->invoke(QStringLiteral("getUserName")).toString();
+    m_param.linewidth = chosenPen.width;
+    m_param.color = chosenPen.color;
     return &m_param;
 }
 
@@ -53,7 +61,8 @@ void KWAnnotPanel::showControlsFor(int page)
         return;
     m_pages[page]->show();
     m_pages[1 - page]->hide();
-    m_width->setValue(m_param.linewidth); // a host may have set it
+    m_width->setValue(chosenPen.width); // it may have been chosen elsewhere
+    m_transparency->setValue(100 - qRound(chosenPen.color.alphaF() * 100));
     adjustSize();
 }
 
@@ -95,14 +104,18 @@ QWidget *KWAnnotPanel::makeLinePage()
 {
     QWidget *page = newPage();
     m_width = addRange(page, QStringLiteral("线条宽度"), 1, 1, 11, QString()).slider;
-    connect(m_width, &QSlider::valueChanged, this, [this](int width) { m_param.linewidth = width; });
-    m_width->setValue(m_param.linewidth);
-    QSlider *transparency = addRange(page, QStringLiteral("透明度"), 0, 10, 11, QStringLiteral("%")).slider;
-    connect(transparency, &QSlider::valueChanged, this, &KWAnnotPanel::setTransparency);
+    connect(m_width, &QSlider::valueChanged, this, &KWAnnotPanel::setWidth);
+    m_transparency = addRange(page, QStringLiteral("透明度"), 0, 10, 11, QStringLiteral("%")).slider;
+    connect(m_transparency, &QSlider::valueChanged, this, [this](int percent) {
+        QColor color = chosenPen.color;
+        color.setAlpha((100 - percent) * 255 / 100);
+        setColor(color);
+    });
     return page;
 }
 
-void KWAnnotPanel::setTransparency(int percent) { m_param.color.setAlpha((100 - percent) * 255 / 100); }
+void KWAnnotPanel::setWidth(int width) { m_param.linewidth = chosenPen.width = width; }
+void KWAnnotPanel::setColor(const QColor &color) { m_param.color = chosenPen.color = color; }
 
 QWidget *KWAnnotPanel::makeColorPage()
 {
@@ -140,10 +153,10 @@ void KWAnnotPanel::on_selected_textcolor(int id)
         if (color.id == id && color.color)
             chosen = QColor(color.color);
     if (id == 6)
-        chosen = QColorDialog::getColor(m_param.color, m_window);
+        chosen = QColorDialog::getColor(chosenPen.color, m_window);
     if (!alive || !chosen.isValid())
         return;
-    chosen.setAlpha(m_param.color.alpha());
-    m_param.color = chosen;
+    chosen.setAlpha(chosenPen.color.alpha());
+    setColor(chosen);
     emit colorChosen();
 }

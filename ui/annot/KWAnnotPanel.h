@@ -20,6 +20,7 @@ public:
     // pointer.
     stAnnotParam *currentPen();
     void setAnnotType(int type);
+    void setWidth(int width);
     void showControlsFor(int page); // 0 line, 1 colour
 
 public slots:
@@ -36,11 +37,11 @@ private:
     Range addRange(QWidget *page, const QString &label, int least, int step, int steps, const QString &unit);
     QWidget *makeLinePage();
     QWidget *makeColorPage();
-    void setTransparency(int percent);
+    void setColor(const QColor &color);
 
     IKWMainWindow *m_window;
     stAnnotParam m_param;
-    QSlider *m_width = nullptr;
+    QSlider *m_width = nullptr, *m_transparency = nullptr;
     QWidget *m_pages[2];
 };
 

@@ -31,7 +31,7 @@ IKWDocAnnotManager *KWDocViewAnnot::annots() const
 }
 stAnnotParam *KWDocViewAnnot::style() const { return annots() ? annots()->annotStyle() : nullptr; }
 
-QPointF KWDocViewAnnot::placeOn(int page, QPoint viewport) const
+QPointF KWDocViewAnnot::placeOn(int page, QPointF viewport) const
 {
     const QPointF point = view()->viewportToPagePoint(page, viewport);
     const QSize size = document()->pageSize(page);
@@ -71,7 +71,7 @@ bool KWDocViewAnnot::mousePress(QMouseEvent *event)
     const int page = view()->pageAt(event->pos());
     if (event->button() != Qt::LeftButton || page < 1 || (m_sketch.page && page != m_sketch.page))
         return true;
-    const QPointF point = placeOn(page, event->pos());
+    const QPointF point = placeOn(page, event->localPos());
     if (view()->mouseMode() != AnnotTool) {
         placeOnText(page, point);
     } else if (!m_sketch.page) {
@@ -95,7 +95,7 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
         endDrag();
         return true;
     }
-    const QPointF point = placeOn(m_sketch.page, event->pos());
+    const QPointF point = placeOn(m_sketch.page, event->localPos());
     if (m_sketch.style.type != AnnotPen)
         m_sketch.drawn.last() = point;
     else if ((point - m_sketch.drawn.last()).manhattanLength() * double(document()->scale()) >= leastStep)
@@ -121,7 +121,7 @@ bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
 {
     if (event->button() != Qt::LeftButton || !isDragging())
         return true;
-    m_sketch.drawn.last() = placeOn(m_sketch.page, event->pos());
+    m_sketch.drawn.last() = placeOn(m_sketch.page, event->localPos());
     endDrag();
     return true;
 }
@@ -173,27 +173,25 @@ bool KWDocViewAnnot::keyPress(QKeyEvent *event)
 
 void KWDocViewAnnot::add()
 {
-    m_dry = m_sketch; // seen on while the user is asked
-    m_sketch = AnnotSketch();
+    const AnnotSketch sketch = m_asked = std::exchange(m_sketch, AnnotSketch()); // seen on
     const QPointer<KWDocViewAnnot> alive(this);
-    const int page = m_dry.page, type = m_dry.style.type;
-    const QVector<QPoint> points = m_dry.points();
-    if (!mayAnnotate(view())) {
-        if (alive)
-            m_dry = AnnotSketch();
+    const int page = sketch.page, type = sketch.style.type;
+    const QVector<QPointF> points = sketch.points();
+    const bool may = mayAnnotate(view());
+    if (alive)
+        m_asked = AnnotSketch();
+    if (!may)
         return;
-    }
     if (type == AnnotLink || type == AnnotPrintArea) {
-        m_dry = AnnotSketch();
         if (type == AnnotPrintArea)
             annots()->addPrintArea(page, QRectF(points.first(), points.last()).normalized());
         view()->viewport()->update();
         if (type == AnnotLink)
-            emit view()->addLinkAnnot(points, page);
+            emit view()->addLinkAnnot({ points.first().toPoint(), points.last().toPoint() }, page);
         return;
     }
-    if (!annots()->addAnnotation(points, page))
-        m_dry = AnnotSketch();
+    if (annots()->addAnnotation(points, page))
+        m_dry.add(page, [this, sketch](QPainter *painter) { sketch.paint(painter, view(), false); });
     view()->reloadPages(page);
     if (type == AnnotPrintMask || type == AnnotDisplayMask)
         view()->layer<KWDocViewModAnnot>()->selectAnnotsByType(type, true);
@@ -421,17 +419,12 @@ void KWDocViewAnnot::dropText()
 void KWDocViewAnnot::paint(QPainter *painter)
 {
     m_dry.paint(painter, view());
+    m_asked.paint(painter, view());
     if (!isTyping() || m_sketch.style.type == AnnotNoteBox)
         m_sketch.paint(painter, view());
 }
 
-void KWDocViewAnnot::pictureCame(int page)
-{
-    if (page != m_dry.page)
-        return;
-    m_dry = AnnotSketch();
-    view()->viewport()->update();
-}
+void KWDocViewAnnot::pictureCame(int page) { m_dry.pictureCame(view(), page); }
 
 void KWDocViewAnnot::activate(int mode)
 {
@@ -484,6 +477,7 @@ void KWDocViewAnnot::dropMovedText()
 
 void KWDocViewAnnot::viewChanged()
 {
+    m_dry.viewChanged();
     if (isTyping())
         placeEditor();
 }
@@ -531,7 +525,8 @@ void KWDocViewAnnot::followPage()
 void KWDocViewAnnot::documentEnds()
 {
     m_edited = m_movedOut = nullptr;
-    m_sketch = m_dry = AnnotSketch();
+    m_sketch = m_asked = AnnotSketch();
+    m_dry.clear();
     if (m_editor)
         m_editor->hide();
 }

@@ -4,6 +4,7 @@
 #define UI_ANNOT_KWDOCVIEWANNOT_H
 
 #include "ui/annot/AnnotSketch.h"
+#include "ui/annot/DryInk.h"
 #include "ui/view/ViewLayer.h"
 
 class IKWDocAnnotManager;
@@ -38,7 +39,7 @@ public slots:
 private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
-    QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
+    QPointF placeOn(int page, QPointF viewport) const; // px, kept on the page
     void keepNoteOnPage();
     void endDrag();
     void add(); // what was drawn
@@ -58,8 +59,9 @@ private:
     void forgetLost(); // what others have deleted
     void followPage(); // others lie before it now
 
-    AnnotSketch m_sketch;               // being drawn, or about to be typed in
-    AnnotSketch m_dry;                  // is in the document, but not yet in the picture of the page
+    AnnotSketch m_sketch; // being drawn, or about to be typed in
+    AnnotSketch m_asked;  // is drawn, and waits for the user's answer
+    DryInk m_dry;
     KWTextEditCtrl *m_editor = nullptr; // made when it is first needed
     int m_pageId = 0;                   // where is typed
     kwpw_annot *m_edited = nullptr;     // the annotation typed in; null: a new one

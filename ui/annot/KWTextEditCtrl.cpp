@@ -310,7 +310,8 @@ void KWTextEditCtrl::open()
 {
     show();
     raise();
-    if (m_turned)
-        m_turned->setFocus();
     m_text->setFocus();
+    if (m_turned) // last: who is focused last tells the input method his place, and the text knows only its
+                  // own
+        m_turned->setFocus();
 }

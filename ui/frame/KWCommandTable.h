@@ -1,12 +1,13 @@
 // Commands by name: a row names what runs, and the arguments follow from its signature.
 //
-//     { "FindNext", command(this, &KWTextFeature::FindNext) },              a function of an object
-//     { "setViewRotate", command(frame(), &setRotation) },                  a function that takes it first
-//     { "FileSize", command([this] { return uint(file().size()); }) },
-//     { "ContentText", command(this, &KWTextFeature::contentText).needs(KWRight::Exports) },
+//     { "FindNext", command(KWRight::None, this, &KWTextFeature::FindNext) },   a function of an object
+//     { "setViewRotate", command(KWRight::None, frame(), &setRotation) },       one that takes it first
+//     { "FileSize", command(KWRight::None, [this] { return uint(file().size()); }) },
+//     { "ContentText", command(KWRight::Exports, this, &KWTextFeature::contentText) },
 //
-// What a document must not let out or have done to it needs a right; the window looks at it first. A command
-// that the user's controls run, too, or that has to look at more before, looks at the rights itself.
+// Each says first which right it takes: what a document must not let out or have done to it needs one, and
+// the window looks at it. None: it does neither, or looks at the rights itself, since the user's controls run
+// it, too, or it has to look at more before.
 //
 // A name may have several rows, one for each number of arguments.
 #ifndef UI_FRAME_KWCOMMANDTABLE_H
@@ -26,9 +27,6 @@ struct KWCommand {
     std::function<QVariant(const QVariantList &)> run;
     QVariant refused = {};         // what the host gets where the document lacks the right
     KWRight right = KWRight::None; // that the document must grant
-
-    KWCommand needs(KWRight needed) const { return { count, run, refused, needed }; }
-    KWCommand needs(KWRight needed, const QVariant &answer) const { return { count, run, answer, needed }; }
 };
 using KWCommandTable = QMultiHash<QString, KWCommand>;
 
@@ -51,9 +49,10 @@ template <class T> QVariant answer(const T &value)
 }
 
 template <class Result, class... Args, class Function, std::size_t... Index>
-KWCommand make(Function function, std::index_sequence<Index...>)
+KWCommand make(KWRight right, Function function, std::index_sequence<Index...>)
 {
     KWCommand made;
+    made.right = right;
     made.count = int(sizeof...(Args));
     made.run = [function](const QVariantList &args) -> QVariant {
         Q_UNUSED(args)
@@ -70,37 +69,37 @@ KWCommand make(Function function, std::index_sequence<Index...>)
 }
 
 template <class Function, class Result, class... Args>
-KWCommand ofLambda(Function function, Result (Function::*)(Args...) const)
+KWCommand ofLambda(KWRight right, Function function, Result (Function::*)(Args...) const)
 {
-    return make<Result, Args...>(function, std::index_sequence_for<Args...>());
+    return make<Result, Args...>(right, function, std::index_sequence_for<Args...>());
 }
 
 } // namespace commands
 
 template <class Object, class Class, class Result, class... Args>
-KWCommand command(Object *object, Result (Class::*function)(Args...))
+KWCommand command(KWRight right, Object *object, Result (Class::*function)(Args...))
 {
     return commands::make<Result, Args...>(
-        [object, function](const std::decay_t<Args> &...args) { return (object->*function)(args...); },
+        right, [object, function](const std::decay_t<Args> &...args) { return (object->*function)(args...); },
         std::index_sequence_for<Args...>());
 }
 
 template <class Object, class First, class Result, class... Args>
-KWCommand command(Object *object, Result (*function)(First *, Args...))
+KWCommand command(KWRight right, Object *object, Result (*function)(First *, Args...))
 {
     return commands::make<Result, Args...>(
-        [object, function](const std::decay_t<Args> &...args) { return function(object, args...); },
+        right, [object, function](const std::decay_t<Args> &...args) { return function(object, args...); },
         std::index_sequence_for<Args...>());
 }
 
-template <class Function> KWCommand command(Function function)
+template <class Function> KWCommand command(KWRight right, Function function)
 {
-    return commands::ofLambda(function, &Function::operator());
+    return commands::ofLambda(right, function, &Function::operator());
 }
 
-template <class Function> KWCommand commandWithAny(Function function)
+template <class Function> KWCommand commandWithAny(KWRight right, Function function)
 {
-    KWCommand made = command(function);
+    KWCommand made = command(right, function);
     made.count = -1;
     return made;
 }

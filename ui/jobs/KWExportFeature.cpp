@@ -40,11 +40,13 @@ private:
 KWCommandTable KWExportFeature::commands()
 {
     return {
-        { "exportFile", command([this](const QString &path, int, int dpi, const QString &pages, int) {
-             return exportFile(path, dpi, pages);
-         }) },
-        { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
-        { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
+        { "exportFile",
+            command(KWRight::None,
+                [this](const QString &path, int, int dpi, const QString &pages, int) {
+                    return exportFile(path, dpi, pages);
+                }) },
+        { "exportImgResource", command(KWRight::None, this, &KWExportFeature::exportImgResource) },
+        { "getExportStatus", command(KWRight::None, this, &KWExportFeature::getExportStatus) },
     };
 }
 

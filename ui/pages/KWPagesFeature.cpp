@@ -14,46 +14,55 @@ using Frame = IKWFixedChildFrame;
 KWCommandTable KWPagesFeature::commands()
 {
     return {
-        { "getPageCount", command(frame(), &Frame::getPageCount) },
-        { "getCurPageNo", command(frame(), &Frame::getCurPageNo) },
-        { "jumpToPage", command(&m_navigation, &KWPageNavigation::jumpToPage) },
+        { "getPageCount", command(KWRight::None, frame(), &Frame::getPageCount) },
+        { "getCurPageNo", command(KWRight::None, frame(), &Frame::getCurPageNo) },
+        { "jumpToPage", command(KWRight::None, &m_navigation, &KWPageNavigation::jumpToPage) },
         { "GotoFirstPage", goesBy(&KWPageNavigation::triggeredHeadPage) },
         { "GotoLastPage", goesBy(&KWPageNavigation::triggeredTailPage) },
         { "GotoPreviousPage", goesBy(&KWPageNavigation::triggeredFrontPage) },
         { "GotoNextPage", goesBy(&KWPageNavigation::triggeredNextPage) },
         { "GotoPreviousScreen", scrollsByScreens(-1) },
         { "GotoNextScreen", scrollsByScreens(1) },
-        { "WebSetScrollBarPos", command(this, &Feature::setScrollBars) },
-        { "SetScrollBarPos", command(this, &Feature::setScrollBars) },
-        { "GetCoordinate", command(this, &Feature::coordinate) },
-        { "SetCoordinate", command(this, &Feature::goToCoordinate) },
-        { "GetPageSize", command(this, &Feature::pageSize) },
-        { "EnablePages", command(this, &Feature::showPages) },
+        { "WebSetScrollBarPos", command(KWRight::None, this, &Feature::setScrollBars) },
+        { "SetScrollBarPos", command(KWRight::None, this, &Feature::setScrollBars) },
+        { "GetCoordinate", command(KWRight::None, this, &Feature::coordinate) },
+        { "SetCoordinate", command(KWRight::None, this, &Feature::goToCoordinate) },
+        { "GetPageSize", command(KWRight::None, this, &Feature::pageSize) },
+        { "EnablePages", command(KWRight::None, this, &Feature::showPages) },
 
-        { "setZoomRadio", command([this](double percent) { m_navigation.zoomTo(percent / 100); }) },
-        { "getZoomRadio", command([this] { return document() ? double(document()->scale() * 100) : 1; }) },
-        { "setZoomMode", command([this](int mode) {
-             if (view())
-                 view()->setZoomMode(mode);
-         }) },
-        { "setViewRotate", command(this, &Feature::setRotation) },
+        { "setZoomRadio",
+            command(KWRight::None, [this](double percent) { m_navigation.zoomTo(percent / 100); }) },
+        { "getZoomRadio",
+            command(KWRight::None, [this] { return document() ? double(document()->scale() * 100) : 1; }) },
+        { "setZoomMode",
+            command(KWRight::None,
+                [this](int mode) {
+                    if (view())
+                        view()->setZoomMode(mode);
+                }) },
+        { "setViewRotate", command(KWRight::None, this, &Feature::setRotation) },
         { "getViewRotate",
-            command([this] { return document() ? QVariant(document()->rotation()) : QVariant(); }) },
+            command(KWRight::None,
+                [this] { return document() ? QVariant(document()->rotation()) : QVariant(); }) },
 
-        { "switchFullScreenRead", command(this, &Feature::switchFullScreen) },
-        { "switchFullScreenRead", command([this](int) { switchFullScreen(); }) },
-        { "FullScreen", command([this] {
-             if (view() && !view()->isFullScreenRead())
-                 switchFullScreen();
-         }) },
-        { "NormalScreen", command([this] {
-             if (view())
-                 view()->exitFullScreenRead();
-         }) },
-        { "LockScreen", command([this] { return setLocked(true); }) },
-        { "UnLockScreen", command([this] { return setLocked(false); }) },
-        { "isLockScreen", command([this] { return view() && view()->isViewLocked(); }) },
-        { "onMoveaction", commandWithAny([this] { frame()->onMoveaction(); }) },
+        { "switchFullScreenRead", command(KWRight::None, this, &Feature::switchFullScreen) },
+        { "switchFullScreenRead", command(KWRight::None, [this](int) { switchFullScreen(); }) },
+        { "FullScreen",
+            command(KWRight::None,
+                [this] {
+                    if (view() && !view()->isFullScreenRead())
+                        switchFullScreen();
+                }) },
+        { "NormalScreen",
+            command(KWRight::None,
+                [this] {
+                    if (view())
+                        view()->exitFullScreenRead();
+                }) },
+        { "LockScreen", command(KWRight::None, [this] { return setLocked(true); }) },
+        { "UnLockScreen", command(KWRight::None, [this] { return setLocked(false); }) },
+        { "isLockScreen", command(KWRight::None, [this] { return view() && view()->isViewLocked(); }) },
+        { "onMoveaction", commandWithAny(KWRight::None, [this] { frame()->onMoveaction(); }) },
     };
 }
 
@@ -100,7 +109,7 @@ void KWPagesFeature::updateControls(int parts)
 
 KWCommand KWPagesFeature::goesBy(void (KWPageNavigation::*slot)())
 {
-    return command([this, slot] {
+    return command(KWRight::None, [this, slot] {
         (m_navigation.*slot)();
         return frame()->getCurPageNo();
     });
@@ -108,7 +117,7 @@ KWCommand KWPagesFeature::goesBy(void (KWPageNavigation::*slot)())
 
 KWCommand KWPagesFeature::scrollsByScreens(int screens)
 {
-    return command([this, screens] {
+    return command(KWRight::None, [this, screens] {
         if (QAbstractScrollArea *pages = view())
             pages->verticalScrollBar()->setValue(
                 pages->verticalScrollBar()->value() + screens * pages->viewport()->height());

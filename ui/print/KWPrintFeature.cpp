@@ -41,9 +41,9 @@ KWControlTable KWWindowPrinter::controls()
 KWCommandTable KWWindowPrinter::commands()
 {
     return {
-        { "WebPrint", command(this, &KWWindowPrinter::WebPrint) },
-        { "Print", command(this, &KWWindowPrinter::WebPrint) },
-        { "PrintOut", command(this, &KWWindowPrinter::PrintOut) },
+        { "WebPrint", command(KWRight::None, this, &KWWindowPrinter::WebPrint) },
+        { "Print", command(KWRight::None, this, &KWWindowPrinter::WebPrint) },
+        { "PrintOut", command(KWRight::None, this, &KWWindowPrinter::PrintOut) },
     };
 }
 

@@ -134,13 +134,13 @@ QPointF middleOf(const stTextChars &hit)
 KWCommandTable KWAutoSealFeature::commands()
 {
     return {
-        { "CreateSignature", command(this, &Feature::createSignature) },
-        { "SeriesSignature", command(this, &Feature::seriesSignature) },
-        { "CreateStraddleSignature", command(this, &Feature::createStraddleSignature) },
-        { "CreateSignatureByImage", command(this, &Feature::createSignatureByImage) },
-        { "DeleteSignature", command(this, &Feature::deleteSignature) },
-        { "DestroySignature", command(this, &Feature::destroySignature) },
-        { "AuthSignature", command(this, &Feature::authSignature) },
+        { "CreateSignature", command(KWRight::None, this, &Feature::createSignature) },
+        { "SeriesSignature", command(KWRight::None, this, &Feature::seriesSignature) },
+        { "CreateStraddleSignature", command(KWRight::None, this, &Feature::createStraddleSignature) },
+        { "CreateSignatureByImage", command(KWRight::None, this, &Feature::createSignatureByImage) },
+        { "DeleteSignature", command(KWRight::None, this, &Feature::deleteSignature) },
+        { "DestroySignature", command(KWRight::None, this, &Feature::destroySignature) },
+        { "AuthSignature", command(KWRight::None, this, &Feature::authSignature) },
     };
 }
 

@@ -14,6 +14,7 @@
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
 #include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/annot/KWMaskFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -34,27 +35,32 @@ static const QString title = QStringLiteral("提示");
 KWCommandTable KWSealingFeature::commands()
 {
     return {
-        { "setSealId", command([this](const QString &id) {
-             if (IKWDocSignatureManager *manager = document() ? document()->signatureManager() : nullptr)
-                 manager->setBoundSealId(id);
-         }) },
-        { "ShowSignDlg", command([this](int kind) {
-             const bool seals = kind == 0 || kind == 1;
-             if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
-                 return false;
-             switch (kind) {
-             case 0:
-                 triggeredCrossSignStamp();
-                 return true;
-             case 1:
-                 triggeredSignStamp();
-                 return true;
-             case 2:
-                 frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
-                 return true;
-             }
-             return false;
-         }) },
+        { "setSealId",
+            command(KWRight::None,
+                [this](const QString &id) {
+                    if (IKWDocSignatureManager *manager = document() ? document()->signatureManager()
+                                                                     : nullptr)
+                        manager->setBoundSealId(id);
+                }) },
+        { "ShowSignDlg",
+            command(KWRight::None,
+                [this](int kind) {
+                    const bool seals = kind == 0 || kind == 1;
+                    if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
+                        return false;
+                    switch (kind) {
+                    case 0:
+                        triggeredCrossSignStamp();
+                        return true;
+                    case 1:
+                        triggeredSignStamp();
+                        return true;
+                    case 2:
+                        frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
+                        return true;
+                    }
+                    return false;
+                }) },
     };
 }
 
@@ -153,7 +159,8 @@ bool KWSealingFeature::mayShowMasked()
 {
     auto *masks = frame()->feature<KWMaskFeature>();
     const QPointer<Feature> alive(this);
-    return (!masks || masks->maySeal()) && alive && document();
+    return (!masks || masks->maySeal()) && alive && document()
+        && frame()->feature<KWAnnotFeature>()->maySeal() && alive && document();
 }
 
 // A signature covers what is saved.
@@ -172,18 +179,16 @@ bool KWSealingFeature::isSaved()
 }
 
 // Nobody shall sign what he has not seen.
-bool KWSealingFeature::isSameOnPaper()
+bool KWSealingFeature::maySealAsShown()
 {
     const QPointer<Feature> alive(this);
-    const int page = document()->signatureManager()->twoFacedPage();
+    const QString doubt = document()->signatureManager()->sealingDoubt();
     if (!alive || !document())
         return false;
-    if (page == 0)
+    if (doubt.isEmpty())
         return true;
     KWMessageBox question(frame(), title,
-        QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同，"
-                       "盖章后验证会提示“签章存疑”。\n仍要盖章吗？")
-            .arg(page),
+        doubt + QStringLiteral("，盖章后验证会提示“签章存疑”。\n仍要盖章吗？"),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     return question.exec() == KWMessageBox::Yes && alive && document();
 }
@@ -202,7 +207,7 @@ bool KWSealingFeature::mayBegin(bool byHand)
     const QPointer<Feature> alive(this);
     if (!mayFollowOthers() || !alive || !mayShowMasked() || !alive)
         return false;
-    if (!isSaved() || !isSameOnPaper())
+    if (!isSaved() || !maySealAsShown())
         return false;
     if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));

@@ -28,7 +28,7 @@ public:
     void triggeredSetCfg();
 
     bool isSaved(); // or the user has it saved now
-    bool isSameOnPaper();
+    bool maySealAsShown();
 
     // Does a step of signing for a host, which saves at the end. Signatures that are announced in the middle
     // of it are not saved one by one.

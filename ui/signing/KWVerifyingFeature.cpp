@@ -26,9 +26,10 @@ using Feature = KWVerifyingFeature;
 KWCommandTable KWVerifyingFeature::commands()
 {
     return {
-        { "autoVerifySign", command(this, &Feature::autoVerifySign) },
-        { "GetDocSignsCount", command([this] { return signatures() ? signatures()->getSignCount() : 0; }) },
-        { "SignatureItem", command(this, &Feature::signatureItems) },
+        { "autoVerifySign", command(KWRight::None, this, &Feature::autoVerifySign) },
+        { "GetDocSignsCount",
+            command(KWRight::None, [this] { return signatures() ? signatures()->getSignCount() : 0; }) },
+        { "SignatureItem", command(KWRight::None, this, &Feature::signatureItems) },
     };
 }
 

@@ -25,12 +25,12 @@ using Feature = KWMarksFeature;
 KWCommandTable KWMarksFeature::commands()
 {
     return {
-        { "addBarCode", command(this, &Feature::addBarCode).needs(KWRight::Marks) },
-        { "addTrackInfo", command(this, &Feature::addTrackInfo) },
-        { "clearTrackInfo", command(this, &Feature::clearTrackInfo) },
-        { "AddWaterMark", command(this, &Feature::AddWaterMark).needs(KWRight::Marks) },
-        { "PrintWaterMark", command(this, &Feature::PrintWaterMark) },
-        { "InsertImageExt", command(this, &Feature::InsertImageExt).needs(KWRight::Marks) },
+        { "addBarCode", command(KWRight::Marks, this, &Feature::addBarCode) },
+        { "addTrackInfo", command(KWRight::None, this, &Feature::addTrackInfo) },
+        { "clearTrackInfo", command(KWRight::None, this, &Feature::clearTrackInfo) },
+        { "AddWaterMark", command(KWRight::Marks, this, &Feature::AddWaterMark) },
+        { "PrintWaterMark", command(KWRight::None, this, &Feature::PrintWaterMark) },
+        { "InsertImageExt", command(KWRight::Marks, this, &Feature::InsertImageExt) },
     };
 }
 

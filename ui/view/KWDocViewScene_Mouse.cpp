@@ -143,6 +143,8 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
     case Qt::Key_PageDown:
         return d->scrollBy(QPoint(0, screen));
     case Qt::Key_Space:
+        if (event->modifiers() & ~Qt::ShiftModifier) // others switch the input method
+            break;
         return d->scrollBy(QPoint(0, screen * back));
     case Qt::Key_Home:
         return d->showBeginning();

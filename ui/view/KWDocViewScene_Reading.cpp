@@ -8,6 +8,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QPointer>
 #include <QScreen>
 #include <QToolTip>
 #include <QWindow>
@@ -141,6 +142,13 @@ QList<stActionInfo> KWDocViewScenePrivate::actionsAt(int page, QPointF point) co
     return actions;
 }
 
+// Who has the keys within the view keeps them when it becomes a window, or ends being one.
+static QPointer<QWidget> keysWithin(QWidget *view)
+{
+    QWidget *const focused = QApplication::focusWidget();
+    return focused && view->isAncestorOf(focused) ? focused : view;
+}
+
 bool KWDocViewScene::isFullScreenRead() { return isWindow() && parentWidget(); }
 
 void KWDocViewScene::switchFullScreenRead()
@@ -151,25 +159,27 @@ void KWDocViewScene::switchFullScreenRead()
     }
     if (!parentWidget())
         return;
+    const QPointer<QWidget> keys = keysWithin(this);
     const QWindow *window = parentWidget()->window()->windowHandle();
     const QScreen *screen = window ? window->screen() : QApplication::primaryScreen();
     setWindowFlags(Qt::Window | Qt::FramelessWindowHint);
     setGeometry(screen->geometry());
     showFullScreen();
     activateWindow();
-    setFocus();
+    (keys ? keys.data() : this)->setFocus();
 }
 
 void KWDocViewScene::exitFullScreenRead()
 {
     if (!isFullScreenRead())
         return;
+    const QPointer<QWidget> keys = keysWithin(this);
     setWindowFlags(Qt::Widget);
     showNormal();
     if (!parentWidget()->layout())
         setGeometry(parentWidget()->rect());
     window()->activateWindow();
-    setFocus(Qt::OtherFocusReason);
+    (keys ? keys.data() : this)->setFocus(Qt::OtherFocusReason);
 }
 
 QString KWDocViewScene::getOpeParam() { return d ? d->opeParamText : QString(); }
@@ -213,11 +223,11 @@ bool KWDocViewScene::setOpeParam(const QString &json)
         return false;
     const QJsonObject data = request["data"].toObject();
     const int page = data["pageno"].toVariant().toInt();
-    QVector<QPoint> points;
+    QVector<QPointF> points;
     for (const QJsonValue &point : data["points"].toArray()) {
         const QStringList parts = point.toString().split(QLatin1Char(','));
         if (parts.size() == 2)
-            points.append(QPoint(parts[0].toInt(), parts[1].toInt()));
+            points.append(QPointF(parts[0].toInt(), parts[1].toInt()));
     }
     stAnnotParam param = annotParamOf(data["annotparam"].toObject());
     stAnnotParam *before = annots->annotStyle();

@@ -20,28 +20,34 @@ using Feature = KWTextFeature;
 KWCommandTable KWTextFeature::commands()
 {
     return {
-        { "search", command(this, &Feature::search) },
-        { "GoToText", command(this, &Feature::GoToText) },
-        { "FindNext", command(this, &Feature::FindNext) },
-        { "FindFirst", command(this, &Feature::triggeredTextFind) },
+        { "search", command(KWRight::None, this, &Feature::search) },
+        { "GoToText", command(KWRight::None, this, &Feature::GoToText) },
+        { "FindNext", command(KWRight::None, this, &Feature::FindNext) },
+        { "FindFirst", command(KWRight::None, this, &Feature::triggeredTextFind) },
         { "getCasesensitive",
-            command([this] { return text() ? QVariant(text()->getCasesensitive()) : QVariant(); }) },
-        { "setCasesensitive", command([this](bool on) {
-             if (text())
-                 text()->setCasesensitive(on);
-         }) },
+            command(KWRight::None,
+                [this] { return text() ? QVariant(text()->getCasesensitive()) : QVariant(); }) },
+        { "setCasesensitive",
+            command(KWRight::None,
+                [this](bool on) {
+                    if (text())
+                        text()->setCasesensitive(on);
+                }) },
         { "getWholeWord",
-            command([this] { return text() ? QVariant(text()->getWholeWord()) : QVariant(); }) },
-        { "setWholeWord", command([this](bool on) {
-             if (text())
-                 text()->setWholeWord(on);
-         }) },
-        { "SearchText", command(this, &Feature::searchText) },
-        { "GetTextPosition", command(this, &Feature::textPosition) },
-        { "ContentText", command(this, &Feature::contentText).needs(KWRight::Exports) },
-        { "GotoBookMark", command(this, &Feature::goToBookmark) },
-        { "getTaggedText", command(this, &Feature::getTaggedText).needs(KWRight::Exports) },
-        { "getTaggedRect", command(this, &Feature::getTaggedRect) },
+            command(
+                KWRight::None, [this] { return text() ? QVariant(text()->getWholeWord()) : QVariant(); }) },
+        { "setWholeWord",
+            command(KWRight::None,
+                [this](bool on) {
+                    if (text())
+                        text()->setWholeWord(on);
+                }) },
+        { "SearchText", command(KWRight::None, this, &Feature::searchText) },
+        { "GetTextPosition", command(KWRight::None, this, &Feature::textPosition) },
+        { "ContentText", command(KWRight::Exports, this, &Feature::contentText) },
+        { "GotoBookMark", command(KWRight::None, this, &Feature::goToBookmark) },
+        { "getTaggedText", command(KWRight::Exports, this, &Feature::getTaggedText) },
+        { "getTaggedRect", command(KWRight::None, this, &Feature::getTaggedRect) },
     };
 }
 

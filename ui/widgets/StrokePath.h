@@ -3,6 +3,8 @@
 #define UI_WIDGETS_STROKEPATH_H
 
 #include <climits>
+#include <cmath>
+#include <utility>
 
 #include <QPainterPath>
 
@@ -11,20 +13,57 @@
 class StrokePath : public CSmoothPen {
 public:
     QPainterPath path; // empty while there are fewer than three points
-    int pieces = 0;    // that the outline consists of
-    // Which of them the next flush() gives. Those before the last few stay as they are when points are added.
-    int first = 0, end = INT_MAX;
+
+    void begin(QPointF at, double pressure)
+    {
+        m_first = 0;
+        m_last = at;
+        m_pressure = pressure;
+        beginStroke(float(at.x()), float(at.y()), float(pressure));
+    }
+    // Quick hands leave wide gaps between their places, which smoothing would cut like corners.
+    void follow(QPointF to, double pressure, double gap = 3)
+    {
+        const QPointF way = to - m_last;
+        const int steps = qBound(1, int(std::hypot(way.x(), way.y()) / gap), 1000);
+        for (int i = 1; i <= steps; ++i) {
+            const double part = double(i) / steps;
+            const QPointF at = m_last + way * part;
+            addPoint(float(at.x()), float(at.y()), float(m_pressure + (pressure - m_pressure) * part));
+        }
+        m_last = to;
+        m_pressure = pressure;
+    }
+    // A long outline takes long to fill. Once there is much of it, this answers what no further point
+    // changes, to be filled once; `path` has the rest.
+    QPainterPath takeSettled()
+    {
+        flush();
+        if (m_pieces - m_first <= 40)
+            return {};
+        m_end = m_pieces - 8;
+        flush();
+        const QPainterPath settled = path;
+        m_first = std::exchange(m_end, INT_MAX);
+        flush();
+        return settled;
+    }
+    void takeWhole() // into `path`
+    {
+        m_first = 0;
+        flush();
+    }
 
 protected:
     void onPassBegin() override
     {
         path = QPainterPath();
         path.setFillRule(Qt::WindingFill);
-        pieces = 0;
+        m_pieces = 0;
     }
     void onMoveTo(float x, float y) override
     {
-        ++pieces;
+        ++m_pieces;
         if (isWanted())
             path.moveTo(double(x), double(y));
     }
@@ -35,7 +74,11 @@ protected:
     }
 
 private:
-    bool isWanted() const { return pieces > first && pieces <= end; }
+    bool isWanted() const { return m_pieces > m_first && m_pieces <= m_end; }
+
+    QPointF m_last;
+    double m_pressure = 0;
+    int m_pieces = 0, m_first = 0, m_end = INT_MAX; // of the outline; which of them flush() gives
 };
 
 #endif

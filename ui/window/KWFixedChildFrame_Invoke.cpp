@@ -57,78 +57,88 @@ KWCommandTable KWFixedChildFrame::ownCommands()
 {
     return {
         // The parts, for callers in this process.
-        { "getDoc", commandWithAny([this] { return getDoc(); }) },
-        { "getView", commandWithAny([this]() -> IKWDocViewScene * { return getView(); }) },
-        { "ribbonBar", commandWithAny([this] { return ribbonBar(); }) },
+        { "getDoc", commandWithAny(KWRight::None, [this] { return getDoc(); }) },
+        { "getView", commandWithAny(KWRight::None, [this]() -> IKWDocViewScene * { return getView(); }) },
+        { "ribbonBar", commandWithAny(KWRight::None, [this] { return ribbonBar(); }) },
 
         // The file.
-        { "isOpen", command([this] { return isComplete(); }) },
-        { "close", command(this, &closeFrame) },
-        { "save", command(this, &Frame::save) },
-        { "saveAs", command(this, &Frame::saveFileAs) },
-        { "saveFile", command(this, &Frame::save) },
-        { "saveFile", command([this](const QString &path) { return saveFile(path, false); }) },
-        { "saveFile", command(this, &Frame::saveFile) },
-        { "saveDialog", command([this] { return askForPath(this, QString()); }) },
-        { "saveDialog", command(this, &askForPath) },
-        { "saveAsGraySeal", command(this, &Frame::saveAsGraySeal) },
-        { "setSaveUrl", command([this](const QString &address) { m_saveUrl = address; }) },
-        { "upLoadFile", command(this, &Frame::upLoadFile) },
-        { "saveFileWithResponse", command(this, &Frame::saveFileWithResponse) },
+        { "isOpen", command(KWRight::None, [this] { return isComplete(); }) },
+        { "close", command(KWRight::None, this, &closeFrame) },
+        { "save", command(KWRight::None, this, &Frame::save) },
+        { "saveAs", command(KWRight::None, this, &Frame::saveFileAs) },
+        { "saveFile", command(KWRight::None, this, &Frame::save) },
+        { "saveFile", command(KWRight::None, [this](const QString &path) { return saveFile(path, false); }) },
+        { "saveFile", command(KWRight::None, this, &Frame::saveFile) },
+        { "saveDialog", command(KWRight::None, [this] { return askForPath(this, QString()); }) },
+        { "saveDialog", command(KWRight::None, this, &askForPath) },
+        { "saveAsGraySeal", command(KWRight::None, this, &Frame::saveAsGraySeal) },
+        { "setSaveUrl", command(KWRight::None, [this](const QString &address) { m_saveUrl = address; }) },
+        { "upLoadFile", command(KWRight::None, this, &Frame::upLoadFile) },
+        { "saveFileWithResponse", command(KWRight::None, this, &Frame::saveFileWithResponse) },
         { "getFileStream",
-            command([this](bool base64) { // as text, else it would be encoded once more on its way
-                const QByteArray content = getFileStream(base64);
-                return base64 ? QVariant(QString::fromLatin1(content)) : QVariant(content);
-            }) },
-        { "currentFileName", command(this, &Frame::currentFileName) },
-        { "currentFile", command(this, &Frame::currentFile) },
-        { "GetFilePath", command(this, &Frame::GetFilePath) },
-        { "FileSize", command([this] { return uint(QFileInfo(GetFilePath()).size()); }) },
+            command(KWRight::None,
+                [this](bool base64) { // as text, else it would be encoded once more on its way
+                    const QByteArray content = getFileStream(base64);
+                    return base64 ? QVariant(QString::fromLatin1(content)) : QVariant(content);
+                }) },
+        { "currentFileName", command(KWRight::None, this, &Frame::currentFileName) },
+        { "currentFile", command(KWRight::None, this, &Frame::currentFile) },
+        { "GetFilePath", command(KWRight::None, this, &Frame::GetFilePath) },
+        { "FileSize", command(KWRight::None, [this] { return uint(QFileInfo(GetFilePath()).size()); }) },
 
         // Properties, rights.
         { "DocumentModified",
-            command([this] { return getDoc() ? QVariant(getDoc()->isModified()) : QVariant(); }) },
-        { "setDocumentReadOnly", command(this, &Frame::setDocumentReadOnly) },
-        { "setDocProperty", command([this](const QString &key, const QVariant &value) {
-             // The document itself knows who may change its rights.
-             const bool isRight = key.startsWith(QLatin1String("Perms"))
-                 || key == QLatin1String("PrintScreen");
-             if (getDoc() && (isRight || isPermitted(getDoc(), KWRight::Edits)))
-                 getDoc()->setDocProperty(key, withCopies(getDoc(), key, value));
-         }) },
-        { "getDocProperty", command(this, &docFlag) },
-        { "setMetaData", command(this, &Frame::setMetaData).needs(KWRight::Edits) },
-        { "getMetaData", command(this, &Frame::getMetaData) },
-        { "SaveRight", command(this, &Frame::SaveRight) },
-        { "setSaveRight", command(this, &Frame::setSaveRight) },
-        { "PrintRight", command(this, &Frame::PrintRight) },
-        { "setPrintRight", command([this](int right) { m_printRight = right != 0; }) },
+            command(
+                KWRight::None, [this] { return getDoc() ? QVariant(getDoc()->isModified()) : QVariant(); }) },
+        { "setDocumentReadOnly", command(KWRight::None, this, &Frame::setDocumentReadOnly) },
+        { "setDocProperty",
+            command(KWRight::None,
+                [this](const QString &key, const QVariant &value) {
+                    // The document itself knows who may change its rights.
+                    const bool isRight = key.startsWith(QLatin1String("Perms"))
+                        || key == QLatin1String("PrintScreen");
+                    if (getDoc() && (isRight || isPermitted(getDoc(), KWRight::Edits)))
+                        getDoc()->setDocProperty(key, withCopies(getDoc(), key, value));
+                }) },
+        { "getDocProperty", command(KWRight::None, this, &docFlag) },
+        { "setMetaData", command(KWRight::Edits, this, &Frame::setMetaData) },
+        { "getMetaData", command(KWRight::None, this, &Frame::getMetaData) },
+        { "SaveRight", command(KWRight::None, this, &Frame::SaveRight) },
+        { "setSaveRight", command(KWRight::None, this, &Frame::setSaveRight) },
+        { "PrintRight", command(KWRight::None, this, &Frame::PrintRight) },
+        { "setPrintRight", command(KWRight::None, [this](int right) { m_printRight = right != 0; }) },
 
         // The ribbon and the panel.
-        { "loadRibbonBar", command([this] { loadRibbonBar(); }) },
-        { "updateRibbons", command([this] { updateRibbons(Controls::All); }) },
-        { "updateRibbons", command([this](const QVariant &mask) {
-             updateRibbons(mask.isValid() ? mask.toInt() : Controls::All);
-         }) },
-        { "updateControlProp", command(this, &Frame::updateControlProp) },
-        { "updateToolEnabled", command(this, &Frame::updateToolEnabled) },
-        { "EnableTools", command([this](const QString &ids, int state) {
-             for (const QString &id : ids.split(QLatin1Char(';'), Qt::SkipEmptyParts))
-                 updateControlProp(
-                     id, QStringLiteral("enabled_enableTool"), state == 1, QStringLiteral("enabled"));
-             return true;
-         }) },
-        { "ribbonControlAction", command(this, &Frame::ribbonControlAction) },
-        { "selectRibbinPage", command(this, &Frame::selectRibbinPage) },
-        { "setMenuBarVisible", command(this, &Frame::setMenuBarVisible) },
-        { "showNaviPanel", command(this, &Frame::showNaviPanel) },
-        { "setExportEnabled", command(this, &Frame::setExportEnabled) },
-        { "setImportEnabled", command(this, &Frame::setImportEnabled) },
+        { "loadRibbonBar", command(KWRight::None, [this] { loadRibbonBar(); }) },
+        { "updateRibbons", command(KWRight::None, [this] { updateRibbons(Controls::All); }) },
+        { "updateRibbons",
+            command(KWRight::None,
+                [this](const QVariant &mask) {
+                    updateRibbons(mask.isValid() ? mask.toInt() : Controls::All);
+                }) },
+        { "updateControlProp", command(KWRight::None, this, &Frame::updateControlProp) },
+        { "updateToolEnabled", command(KWRight::None, this, &Frame::updateToolEnabled) },
+        { "EnableTools",
+            command(KWRight::None,
+                [this](const QString &ids, int state) {
+                    for (const QString &id : ids.split(QLatin1Char(';'), Qt::SkipEmptyParts))
+                        updateControlProp(
+                            id, QStringLiteral("enabled_enableTool"), state == 1, QStringLiteral("enabled"));
+                    return true;
+                }) },
+        { "ribbonControlAction", command(KWRight::None, this, &Frame::ribbonControlAction) },
+        { "selectRibbinPage", command(KWRight::None, this, &Frame::selectRibbinPage) },
+        { "setMenuBarVisible", command(KWRight::None, this, &Frame::setMenuBarVisible) },
+        { "showNaviPanel", command(KWRight::None, this, &Frame::showNaviPanel) },
+        { "setExportEnabled", command(KWRight::None, this, &Frame::setExportEnabled) },
+        { "setImportEnabled", command(KWRight::None, this, &Frame::setImportEnabled) },
 
         // Parameters of the view.
-        { "getOpeParam", command([this] { return m_view ? m_view->getOpeParam() : QString(); }) },
+        { "getOpeParam",
+            command(KWRight::None, [this] { return m_view ? m_view->getOpeParam() : QString(); }) },
         { "setOpeParam",
-            command([this](const QString &json) { return m_view && m_view->setOpeParam(json); }) },
+            command(
+                KWRight::None, [this](const QString &json) { return m_view && m_view->setOpeParam(json); }) },
     };
 }
 

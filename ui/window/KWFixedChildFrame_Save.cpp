@@ -3,6 +3,7 @@
 
 #include <QFileInfo>
 #include <QPointer>
+#include <QScopeGuard>
 #include <QUrlQuery>
 
 #include "base/IKWGlobalManager.h"
@@ -223,7 +224,11 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
     const QString path = m_document->filePath();
     if (address != path)
         return m_document->uploadFile(address, QString());
-    bool saved;
+    bool saved, changed = false; // while the server was getting it
+    const QPointer<KWFixedChildFrame> alive(this);
+    const auto watch = connect(
+        m_document, &IKWDocument::docModified, this, [&changed](bool on) { changed = changed || on; });
+    const auto unwatch = qScopeGuard([&watch] { disconnect(watch); });
     if (!m_saveUrl.isEmpty()) {
         saved = m_document->uploadFile(m_saveUrl, QString());
     } else if (m_creationFlag) {
@@ -238,7 +243,7 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
         offerUpload(withoutDocQuery(path));
         return true;
     }
-    if (saved)
+    if (saved && !changed && alive && m_document)
         m_document->changeDocStatus(false);
     return saved;
 }

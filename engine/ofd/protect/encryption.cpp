@@ -59,20 +59,36 @@ std::string ofd_find_protected_part(const ofd_document *doc, const std::string &
     return found;
 }
 
-static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encryption)
+// False when the key doesn't open it. Two places for one part hold two documents under one name.
+static bool readMap(
+    fz_context *ctx, ofd_document *doc, const std::string &file, ofd_encryption *encryption, parts_map *map)
 {
     sm4_bytes plain;
-    if (!ofd_decrypt_stored(ctx, doc, encryption->key, encryption->info.map, &plain))
+    if (!ofd_decrypt_stored(ctx, doc, encryption->key, file, &plain))
         return false;
     ofd_xml *root = ofd_parse_bytes(ctx, plain.data(), plain.size());
     const bool valid = fz_xml_is_tag(root, "EncryptedEntries");
     for (ofd_xml *node = fz_xml_down(valid ? root : nullptr); node; node = fz_xml_next(node)) {
         const char *path = fz_xml_att(node, "Path"), *stored = fz_xml_att(node, "EPath");
-        if (path && stored)
-            encryption->map[ofd_absolute_path(path)] = ofd_absolute_path(stored);
+        if (!path || !stored)
+            continue;
+        std::string &place = (*map)[ofd_absolute_path(path)];
+        const std::string other = place;
+        place = ofd_absolute_path(stored);
+        doc->has_two_places = doc->has_two_places || (!other.empty() && other != place)
+            || (place != ofd_absolute_path(path) && ofd_has_archive_entry(ctx, doc, path));
     }
     kw_drop_xml_tree(ctx, root);
     return valid;
+}
+
+// The maps of other users may name other places, and can only be read with this key.
+static void compareMaps(fz_context *ctx, ofd_document *doc, ofd_encryption *encryption)
+{
+    parts_map all = encryption->map;
+    for (const ofd_encrypt_info &info : ofd_read_encrypt_infos(ctx, doc))
+        if (info.map != encryption->info.map && !readMap(ctx, doc, info.map, encryption, &all))
+            doc->has_two_places = true;
 }
 
 void ofd_name_protected_parts(const ofd_document *doc, std::vector<std::string> *names)
@@ -96,7 +112,7 @@ bool ofd_read_protected_places(fz_context *ctx, ofd_document *doc)
         return false;
     parts_map before;
     before.swap(encryption->map);
-    const bool done = readMap(ctx, doc, encryption);
+    const bool done = readMap(ctx, doc, encryption->info.map, encryption, &encryption->map);
     if (!done)
         before.swap(encryption->map);
     return done;
@@ -181,13 +197,14 @@ int ofd_open_encrypt_document(fz_context *ctx, ofd_document *doc, const char *us
     }
     ofd_encryption *encryption = new ofd_encryption;
     int code = unlock(ctx, doc, user, password, encryption);
-    if (!code && !readMap(ctx, doc, encryption))
+    if (!code && !readMap(ctx, doc, encryption->info.map, encryption, &encryption->map))
         code = ofd_has_archive_entry(ctx, doc, encryption->info.map.c_str()) ? int(OFD_ERROR_WRONG_PASSWORD)
                                                                              : int(OFD_ERROR_NO_PART);
     if (code) {
         delete encryption;
         return code;
     }
+    compareMaps(ctx, doc, encryption);
     doc->encryption = encryption;
     const int state = doc->encryption_state;
     if (state == KWPW_PROTECTED)
@@ -207,6 +224,7 @@ void ofd_drop_encryption(fz_context *ctx, ofd_document *doc)
         ofd_encrypt_parts_done(ctx, doc, false);
     delete doc->encryption;
     doc->encryption = nullptr;
+    doc->has_two_places = false;
 }
 
 // ---- protecting ----

@@ -1,5 +1,6 @@
 #include "engine/ofd/read/elements.h"
 
+#include <algorithm>
 #include <cstring>
 
 // Elements of parents that no row names may stand in any order.
@@ -83,4 +84,54 @@ void ofd_remove_entry(fz_context *ctx, ofd_xml *element)
     for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias" })
         if (list && !fz_xml_down(list) && fz_xml_is_tag(list, name))
             return kw_xml_remove(ctx, list);
+}
+
+// What pages are made of, and where it lies.
+static const char shown[]
+    = "DocBody DocRoot Versions Version Document CommonData PageArea PhysicalBox ApplicationBox ContentBox "
+      "BleedBox "
+      "PublicRes DocumentRes TemplatePage DefaultCS Pages Page Template PageRes Area Content Layer PageBlock "
+      "TextObject PathObject ImageObject CompositeObject Clips Clip Path Text AbbreviatedData FillColor "
+      "StrokeColor "
+      "Pattern CellContent AxialShd RadialShd GouraudShd LaGouraudShd Segment Point BackColor Color "
+      "CGTransform "
+      "Glyphs TextCode Border BorderColor Fonts Font FontFile ColorSpaces ColorSpace Palette CV DrawParams "
+      "DrawParam "
+      "MultiMedias MultiMedia MediaFile CompositeGraphicUnits CompositeGraphicUnit Substitution Annotations "
+      "FileLoc PageAnnot Annot Appearance "
+      // this reader's, and not the standard's
+      "CropBox Rotate VideoObject Vector3DObject";
+
+// What is told of it, and what follows from a click.
+static const char described[] = "OFD DocInfo DocID Title Author Subject Abstract CreationDate ModDate "
+                                "DocUsage Cover Keywords Keyword Creator "
+                                "CreatorVersion CustomDatas CustomData Signatures MaxUnitID Outlines "
+                                "OutlineElem Permissions Edit Export "
+                                "Signature Watermark PrintScreen Print ValidPeriod Actions Action "
+                                "VPreferences PageMode PageLayout TabDisplay "
+                                "HideToolbar HideMenubar HideWindowUI ZoomMode Zoom Bookmarks Bookmark "
+                                "CustomTags Attachments Extensions "
+                                "Region Move Line QuadraticBezier CubicBezier Arc Close Goto Dest URI GotoA "
+                                "Sound Movie Res Thumbnail Remark "
+                                "Parameters Parameter DocVersion FileList File "
+                                // this reader's, and not the standard's
+                                "Fields PermissionsEncrypt";
+
+int ofd_element_kind(std::string_view name)
+{
+    static const auto kinds = [] {
+        std::unordered_map<std::string_view, int> kinds;
+        for (const auto &[names, kind] : { std::pair<std::string_view, int>(shown, XML_SHOWS),
+                 std::pair<std::string_view, int>(described, XML_DESCRIBES) })
+            for (size_t from = 0; from < names.size();) {
+                const size_t end = std::min(names.find(' ', from), names.size());
+                kinds.emplace(names.substr(from, end - from), kind);
+                from = end + 1;
+            }
+        kinds["PageRes"] |= XML_HAS_PAGE_RES;
+        kinds["CommonData"] |= XML_HAS_COMMON_DATA;
+        return kinds;
+    }();
+    const auto found = kinds.find(name);
+    return found == kinds.end() ? int(XML_UNHEARD_OF) : found->second;
 }

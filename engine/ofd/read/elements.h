@@ -1,3 +1,5 @@
+// The elements of GB/T 33190.
+//
 // New elements go where the schema of GB/T 33190 wants them: strict readers refuse a part that has them in
 // another order. None of these functions raises.
 #ifndef ENGINE_OFD_READ_ELEMENTS_H
@@ -15,5 +17,9 @@ bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, cons
 ofd_xml *ofd_named_or_first(ofd_xml *parent, const char *name);
 // Removes the element, and the list that it leaves empty where there is none without entries.
 void ofd_remove_entry(fz_context *ctx, ofd_xml *element);
+
+// What a package says with such an element: kw_xml_kind. Two of them are looked for.
+enum { XML_HAS_PAGE_RES = 0x100, XML_HAS_COMMON_DATA = 0x200 };
+int ofd_element_kind(std::string_view name);
 
 #endif

@@ -19,7 +19,8 @@ ofd_entry *ofd_read_entry_push(fz_context *ctx, ofd_document *doc, ofd_page *pag
 ofd_entry *ofd_keep_entry(ofd_entry *entry);
 void ofd_drop_entry(fz_context *ctx, ofd_entry *entry);
 
-#define OFD_NAMESPACE "http://www.ofdspec.org/2016"
+#define OFD_NAMESPACE_HOST "http://www.ofdspec.org" // drafts of the standard named other years
+#define OFD_NAMESPACE OFD_NAMESPACE_HOST "/2016"
 // The root element of a new part, in that namespace; null without memory.
 ofd_xml *ofd_new_root(fz_context *ctx, const char *name);
 // The tree of a part's text; null when it is no XML.

@@ -7,9 +7,10 @@
 #include <algorithm>
 #include <strings.h>
 
-static const size_t hostLength = 22; // of "http://www.ofdspec.org"
-
-static bool isOfd(const char *uri) { return uri && !strncasecmp(uri, OFD_NAMESPACE, hostLength); }
+static bool isOfd(const char *uri)
+{
+    return uri && !strncasecmp(uri, OFD_NAMESPACE_HOST, sizeof OFD_NAMESPACE_HOST - 1);
+}
 
 // Sets the prefix of every element that has another one; answers whether there was any.
 static bool walk(

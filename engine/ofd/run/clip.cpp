@@ -126,34 +126,6 @@ int addTo(fz_context *ctx, ofd_run_context *run, const Area &area)
     return 0;
 }
 
-// All areas as one shape, for a device without masks. What two areas share may be missing when their outlines
-// run in opposite directions.
-void clipToAll(
-    fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *clip, fz_matrix base)
-{
-    fz_path *all = fz_new_path(ctx);
-    Area area = {};
-    fz_var(area);
-    fz_try(ctx)
-    {
-        for (ofd_xml *node = fz_xml_find_down(clip, "Area"); node; node = fz_xml_find_next(node, "Area")) {
-            if (readArea(ctx, doc, page, run, node, base, &area)) {
-                fz_transform_path(ctx, area.path, area.matrix);
-                kw_append_path(ctx, all, area.path);
-            }
-            dropArea(ctx, &area);
-            area = {};
-        }
-        fz_clip_path(ctx, run->dev, all, 0, fz_identity, ofd_state(run)->clip);
-    }
-    fz_always(ctx)
-    {
-        dropArea(ctx, &area);
-        fz_drop_path(ctx, all);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // Runs one area; a broken one is left out. Answers how many clips were pushed.
 int useArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element,
     fz_matrix base, int (*use)(fz_context *, ofd_run_context *, const Area &))
@@ -180,10 +152,6 @@ int pushClip(
         return 0;
     if (!fz_xml_find_next(first, "Area"))
         return useArea(ctx, doc, page, run, first, base, clipTo);
-    if (doc->run_flags & RUN_PLAIN_DEVICE) {
-        clipToAll(ctx, doc, page, run, clip, base);
-        return 1;
-    }
     fz_begin_mask(ctx, run->dev, ofd_state(run)->clip, 0, nullptr, nullptr, fz_default_color_params);
     for (ofd_xml *area = first; area; area = fz_xml_find_next(area, "Area"))
         useArea(ctx, doc, page, run, area, base, addTo);
@@ -193,13 +161,14 @@ int pushClip(
 
 } // namespace
 
-bool ofd_is_clipped_to_lines(ofd_xml *object)
+bool ofd_is_clipped_by_mask(ofd_xml *object)
 {
     ofd_xml *clip = fz_xml_find_down(fz_xml_find_down(object, "Clips"), "Clip");
-    for (; clip; clip = fz_xml_find_next(clip, "Clip"))
-        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
-            if (isOutline(fz_xml_down(area)))
-                return true;
+    for (; clip; clip = fz_xml_find_next(clip, "Clip")) {
+        ofd_xml *area = fz_xml_find_down(clip, "Area");
+        if (area && (fz_xml_find_next(area, "Area") || isOutline(fz_xml_down(area))))
+            return true;
+    }
     return false;
 }
 

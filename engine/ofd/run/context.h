@@ -60,8 +60,8 @@ void ofd_push_rect_clip(fz_context *ctx, ofd_run_context *run, fz_rect rect); //
 int ofd_push_boundary_clip(fz_context *ctx, ofd_run_context *run, fz_rect covered);
 // Pushes what the object's Clips element says, if it has one; answers the number of clips to pop.
 int ofd_push_clips(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *object);
-// Whether only an outline is left to be seen somewhere.
-bool ofd_is_clipped_to_lines(ofd_xml *object);
+// Whether a mask says what is left to be seen: that of lines, or of several areas.
+bool ofd_is_clipped_by_mask(ofd_xml *object);
 // A state that blends needs a group round the object; area is in device units. Answers whether one began.
 bool ofd_begin_blend(fz_context *ctx, ofd_run_context *run, fz_rect area);
 void ofd_end_blend(fz_context *ctx, ofd_run_context *run, bool began); // never raises

@@ -139,7 +139,7 @@ static void runElement(
         pushObjectState(ctx, run, element, object.is_image);
         fz_try(ctx)
         {
-            if (run->dev && ofd_needs_picture(doc) && ofd_is_clipped_to_lines(element)) {
+            if (run->dev && ofd_needs_picture(doc) && ofd_is_clipped_by_mask(element)) {
                 const auto draw = [&] { object.run(ctx, doc, page, run, element); };
                 ofd_draw_as_picture(ctx, doc, run, ofd_drawn_area(ctx, doc, run, draw), 1, draw);
                 if (object.run == ofd_run_text)

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/coverage.h"
 
 #include "crypto/base64.h"
+#include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
@@ -83,7 +84,7 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     ofd_xml *node = fz_xml_find_down(references, "Reference");
     if (!node)
         return OFD_ERROR_NO_ENTRY;
-    if (ofd_has_ambiguous_parts(ctx, doc))
+    if (ofd_walk_archive(ctx, doc).twins)
         return KWPW_PART_CHANGED;
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
@@ -171,9 +172,11 @@ int ofd_judge_coverage(
         if (name)
             fz_warn(ctx, "the signature does not cover %s", name->c_str());
     signature->coverage_known = true;
+    const bool coversInformation = covered.count("/OFD.xml");
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
         | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0) | (openPart[PART_TAGS] ? KWPW_OPEN_TAGS : 0)
-        | (covered.count("/OFD.xml") ? 0 : KWPW_OPEN_INFORMATION);
+        | (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
+        | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
     const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT]
         && !ofd_archive_is_undecided(doc->archive);
     if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))

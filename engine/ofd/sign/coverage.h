@@ -15,6 +15,7 @@ enum {                    // further codes: kwpw_verdict and crypto/ses.h
     OTHER_PICTURE = 206,  // the same: the page shows something else than the seal, or hardly any of it
     TWO_FACED = 207,      // the same: paper says something else than the screen
     OTHER_READING = 208,  // the same: other programs may read something else in the file
+    UNTOLD = 209,         // the same: a check did not come to its end
 };
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name

@@ -95,7 +95,7 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     ofd_xml *list = fz_xml_find_down(root, "FileList");
     if (!list)
         return OFD_ERROR_NO_NODE;
-    if (ofd_has_ambiguous_parts(ctx, doc))
+    if (ofd_walk_archive(ctx, doc).twins)
         return OFD_ERROR_GENERIC;
     std::unordered_map<std::string, int> listed; // how many parts may have the name, whatever its letter case
     for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File")) {

@@ -1,8 +1,10 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
+#include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
 #include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/values.h"
@@ -11,12 +13,12 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
-#include <string_view>
 
 struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
-    bool is_odd = false;
+    int letter = 0;      // kw_xml_letter
+    bool is_far = false; // it draws from places that no page needs
 };
 
 struct KnownPart {
@@ -30,9 +32,8 @@ struct KnownPart {
 struct ofd_known_parts {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
-    bool compared = false, ambiguous = false;
-    bool readings_known = false;
-    ofd_other_readings readings;
+    bool walked = false;
+    ofd_zip_walk walk;
     ofd_shown_list shown;
     ofd_kept_answers answers;
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
@@ -118,35 +119,14 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
     return false;
 }
 
-// Strict readers pass over objects whose names belong to somebody else; here they show.
-static bool hasForeignObjects(std::string_view text)
-{
-    const std::string_view declaration = "xmlns", own = "http://www.ofdspec.org";
-    if (text.find(own) == text.npos) // then nothing at all is its own
-        return false;
-    for (size_t at = text.find(declaration); at != text.npos; at = text.find(declaration, at + 1)) {
-        const size_t equals = text.find('=', at), value = text.find_first_of("\"'", equals);
-        if (value == text.npos || text.compare(value + 1, own.size(), own) == 0)
-            continue;
-        std::string prefix(text.substr(at + declaration.size(), equals - at - declaration.size()));
-        prefix.erase(0, prefix.find_first_not_of(": \t\r\n"));
-        prefix.erase(prefix.find_last_not_of(" \t\r\n") + 1);
-        for (const char *name : { "Layer", "PageBlock", "TextObject", "TextCode", "PathObject",
-                 "AbbreviatedData", "ImageObject", "CompositeObject", "Template" })
-            if (text.find("<" + prefix + (prefix.empty() ? "" : ":") + name) != text.npos)
-                return true;
-    }
-    return false;
-}
-
 // Most parts are no annotations, and nobody asks these whether they tell about printing.
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
     const char root[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->is_odd = kw_xml_has_doctype(data, length)
-        || hasForeignObjects({ reinterpret_cast<const char *>(data), length });
+    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_element_kind);
+    words->is_far = kw_xml_names_far_places({ reinterpret_cast<const char *>(data), length });
     words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -156,13 +136,13 @@ static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, 
 {
     known->looked_into = true;
     noteWords(data, length, &known->words);
-    if (kw_xml_may_have(data, length, "PageRes")) {
+    if (known->words.letter & XML_HAS_PAGE_RES) {
         ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
         page = page ? page : ofd_parse_bytes(ctx, data, length);
         known->page_resources = namedResources(page);
         kw_drop_xml_tree(ctx, page);
     }
-    if (kw_xml_may_have(data, length, "CommonData")) {
+    if (known->words.letter & XML_HAS_COMMON_DATA) {
         ofd_xml *root = ofd_parse_bytes(ctx, data, length);
         known->is_root = isDocumentRoot(root);
         kw_drop_xml_tree(ctx, root);
@@ -228,9 +208,14 @@ bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &p
     return wordsOf(ctx, doc, path).substitutes;
 }
 
-bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path)
+bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).is_odd;
+    return wordsOf(ctx, doc, path).is_far;
+}
+
+int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    return wordsOf(ctx, doc, path).letter;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -418,50 +403,11 @@ void ofd_digest_ahead(
         count - 1, [&] { helpDigesting(&work); }, [&] { digestShare(ctx, doc->archive, &work); });
 }
 
-// ---- parts of one name ----
-
-static std::string archivedDigest(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
-{
-    message_digest digest("SHA-256");
-    return entry && digestInPieces(ctx, archive, entry, &digest) ? digest.finish() : "";
-}
-
-static bool hasAmbiguousParts(fz_context *ctx, fz_archive *archive)
-{
-    const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
-    std::unordered_map<const ofd_zip_entry *, std::string> digests; // of those that hide others
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *hidden = ofd_hidden_archive_entry_at(archive, i);
-        if (!hidden || hidden->name.back() == '/')
-            continue;
-        const ofd_zip_entry *shown = ofd_find_archive_entry(archive, hidden->name.c_str());
-        std::string &digest = digests[shown];
-        if (digest.empty())
-            digest = archivedDigest(ctx, archive, shown);
-        if (digest.empty() || digest != archivedDigest(ctx, archive, hidden)) {
-            fz_warn(ctx, "the package has two parts of the name %s", hidden->name.c_str());
-            return true;
-        }
-    }
-    return false;
-}
-
-bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
-{
-    if (!isArchiveLasting(doc))
-        return false;
-    ofd_known_parts *known = knownParts(ctx, doc);
-    if (!known->compared)
-        known->ambiguous = hasAmbiguousParts(ctx, doc->archive);
-    known->compared = true;
-    return known->ambiguous;
-}
-
-const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc)
+const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc)
 {
     ofd_known_parts *known = knownParts(ctx, doc);
-    if (!known->readings_known && isArchiveLasting(doc))
-        known->readings = ofd_find_other_readings(ctx, doc->archive);
-    known->readings_known = true;
-    return known->readings;
+    if (!known->walked && isArchiveLasting(doc))
+        known->walk = ofd_walk_zip(ctx, doc->archive);
+    known->walked = true;
+    return known->walk;
 }

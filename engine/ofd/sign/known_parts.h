@@ -28,13 +28,11 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 // paper.
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
-// Whether strict readers see something else in the part: it has a document type, or objects of a foreign
-// name.
-bool ofd_is_odd_part(fz_context *ctx, ofd_document *doc, const std::string &path);
-// Whether the archive has two different files of one name: programs differ in which of them they read.
-bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
-// Which parts other programs may read otherwise in the archive's file.
-const ofd_other_readings &ofd_known_other_readings(fz_context *ctx, ofd_document *doc);
+// Whether it draws from far places (far_places.h).
+bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path);
+int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path); // kw_xml_letter
+// What the archive's file says beside its directory.
+const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
 
 // Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
 // nothing is kept of them.

@@ -6,30 +6,17 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/sign/signatures.h"
 
 #include <algorithm>
 #include <map>
 
 namespace {
 
-// ---- two things under one name: we take the one, other programs perhaps the other ----
+// ---- IDs, which GB/T 33190 (7.3, ST_ID) gives once in a document: nobody says which of two things counts
+// ----
 
 using known_ids = std::map<std::string, std::string>; // what each names
-
-void appendTree(ofd_xml *element, std::string *text)
-{
-    if (!fz_xml_tag(element)) {
-        const char *own = kw_xml_get_text(element);
-        *text += own ? own : "";
-        return;
-    }
-    *text += std::string("<") + fz_xml_tag(element);
-    for (ofd_xml_attr *each = kw_xml_first_attribute(element); each; each = kw_xml_next_attribute(each))
-        *text += std::string(" ") + kw_xml_attribute_name(each) + "=" + kw_xml_attribute_value(each);
-    *text += ">";
-    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
-        appendTree(child, text);
-}
 
 bool isTwin(known_ids *known, const std::string &id, const std::string &content)
 {
@@ -46,9 +33,9 @@ bool hasTwinResources(fz_context *ctx, ofd_document *doc, const std::string &fil
     for (ofd_xml *list = fz_xml_down(root); list && !any; list = fz_xml_next(list))
         for (ofd_xml *item = fz_xml_down(list); item && !any; item = fz_xml_next(item)) {
             const char *id = fz_xml_att(item, "ID");
-            std::string content = folder;
-            appendTree(item, &content);
-            any = id && isTwin(known, fz_xml_tag(list) + std::string(" ") + id, content);
+            any = id
+                && isTwin(known, fz_xml_tag(list) + std::string(" ") + id,
+                    folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)));
         }
     ofd_drop_entry(ctx, entry);
     return any;
@@ -159,30 +146,58 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
         [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoFaces(ctx, doc, path); });
 }
 
-bool isReadOtherwise(fz_context *ctx, ofd_document *doc)
+// What is attached is another program's, and so are the words of tags. Where nothing is drawn, elements of
+// other editions of the standard do no harm.
+bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
+{
+    const int faults = role == PART_ATTACHMENT                ? 0
+        : role == PART_TAGS                                   ? int(XML_IMPROPER)
+        : part == "/OFD.xml" || part == doc->active->doc_root ? XML_IMPROPER | XML_FOREIGN
+                                                              : XML_IMPROPER | XML_FOREIGN | XML_UNKNOWN;
+    return !faults || !(ofd_part_by_the_letter(ctx, doc, part) & faults);
+}
+
+bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    return !isByTheLetter(ctx, doc, "/OFD.xml", PART_CONTENT)
+        || std::any_of(shown.begin(), shown.end(),
+            [&](const auto &part) { return !isByTheLetter(ctx, doc, part.first, part.second); })
+        || hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
+}
+
+} // namespace
+
+bool ofd_has_other_parts(fz_context *ctx, ofd_document *doc)
 {
     const std::string question = "otherwise " + doc->active->doc_root;
     ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
     if (kept && kept->count(question))
         return kept->at(question);
-    const bool answer = hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
+    const bool answer = areReadOtherwise(ctx, doc);
     if (kept)
         kept->emplace(question, answer);
     return answer;
 }
 
-} // namespace
-
 bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)
 {
-    const ofd_other_readings &readings = ofd_known_other_readings(ctx, doc);
-    if (ofd_archive_is_rebuilt(doc->archive) || !readings.names.empty() || readings.is_pdf
-        || isReadOtherwise(ctx, doc) || ofd_is_odd_part(ctx, doc, "/OFD.xml"))
+    const ofd_zip_walk &walk = ofd_walk_archive(ctx, doc);
+    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || doc->has_two_places
+        || ofd_has_other_parts(ctx, doc))
         return true;
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     // Whoever signs later may have changed what tells of signatures, and left the old bytes in the file.
-    return std::any_of(readings.older.begin(), readings.older.end(),
-               [&](const std::string &name) { return shown.count("/" + name); })
-        || std::any_of(shown.begin(), shown.end(),
-            [&](const auto &part) { return ofd_is_odd_part(ctx, doc, part.first); });
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    return std::any_of(walk.older.begin(), walk.older.end(),
+        [&](const std::string &name) { return shown.count("/" + name); });
+}
+
+const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->pages.empty() || doc->progressive)
+        return nullptr;
+    ofd_digest_ahead(ctx, doc, "SM3", ofd_list_parts(ctx, doc)); // who seals asks for that next
+    return ofd_has_other_parts(ctx, doc) || ofd_archive_is_undecided(doc->archive)
+        ? "文件有两种读法，其他程序显示的内容可能与屏幕上的不同"
+        : nullptr;
 }

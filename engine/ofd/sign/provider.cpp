@@ -85,6 +85,7 @@ int ofd_provider::refused(int code)
 {
     long status = -1;
     const int result = failed(code, &status);
+    refuses_signer = status == STATUS_REFUSED;
     if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
         message.clear();
         return SES_UNSUPPORTED;
@@ -236,6 +237,7 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
 {
+    refuses_signer = false;
     if (!ENTRY(OESV4_Verify)) {
         missing();
         return SES_UNSUPPORTED;
@@ -280,12 +282,16 @@ int ofd_provider::check_certificate(
     *words = !table                   ? "OES加载失败,证书有效性未知"
         : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
                                       : "签章有效，证书有效性未知";
-    std::string refusal;
+    std::string refusal, doubt;
     const auto ask = [&](const trust_question &question) {
         std::string said;
         const long status = ask_status(question, &said);
         if (status == STATUS_GOOD || status == STATUS_NO_AUTHORITY)
             return status == STATUS_GOOD ? TRUST_GOOD : TRUST_NO_AUTHORITY;
+        if (status == STATUS_OPEN && !said.empty()) {
+            doubt = said;
+            return TRUST_UNSURE_REVOKED;
+        }
         // Not every provider understands the question with an issuer.
         if (isOpenStatus(status) || status == untrusted || (question.issuer.size && status != STATUS_REFUSED))
             return TRUST_OPEN;
@@ -297,8 +303,8 @@ int ofd_provider::check_certificate(
         *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
         return 0;
     }
-    if (answer == TRUST_REVOKED_LATER) {
-        *words = refusal + "。" + trust_unproven_time;
+    if (answer == TRUST_REVOKED_LATER || answer == TRUST_UNSURE_REVOKED) {
+        *words = answer == TRUST_UNSURE_REVOKED ? doubt : refusal + "。" + trust_unproven_time;
         return SIGN_IN_DOUBT;
     }
     const x509_ptr read = x509_read(der_from(certificate));

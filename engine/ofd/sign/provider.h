@@ -35,6 +35,7 @@ struct ofd_provider {
     }
     const ofd_sign_interface *table; // may be null: every function fails then
     std::string message;             // why the last operation failed, for the user
+    bool refuses_signer = false;     // the last check: his certificate, whatever he has signed
 
     // These answer 0 or one of the codes above.
     int info(ofd_provider_info *info);

@@ -10,7 +10,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seal_picture.h"
 
-#include <cstring>
+#include <climits>
 
 void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
@@ -64,30 +64,50 @@ fz_irect pixelsOf(const ofd_box &box, fz_rect part)
 // A seal across several pages shows a strip on each, which may be blank at its edge. Nothing else is.
 bool isStrip(const fz_irect &part) { return part.x1 - part.x0 >= side - 1 || part.y1 - part.y0 >= side - 1; }
 
-bool isSeenWhole(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
-    const ses_seal &stated)
+// How often each pixel of the seal shows. False where a stamp can hardly be seen.
+bool countShown(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
+    const ses_seal &stated, std::vector<int> *times)
 {
-    std::vector<bool> seen(size_t(side) * side);
-    int ink = 0, shown = 0;
-    for (int at = 0; at < side * side; ++at)
-        ink += isInk(seal, at % side, at / side);
     for (const ofd_page_signature &stamp : signature.stamps) {
         const fz_rect part = shownPart(ctx, doc, stamp);
         if (fz_is_empty_rect(part))
             continue;
         const fz_irect pixels = pixelsOf(stamp.box, part);
-        int own = 0;
+        bool any = false;
         for (int y = pixels.y0; y < pixels.y1; ++y)
-            for (int x = pixels.x0; x < pixels.x1; ++x)
-                if (isInk(seal, x, y)) {
-                    ++own;
-                    shown += !seen[size_t(y * side + x)];
-                    seen[size_t(y * side + x)] = true;
-                }
-        if (!isReadable(stamp.box, stated) || (!own && !isStrip(pixels)))
+            for (int x = pixels.x0; x < pixels.x1; ++x) {
+                ++(*times)[size_t(y * side + x)];
+                any = any || isInk(seal, x, y);
+            }
+        if (!isReadable(stamp.box, stated) || (!any && !isStrip(pixels)))
             return false;
     }
-    return shown * 2 > ink;
+    return true;
+}
+
+// The stamps together show whole seals: all ink is seen, and all of it equally often. Else a part of the name
+// could be another's. Strips may meet within a pixel.
+bool isSeenWhole(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
+    const ses_seal &stated)
+{
+    std::vector<int> times(size_t(side) * side);
+    if (!countShown(ctx, doc, signature, seal, stated, &times))
+        return false;
+    int least = INT_MAX, most = 0;
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x) {
+            int few = INT_MAX, many = 0;
+            for (int v = std::max(0, y - 1); isInk(seal, x, y) && v <= std::min(side - 1, y + 1); ++v)
+                for (int u = std::max(0, x - 1); u <= std::min(side - 1, x + 1); ++u) {
+                    few = std::min(few, times[size_t(v * side + u)]);
+                    many = std::max(many, times[size_t(v * side + u)]);
+                }
+            if (many || few != INT_MAX) {
+                least = std::min(least, many);
+                most = std::max(most, few);
+            }
+        }
+    return least > 0 && least != INT_MAX && least >= most;
 }
 
 fz_pixmap *drawSeal(fz_context *ctx, fz_image *picture)
@@ -104,9 +124,47 @@ fz_pixmap *drawSeal(fz_context *ctx, fz_image *picture)
     return seal;
 }
 
+// A picture on the page must not pass for the seal, under a stroke or two of it.
+bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal)
+{
+    const double own = kw_ink(seal);
+    if (own >= kw_dense_seal)
+        return false;
+    bool outweighed = false;
+    for (size_t i = 0; i < signature.stamps.size() && !outweighed; ++i) {
+        const ofd_page_signature stamp = signature.stamps[i];
+        const int number = ofd_stamp_page(doc, &stamp);
+        ofd_page *const page = number > 0 ? ofd_load_page(ctx, doc, number - 1) : nullptr;
+        if (!page)
+            continue;
+        int width = 0, height = 0;
+        const fz_matrix matrix = kw_paper_matrix(
+            fz_transform_rect(ofd_box_rect(stamp.box), ofd_page_to_device(page, fz_identity)), side, &width,
+            &height);
+        fz_pixmap *below = nullptr;
+        fz_var(below);
+        fz_try(ctx)
+        {
+            below = kw_new_paper(ctx, width, height);
+            kw_draw_on(ctx, below, [&](fz_device *device) {
+                ofd_run_page(ctx, page, device, matrix, nullptr, "View",
+                    PART_LAYERS | PART_TEMPLATES | (signature.by_annot ? 0 : PART_ANNOTS));
+            });
+            outweighed = kw_coloured_ink(below) > own;
+        }
+        fz_always(ctx)
+        {
+            fz_drop_pixmap(ctx, below);
+            fz_drop_page(ctx, &page->super);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return outweighed;
+}
+
 // ---- annotations, which show any picture ----
 
-bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box, float ratio)
+bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box)
 {
     int width = 0, height = 0;
     const fz_rect place = fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity));
@@ -120,8 +178,7 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = kw_shows_part(ctx, shown, picture, 0, turn) // stretched, as stamps are
-                || kw_shows_part(ctx, shown, picture, ratio, turn);
+            alike = kw_shows_part(ctx, shown, picture, 0, turn); // whole, and stretched as stamps are
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -149,8 +206,7 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
     {
         ofd_annot *annot = page ? findAnnot(page, signature) : nullptr;
         if (annot)
-            shows = isPictureOf(
-                ctx, annot, picture, ofd_box_rect(stamp.box), float(picture->w) / float(picture->h));
+            shows = isPictureOf(ctx, annot, picture, ofd_box_rect(stamp.box));
     }
     fz_always(ctx)
     {
@@ -162,30 +218,37 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
     return shows;
 }
 
-} // namespace
-
-bool ofd_shows_seal(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
+bool showsAlone(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture, const ses_seal &stated)
 {
-    ses_seal stated;
-    fz_image *picture = ofd_seal_picture(ctx, doc, signature, &files);
-    if (!picture || !ses_read_seal(der_from(files.seal), &stated))
-        return true;
-    fz_pixmap *seal = nullptr;
-    bool shows = true;
-    fz_var(seal);
+    fz_pixmap *const seal = drawSeal(ctx, picture);
+    bool shows = false;
     fz_var(shows);
     fz_try(ctx)
     {
-        ofd_seek_annot(ctx, doc, signature);
-        if (signature->by_annot) {
-            shows = annotShowsSeal(ctx, doc, signature, picture);
-        } else if (!signature->stamps.empty()) {
-            seal = drawSeal(ctx, picture);
-            shows = isSeenWhole(ctx, doc, *signature, seal, stated);
-        }
+        shows = signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
+                                    : isSeenWhole(ctx, doc, *signature, seal, stated);
+        shows = shows && !isOutweighed(ctx, doc, *signature, seal);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_warn(ctx, "cannot compare a seal with its picture: %s", fz_caught_message(ctx));
+    fz_catch(ctx) fz_rethrow(ctx);
     return shows;
+}
+
+} // namespace
+
+kw_finding<bool> ofd_shows_seal(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
+{
+    ses_seal stated;
+    const bool readable = ses_read_seal(der_from(files.seal), &stated);
+    return kw_find_out(ctx, "what a seal shows", false, [&] {
+        ofd_seek_annot(ctx, doc, signature);
+        if (signature->stamps.empty())
+            return true;
+        fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
+        if (!picture || !readable)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
+        return showsAlone(ctx, doc, signature, picture, stated);
+    });
 }

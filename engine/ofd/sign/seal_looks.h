@@ -4,11 +4,12 @@
 #define ENGINE_OFD_SIGN_SEAL_LOOKS_H
 
 #include "engine/ofd/sign/signatures.h"
+#include "engine/records/find_out.h"
 
 // The annotation that shows a signature is known once its page is loaded: this loads them. It may raise.
 void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
-// Also true where nothing is shown, and when it cannot be told.
-bool ofd_shows_seal(
+// Whether the page shows the seal, and whole. Also true where the signature shows nothing.
+kw_finding<bool> ofd_shows_seal(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files);
 
 #endif

@@ -7,6 +7,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 
@@ -72,45 +73,39 @@ bool isShownAsStored(const ofd_document *doc, const fixpage *page)
         && std::none_of(above.begin(), above.end(), isHidden);
 }
 
-// False as well when the page cannot be seen; `seen` tells.
+using Answer = kw_finding<bool>;
+
 template <class Question>
-bool askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts, bool *seen)
+Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts)
 {
-    ofd_page *page = nullptr;
-    bool answer = false;
     const int flags = doc->run_flags;
-    fz_var(page);
-    fz_var(answer);
     doc->run_flags |= RUN_HIDDEN;
-    fz_try(ctx)
-    {
-        page = ofd_load_page(ctx, doc, number - 1);
-        answer = question(ctx, page, parts);
-        *seen = true;
-    }
-    fz_always(ctx)
-    {
-        doc->run_flags = flags;
-        fz_drop_page(ctx, page ? &page->super : nullptr);
-    }
-    fz_catch(ctx) fz_warn(ctx, "cannot see what page %d shows: %s", number, fz_caught_message(ctx));
+    const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
+        ofd_page *const page = ofd_load_page(ctx, doc, number - 1);
+        bool found = false;
+        fz_var(found);
+        fz_try(ctx) found = question(ctx, page, parts);
+        fz_always(ctx) fz_drop_page(ctx, &page->super);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return found;
+    });
+    doc->run_flags = flags;
     return answer;
 }
 
 // Every signature asks the same.
 template <class Question>
-bool ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Question &question, int parts,
+Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Question &question, int parts,
     const char *name)
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
     auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_keep_answers(ctx, doc) : nullptr;
     if (kept && kept->count(key))
-        return kept->at(key);
-    bool seen = false;
-    const bool answer = askPage(ctx, doc, page->number, question, parts, &seen);
-    if (kept && seen)
-        kept->emplace(key, answer);
+        return { kept->at(key), nullptr };
+    const Answer answer = askPage(ctx, doc, page->number, question, parts);
+    if (kept && !answer.untold)
+        kept->emplace(key, answer.value);
     return answer;
 }
 
@@ -121,17 +116,20 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
 
 } // namespace
 
-int ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+ofd_found_page ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (signature->open_annotations.empty())
-        return 0;
+        return {};
     auto paths = ofd_list_annot_paths(ctx, doc);
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
-        if (!path.empty() && isOpen(doc, signature, path) && ask(ctx, doc, page, isCovered, 0, "covered"))
-            return page->number;
+        const Answer answer = !path.empty() && isOpen(doc, signature, path)
+            ? ask(ctx, doc, page, isCovered, 0, "covered")
+            : Answer();
+        if (answer.value || answer.untold)
+            return { page->number, answer.untold };
     }
-    return 0;
+    return {};
 }
 
 // Templates and resources belong to any page.
@@ -162,22 +160,27 @@ static bool askOnce(fz_context *ctx, ofd_document *doc, const char *name,
     return answer;
 }
 
-int ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (doc->pages.empty()) // as long as a protected document is locked
-        return 0;
+        return {};
     const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
                some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
+    for (const fixpage *page : doc->pages)
+        if (ofd_draws_far(ctx, doc, page->path))
+            return { page->number, nullptr };
     auto paths = ofd_list_annot_paths(ctx, doc);
     if (!some && paths.empty())
-        return 0;
+        return {};
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        if ((any || annots || (some && ofd_may_substitute(ctx, doc, page->path)))
-            && ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced"))
-            return page->number;
+        const Answer answer = any || annots || (some && ofd_may_substitute(ctx, doc, page->path))
+            ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
+            : Answer();
+        if (answer.value || answer.untold)
+            return { page->number, answer.untold };
     }
-    return 0;
+    return {};
 }

@@ -46,6 +46,7 @@ struct ofd_signature {
 
     // Of the last check: what it found, in words for the user, and kwpw_open_parts.
     std::string verdict;
+    std::string untold; // why a check did not come to its end
     int open_parts = 0;
     bool coverage_known = false; // all that it covers is as it was, and its value is good
     bool by_stranger = false;    // the value of somebody whom nobody here knows

@@ -41,6 +41,7 @@ const char *ofd_verify_text(int code)
         { OTHER_PICTURE, "签章有效，但页面上的图案不是这枚印章的图样。" },
         { TWO_FACED, "签章有效，但有的内容打印出来或在其他程序中与屏幕上显示的不同。" },
         { OTHER_READING, "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。" },
+        { UNTOLD, "签章有效，但有的内容在本机无法检查。" },
         { WEAK_DIGEST,
             "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -65,7 +66,7 @@ const char *ofd_verify_text(int code)
 bool ofd_is_wrong(int code)
 {
     static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
-        OTHER_READING, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER,
+        OTHER_READING, UNTOLD, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER,
         SIGN_IN_DOUBT, NO_SIGNED_VALUE };
     return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
@@ -168,7 +169,8 @@ static int verifyPlainFile(
     ofd_provider *provider, const std::string &file, const std::string &value, int answer)
 {
     signed_message message;
-    if (!signed_message_read(der_from(value), &message) || message.signers.size() != 1
+    if (provider->refuses_signer || !signed_message_read(der_from(value), &message)
+        || message.signers.size() != 1
         || !signed_message_verify(message, message.signers.front(), source_of(der_from(file))))
         return answer;
     const message_signer &signer = message.signers.front();
@@ -177,9 +179,15 @@ static int verifyPlainFile(
     provider->message.clear();
     if (!x509_is_for_signing(certificate.get()))
         return SES_UNTRUSTED;
+    timestamp_info stamp;
+    const der_bytes token = message_timestamp(signer);
+    const int state = token ? timestamp_verify(token, signer.signature, &stamp, stated) : 1;
+    const bool proven = ofd_judge_timestamp(provider, state, stamp) == SES_VALID;
     std::string words;
     const int code = provider->check_certificate(x509_write(certificate.get()),
-        signed_message_certificates(message), signing_time(stated ? stated : ::time(nullptr)), &words);
+        signed_message_certificates(message),
+        proven ? signing_time(stamp.time, stamp.time) : signing_time(stated ? stated : ::time(nullptr)),
+        &words);
     if (code && code != SIGN_UNKNOWN_SIGNER)
         provider->message = words;
     return code;
@@ -248,10 +256,21 @@ static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &co
 static int judgeLooks(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
-    return ofd_find_covered_page(ctx, doc, signature)                      ? int(TEXT_COVERED)
-        : !signature->plain && !ofd_shows_seal(ctx, doc, signature, files) ? int(OTHER_PICTURE)
-        : ofd_find_two_faced_page(ctx, doc, signature)                     ? int(TWO_FACED)
-                                                                           : 0;
+    const auto judge = [signature](bool found, const char *untold, int code, const char *question) {
+        if (untold)
+            signature->untold = kw_untold_text(untold, question);
+        return untold ? int(UNTOLD) : found ? code : 0;
+    };
+    const ofd_found_page covered = ofd_find_covered_page(ctx, doc, signature);
+    int code = judge(covered.number, covered.untold, TEXT_COVERED, "批注是否遮盖了文档内容");
+    if (!code && !signature->plain) {
+        const kw_finding<bool> seal = ofd_shows_seal(ctx, doc, signature, files);
+        code = judge(!seal.value, seal.untold, OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
+    }
+    if (code)
+        return code;
+    const ofd_found_page other = ofd_find_two_faced_page(ctx, doc, signature);
+    return judge(other.number, other.untold, TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
@@ -278,9 +297,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
     if (code) // the provider spoke of the value
-        provider->message = isOpen && value
-            ? ofd_verify_text(code) + ofd_signer_doubt_too(value, provider->message)
-            : "";
+        provider->message = isOpen && value ? (code == UNTOLD ? signature->untold : ofd_verify_text(code))
+                + ofd_signer_doubt_too(value, provider->message)
+                                            : "";
     if (code == OTHER_DOCUMENT && ofd_covers_other_version(ctx, doc, covered))
         provider->message = "该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。";
     return code ? code : value;
@@ -365,6 +384,7 @@ int ofd_verify_signature(
     provider->message = reason;
     ofd_keep_answer(signature, code);
     signature->verdict = !reason.empty() ? reason
+        : code == UNTOLD                 ? signature->untold
         : code                           ? ofd_verify_text(code)
                                          : openPartsText(signature->open_parts);
     if (code)

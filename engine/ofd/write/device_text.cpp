@@ -94,11 +94,14 @@ void findEnd(fz_context *ctx, Run *run)
 
 // ---- characters ----
 
+// Some files name radicals for the letters that look the same.
+int characterOf(const fz_text_item &item) { return kw_radical_letter(item.ucs); }
+
 // Whether readers find the glyph by its character alone. The first glyph of a character is the one.
 bool isFoundByCharacter(const Run &run, int item, int end)
 {
     const fz_text_item &it = run.span->items[item];
-    const int character = ofd_xml_character(it.ucs), glyph = ofd_glyph_of(run.font, it.gid);
+    const int character = ofd_xml_character(characterOf(it)), glyph = ofd_glyph_of(run.font, it.gid);
     if (end != item + 1 || character == 0xfffd)
         return false;
     return run.font->plan.characters.try_emplace(character, glyph).first->second == glyph;
@@ -148,12 +151,14 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
     }
     const bool listed = run.seen && run.font->embed && items[item].gid >= 0
         && !isFoundByCharacter(run, item, end);
-    codes->push_back({ items[item].ucs, double(run.span->wmode ? place.y : place.x), item, end, listed });
+    codes->push_back(
+        { characterOf(items[item]), double(run.span->wmode ? place.y : place.x), item, end, listed });
     // Further characters share the room of the glyph.
     const float part = run.span->wmode || end == item + 1 ? 0 : advanceOf(ctx, run, item) / float(end - item);
     for (int i = item + 1; i < end; ++i)
         if (items[i].ucs != -1)
-            codes->push_back({ items[i].ucs, double(place.x + part * float(i - item)), 0, 0, listed });
+            codes->push_back(
+                { characterOf(items[i]), double(place.x + part * float(i - item)), 0, 0, listed });
 }
 
 void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *codes)
@@ -315,16 +320,14 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
         const bool drawn = ofd_is_drawn(ctx, device->resources, span); // beside it
         const bool shapes = span->font->t3procs;
         fz_text_span joined;
-        run.span = span;
         run.seen = seen && !drawn;
-        if (span->len == 0 || !readMatrix(span, ctm, &run))
+        if (span->len == 0)
             continue;
-        if (shapes && !drawn) {
-            run.font = ofd_join_letters(ctx, device->resources, &span, &joined);
-            run.span = &joined;
-        } else {
-            run.font = ofd_font_of(ctx, device->resources, span->font);
-        }
+        run.font = (shapes && !drawn ? ofd_join_letters : ofd_join_widths)(
+            ctx, device->resources, &span, &joined);
+        run.span = &joined;
+        if (!readMatrix(&joined, ctm, &run))
+            continue;
         run.font->used |= run.seen;
         run.font->named = true;
         // Letters that are shapes of their own have no lines: they are filled with the colour of those.

@@ -119,12 +119,10 @@ fz_path *newOutline(fz_context *ctx, fz_font *font, int number, const ofd_drawn_
     const fz_matrix size = fz_scale(em, em);
     if (!letter)
         return fz_outline_glyph(ctx, font, number, size);
+    if (!letter->shape)
+        return fz_outline_glyph(ctx, font, letter->glyph, fz_pre_scale(size, letter->stretch, 1));
     fz_path *path = fz_new_path(ctx);
-    fz_try(ctx)
-    {
-        kw_append_path(ctx, path, letter->shape);
-        fz_transform_path(ctx, path, size);
-    }
+    fz_try(ctx) kw_append_path(ctx, path, letter->shape, size);
     fz_catch(ctx)
     {
         fz_drop_path(ctx, path);

@@ -8,10 +8,13 @@
 #include <unordered_map>
 #include <vector>
 
-// A letter that is a drawing of the document, whose font ends with that.
+// A letter that is a drawing of the document, whose font ends with that; or one of the source, made narrower
+// or wider.
 struct ofd_drawn_letter {
-    fz_path *shape;
-    float width; // both for a size of 1
+    fz_path *shape; // null: of the source
+    float width;    // both for a size of 1
+    int glyph;      // in the source
+    float stretch;
 };
 
 struct ofd_font_plan {

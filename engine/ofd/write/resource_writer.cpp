@@ -11,6 +11,7 @@
 #include "engine/ofd/write/xml_text.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -248,11 +249,11 @@ static int joinedNumber(const ofd_written_font *source, int glyph) { return sour
 // Whether readers would find all letters of the span by their characters.
 static bool fits(const ofd_written_font *font, const ofd_written_font *source, const fz_text_span *span)
 {
-    if (font->plan.letters.empty() || font->name != source->name)
+    if (font->plan.letters.empty() || !font->font->t3procs || font->name != source->name)
         return false;
     for (int i = 0; i < span->len; ++i) {
         const fz_text_item &item = span->items[i];
-        const auto taken = font->plan.characters.find(ofd_xml_character(item.ucs));
+        const auto taken = font->plan.characters.find(ofd_xml_character(kw_radical_letter(item.ucs)));
         if (item.gid < 0 || taken == font->plan.characters.end())
             continue;
         const auto known = font->glyphs.find(joinedNumber(source, item.gid));
@@ -270,7 +271,7 @@ static int addLetter(
     if (!font->plan.letters.count(number)) {
         const float width = fz_advance_glyph(ctx, from, glyph, 0);
         fz_path *const shape = kw_new_letter_shape(ctx, from, glyph, fz_identity);
-        font->plan.letters[number] = { shape, width };
+        font->plan.letters[number] = { shape, width, glyph, 1 };
     }
     return number;
 }
@@ -308,6 +309,72 @@ ofd_written_font *ofd_join_letters(
     return font;
 }
 
+// A letter that is made narrower or wider. Answers its number in the font that has it.
+static int addFitted(fz_context *ctx, ofd_written_font *font, fz_font *from, int glyph, float wanted)
+{
+    const float steps = 400;
+    const int rounded = int(std::lround(std::clamp(wanted, 0.f, 10.f) * steps));
+    const int number = (glyph & 0xffff) << 12 | rounded;
+    const float stretch = float(rounded) / steps;
+    if (!font->plan.letters.count(number))
+        font->plan.letters[number] = { nullptr, fz_advance_glyph(ctx, from, glyph, 0) * stretch, glyph,
+            stretch };
+    return number;
+}
+
+static float widthOf(const fz_text_span *span) { return std::hypot(span->trm.a, span->trm.b); }
+
+// Whether the letters differ from those of `first` in nothing but their width, and go on in its line.
+static bool goesOnInLine(const fz_text_span *first, const fz_text_span *span)
+{
+    if (span->font != first->font || first->font->t3procs || span->wmode || first->wmode || !span->len
+        || !first->len)
+        return false;
+    const fz_matrix &a = first->trm, &b = span->trm;
+    const float height = std::hypot(a.c, a.d), width = widthOf(first), exact = 1e-3f;
+    const float x = span->items->x - first->items->x, y = span->items->y - first->items->y;
+    return width > 0 && std::hypot(a.c - b.c, a.d - b.d) < exact * height
+        && std::fabs(a.a * b.b - a.b * b.a) < exact * width * widthOf(span) && a.a * b.a + a.b * b.b > 0
+        && std::fabs(a.a * y - a.b * x) < 0.01f * width * height;
+}
+
+ofd_written_font *ofd_join_widths(
+    fz_context *ctx, ofd_resource_writer *resources, const fz_text_span **span, fz_text_span *joined)
+{
+    const fz_text_span *const first = *span;
+    const float unseen = 0.01f, size = std::hypot(first->trm.c, first->trm.d);
+    ofd_written_font *const source = ofd_font_of(ctx, resources, first->font);
+    bool differ = false;
+    resources->letters.clear();
+    for (const fz_text_span *at = first; at && goesOnInLine(first, at); at = at->next) {
+        differ |= std::fabs(widthOf(at) - widthOf(first)) > unseen * widthOf(first);
+        *span = at;
+    }
+    *joined = *first;
+    if (*span == first)
+        return source;
+    if (differ && !source->fitted) {
+        source->fitted = newFont(ctx, resources, first->font);
+        source->fitted->embed = true;
+        resources->fonts.push_back(source->fitted);
+    }
+    for (const fz_text_span *at = first; at != (*span)->next; at = at->next) {
+        for (int i = 0; i < at->len; ++i) {
+            fz_text_item item = at->items[i];
+            if (differ && item.gid >= 0)
+                item.gid = addFitted(ctx, source->fitted, first->font, item.gid, widthOf(at) / size);
+            resources->letters.push_back(item);
+        }
+    }
+    if (differ) {
+        joined->trm.a *= size / widthOf(first);
+        joined->trm.b *= size / widthOf(first);
+    }
+    joined->len = int(resources->letters.size());
+    joined->items = resources->letters.data();
+    return differ ? source->fitted : source;
+}
+
 int ofd_glyph_of(ofd_written_font *font, int glyph)
 {
     const auto [place, isNew] = font->glyphs.try_emplace(glyph, int(font->plan.glyphs.size()) + 1);
@@ -321,23 +388,25 @@ static void fontFileName(const ofd_written_font *font, char name[40])
     snprintf(name, 40, "font_%d.otf", font->id);
 }
 
+static void writeFont(fz_context *ctx, ofd_resource_writer *resources, const ofd_written_font *font)
+{
+    fz_buffer *file = ofd_new_font_file(ctx, font->font, font->name.c_str(), font->plan);
+    fz_try(ctx)
+    {
+        char name[40], path[128];
+        fontFileName(font, name);
+        snprintf(path, sizeof path, "%s%s", resources->folder.c_str(), name);
+        ofd_write_zip_entry(ctx, resources->zip, path, file);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void ofd_write_fonts(fz_context *ctx, ofd_resource_writer *resources)
 {
-    for (size_t i = 0; i < resources->fonts.size(); ++i) {
-        ofd_written_font *font = resources->fonts[i];
-        if (!font->embed || !font->used)
-            continue;
-        fz_buffer *file = ofd_new_font_file(ctx, font->font, font->name.c_str(), font->plan);
-        fz_try(ctx)
-        {
-            char name[40], path[128];
-            fontFileName(font, name);
-            snprintf(path, sizeof path, "%s%s", resources->folder.c_str(), name);
-            ofd_write_zip_entry(ctx, resources->zip, path, file);
-        }
-        fz_always(ctx) fz_drop_buffer(ctx, file);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
+    for (const ofd_written_font *font : resources->fonts)
+        if (font->embed && font->used)
+            writeFont(ctx, resources, font);
 }
 
 void ofd_put_resources(fz_context *ctx, const ofd_resource_writer *resources, fz_buffer *out)

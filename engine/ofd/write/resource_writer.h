@@ -13,9 +13,10 @@ struct ofd_written_font {
     int id;
     fz_font *font, *again; // kept; the latter is the same font, loaded once more
     std::string name;
-    bool embed; // else the reader's own font of that name shows the characters
-    bool used;  // something of it is seen
-    bool named; // by a text object
+    bool embed;               // else the reader's own font of that name shows the characters
+    bool used;                // something of it is seen
+    bool named;               // by a text object
+    ofd_written_font *fitted; // has its letters in other widths, too; null: none was needed yet
     ofd_font_plan plan;
     std::unordered_map<int, int> glyphs; // number in the source, in the file
     std::unordered_map<int, bool> drawn; // of a font whose letters are drawings: has more than a shape
@@ -75,6 +76,11 @@ bool ofd_is_drawn(fz_context *ctx, ofd_resource_writer *resources, const fz_text
 // Browsers spread a font's letters over many small ones, where each is a drawing. Takes such a span and those
 // that go on in its line together, as one of a font that has them all; `span` gets the last of them.
 ofd_written_font *ofd_join_letters(
+    fz_context *ctx, ofd_resource_writer *resources, const fz_text_span **span, fz_text_span *joined);
+// Letters that stand in for those of a missing font are made as narrow, each by itself, which makes a span of
+// each. Takes such a span and those that go on in its line together, as one of a font whose letters are as
+// wide.
+ofd_written_font *ofd_join_widths(
     fz_context *ctx, ofd_resource_writer *resources, const fz_text_span **span, fz_text_span *joined);
 // The glyph's number in the new file.
 int ofd_glyph_of(ofd_written_font *font, int glyph);

@@ -61,25 +61,30 @@ public:
     KWCommandTable commands() override
     {
         return {
-            { "GetBookMarks", command(frame(), &bookmarks) },
-            { "SelectedBookMarkName", command([this] {
-                 KWBookMarkView *view = panel() ? panel()->bookmarkView() : nullptr;
-                 return view ? view->currentBookmarkName() : QString();
-             }) },
-            { "getUILoad", commandWithAny([this] {
-                 return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr;
-             }) },
+            { "GetBookMarks", command(KWRight::None, frame(), &bookmarks) },
+            { "SelectedBookMarkName",
+                command(KWRight::None,
+                    [this] {
+                        KWBookMarkView *view = panel() ? panel()->bookmarkView() : nullptr;
+                        return view ? view->currentBookmarkName() : QString();
+                    }) },
+            { "getUILoad",
+                commandWithAny(KWRight::None,
+                    [this] { return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr; }) },
             { "SetPostilPenWidth",
-                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::setPenWidth) },
-            { "SetDisplaySignName", command([](const QString &name) {
-                 sealProviders()->setDisplaySignName(name);
-                 return true;
-             }) },
-            { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
-            { "appendFileInOfd", command(frame(), &appendFile).needs(KWRight::Edits) },
+                command(KWRight::None, frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::setPenWidth) },
+            { "SetDisplaySignName",
+                command(KWRight::None,
+                    [](const QString &name) {
+                        sealProviders()->setDisplaySignName(name);
+                        return true;
+                    }) },
+            { "antiFake",
+                command(KWRight::None, frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
+            { "appendFileInOfd", command(KWRight::Edits, frame(), &appendFile) },
             { "insertHandWriting",
-                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting)
-                    .needs(KWRight::Annotates) },
+                command(KWRight::Annotates, frame()->feature<KWAnnotFeature>(),
+                    &KWAnnotFeature::insertHandWriting) },
         };
     }
 };

@@ -17,7 +17,8 @@
 
 KWCommandTable DisplayMaskFeature::commands()
 {
-    return { { "saveFileWithDispMask", command(this, &DisplayMaskFeature::saveFileWithDispMask) } };
+    return { { "saveFileWithDispMask",
+        command(KWRight::None, this, &DisplayMaskFeature::saveFileWithDispMask) } };
 }
 
 KWControlTable DisplayMaskFeature::controls()

@@ -60,7 +60,10 @@ class PdfFeature : public KWFrameFeature { // what is different in PDF documents
 public:
     using KWFrameFeature::KWFrameFeature;
 
-    KWCommandTable commands() override { return { { "GotoBookMark", command(frame(), &goToBookmark) } }; }
+    KWCommandTable commands() override
+    {
+        return { { "GotoBookMark", command(KWRight::None, frame(), &goToBookmark) } };
+    }
 
     void partsMade() override
     {

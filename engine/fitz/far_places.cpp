@@ -1,0 +1,123 @@
+#include "engine/fitz/far_places.h"
+
+#include "engine/fitz/pdf_bytes.h"
+
+#include <cstring>
+
+static const int mostDigits = 7; // before the point: 3,500 km in points
+
+static bool isDigit(char byte) { return byte >= '0' && byte <= '9'; }
+
+bool kw_may_name_far_places(std::string_view text, size_t *ending)
+{
+    const size_t wanted = mostDigits + 1, length = text.size();
+    size_t first = 0, last = length;
+    while (first < length && isDigit(text[first]))
+        ++first;
+    if (*ending + first >= wanted)
+        return true;
+    while (last > first && isDigit(text[last - 1]))
+        --last;
+    *ending = first == length ? *ending + length : length - last;
+    for (size_t at = first + wanted; at < length; at += wanted) { // no row of them lies between two looks
+        size_t from = at, to = at;
+        while (isDigit(text[from]) && from > first)
+            --from;
+        while (to < length && isDigit(text[to]))
+            ++to;
+        if (to > from + wanted)
+            return true;
+    }
+    return *ending >= wanted;
+}
+
+bool kw_far_places::read(std::string_view drawing)
+{
+    const auto isWord = [this](const char *word) {
+        return kw_pdf_kind_of(latest[0]) != KW_PDF_REGULAR && !memcmp(latest + 1, word, 2);
+    };
+    for (const char byte : drawing) {
+        const bool regular = kw_pdf_kind_of(byte) == KW_PDF_REGULAR,
+                   blank = kw_pdf_kind_of(byte) == KW_PDF_BLANK;
+        switch (state) {
+        case TEXT:
+            if (latest[2] == '\\') {
+                latest[2] = ' ';
+                continue;
+            }
+            depth += int(byte == '(') - int(byte == ')');
+            state = depth ? TEXT : PLAIN;
+            break;
+        case DIGITS:
+            state = byte == '>' ? PLAIN : DIGITS;
+            break;
+        case REMARK:
+            state = byte == '\n' || byte == '\r' ? PLAIN : REMARK;
+            break;
+        case IMAGE: // up to its last word
+            state = blank && isWord("EI") ? PLAIN : IMAGE;
+            break;
+        case WORD:
+            if (!regular)
+                state = blank && isWord("ID") ? IMAGE : PLAIN;
+            break;
+        case NUMBER:
+            if (isDigit(byte))
+                found = found || (digits += digits || byte != '0') > mostDigits;
+            else
+                state = regular ? WORD : PLAIN; // or behind its point
+            break;
+        case PLAIN:
+            break;
+        }
+        if (state == PLAIN) {
+            digits = byte > '0' && byte <= '9';
+            depth = 1;
+            state = byte == '('                               ? TEXT
+                : byte == '<'                                 ? DIGITS
+                : byte == '%'                                 ? REMARK
+                : isDigit(byte) || byte == '-' || byte == '+' ? NUMBER
+                : regular || byte == '/'                      ? WORD
+                                                              : PLAIN;
+        }
+        latest[0] = latest[1];
+        latest[1] = latest[2];
+        latest[2] = byte;
+    }
+    return found;
+}
+
+// Numbers may follow letters there, and may have an exponent.
+static bool hasFarNumber(std::string_view numbers)
+{
+    int digits = 0;
+    bool fraction = false;
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        const char byte = numbers[i];
+        if (isDigit(byte)) {
+            if (!fraction && (digits += digits || byte != '0') > mostDigits)
+                return true;
+            continue;
+        }
+        if ((byte == 'e' || byte == 'E') && i && isDigit(numbers[i - 1]))
+            return true;
+        fraction = byte == '.';
+        digits = 0;
+    }
+    return false;
+}
+
+bool kw_xml_names_far_places(std::string_view part)
+{
+    if (!hasFarNumber(part)) // nearly always, and soon known
+        return false;
+    const std::string_view places[] = { "AbbreviatedData>", "CTM=", "Boundary=", "DeltaX=", "DeltaY=" };
+    for (const std::string_view name : places)
+        for (size_t at = part.find(name); at != part.npos; at = part.find(name, at)) {
+            at += name.size();
+            const size_t end = name.back() == '>' ? part.find('<', at) : part.find_first_of("\"'", at + 1);
+            if (hasFarNumber(part.substr(at, end - at)))
+                return true;
+        }
+    return false;
+}

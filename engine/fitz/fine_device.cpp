@@ -1,0 +1,236 @@
+#include "engine/fitz/fine_device.h"
+
+#include "engine/fitz/draw_transform.h"
+#include "engine/fitz/lost_pictures.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+// MuPDF's own, the same for every draw device.
+std::atomic<decltype(fz_device::stroke_path)> strokePath;
+std::atomic<decltype(fz_device::fill_image)> fillImage;
+std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
+std::atomic<decltype(fz_device::begin_tile)> beginTile;
+std::atomic<decltype(fz_device::end_tile)> endTile;
+std::atomic<decltype(fz_device::drop_device)> dropDevice;
+
+struct Range {
+    float from, to;
+    float drawn = 0; // of a picture, with those that touch it, one behind the other
+};
+
+struct Pattern {
+    fz_matrix outside; // how the device turned things before it
+    bool enlarged;
+};
+
+struct Device {
+    fz_device *device;
+    fz_rect sheet;
+    Range x, y;                    // of the latest small picture
+    std::vector<Pattern> patterns; // that are being drawn, one within the other
+};
+thread_local std::vector<Device> devices; // of the thread: mostly one
+thread_local bool lacksPictures = false;
+
+Device &find(const fz_device *device)
+{
+    return *std::find_if(
+        devices.begin(), devices.end() - 1, [=](const Device &one) { return one.device == device; });
+}
+
+float lightOf(fz_context *ctx, fz_colorspace *colorspace, const float *color)
+{
+    float light = 0;
+    if (colorspace)
+        fz_convert_color(
+            ctx, colorspace, color, fz_device_gray(ctx), &light, nullptr, fz_default_color_params);
+    return light;
+}
+
+// ---- pictures ----
+
+// Scans are often cut into strips or squares, which cover a pixel together.
+bool isSame(const Range &a, const Range &b)
+{
+    return std::fabs(a.from - b.from) < 0.01f && std::fabs(a.to - b.to) < 0.01f;
+}
+
+void addTo(Range *range, const Range &before)
+{
+    const float gap = std::min(std::fabs(range->from - before.to), std::fabs(range->to - before.from));
+    if (gap < 0.02f)
+        range->drawn += before.drawn;
+}
+
+// `strengthOf(side)`: of one that has less than a pixel there.
+template <class Strength>
+float strengthOfPicture(fz_device *device, fz_matrix matrix, const Strength &strengthOf)
+{
+    const fz_rect box = fz_transform_rect(fz_unit_rect, fz_concat(matrix, kw_draw_transform(device)));
+    Range x = { box.x0, box.x1, box.x1 - box.x0 }, y = { box.y0, box.y1, box.y1 - box.y0 };
+    if (x.drawn >= 1 && y.drawn >= 1)
+        return 1;
+    Device &own = find(device);
+    if (isSame(x, own.x))
+        addTo(&y, own.y);
+    else if (isSame(y, own.y))
+        addTo(&x, own.x);
+    own.x = x;
+    own.y = y;
+    const float across = std::min(x.drawn, 1.f), down = std::min(y.drawn, 1.f);
+    return std::max(across, down) < 1 ? across * down : strengthOf(std::min(across, down));
+}
+
+void drawImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, float alpha,
+    fz_color_params params)
+{
+    const float strength = strengthOfPicture(device, matrix, [](float side) { return side; });
+    lacksPictures |= !kw_draw_if_found(
+        ctx, [&] { fillImage.load()(ctx, device, image, matrix, alpha * strength, params); });
+}
+
+// Typesetters draw lines so.
+void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    const float strength = strengthOfPicture(device, matrix, [&](float side) {
+        return kw_draws_tiny_cell(device) ? side : kw_strength_of_line(ctx, side, colorspace, color);
+    });
+    lacksPictures |= !kw_draw_if_found(ctx, [&] {
+        fillImageMask.load()(ctx, device, image, matrix, colorspace, color, alpha * strength, params);
+    });
+}
+
+// ---- lines ----
+
+void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *stroke,
+    fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    const float width = stroke->linewidth * fz_matrix_expansion(fz_concat(matrix, kw_draw_transform(device)));
+    alpha *= width >= 1              ? 1
+        : kw_draws_tiny_cell(device) ? width
+                                     : kw_strength_of_line(ctx, width, colorspace, color);
+    strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+}
+
+// ---- patterns ----
+
+// MuPDF draws a cell into whole pixels and puts these one beside the other: of cells with less than a few
+// pixels little is left, or all is covered. These are drawn as large as whole pixels. Nobody sees it, for
+// together they are as dark as before.
+const float tinyCell = 8; // pixels
+
+// Pixels for a cell that has so many. Larger ones cover the same area sooner.
+float wholePixels(float side, float area)
+{
+    const float most = 1e6f; // cells
+    return side < 1 ? std::ceil(std::sqrt(std::max(area / most, 1.f))) : std::round(side);
+}
+
+// The scale and the offset that put one side of a cell onto whole pixels, before the area that is to be
+// covered and as far from the corner of the sheet as whole cells take.
+Range putOnPixels(Range cell, float step, float pixels, float from)
+{
+    const float scale = pixels / step, first = (std::floor(from / std::fabs(pixels)) - 2) * std::fabs(pixels);
+    return { scale, first - std::min(cell.from * scale, cell.to * scale), 0 };
+}
+
+int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float xStep, float yStep,
+    fz_matrix matrix, int id)
+{
+    fz_matrix &transform = kw_draw_transform(device);
+    const fz_matrix whole = fz_concat(matrix, transform);
+    const float x = xStep * std::hypot(whole.a, whole.b), y = yStep * std::hypot(whole.c, whole.d);
+    const bool level = !whole.b && !whole.c, tiny = x < tinyCell && y < tinyCell;
+    Device &own = find(device);
+    own.patterns.push_back(
+        { transform, x > 0 && y > 0 && (tiny || (level && (x < tinyCell || y < tinyCell))) });
+    if (!own.patterns.back().enlarged)
+        return beginTile.load()(ctx, device, area, view, xStep, yStep, matrix, id);
+    const fz_rect seen = device->container_len > 1
+        ? fz_intersect_rect(own.sheet, device->container[device->container_len - 2].scissor)
+        : own.sheet;
+    const fz_rect covered = fz_intersect_rect(fz_transform_rect(area, whole), seen);
+    const float pixels = (covered.x1 - covered.x0) * (covered.y1 - covered.y0);
+    const float width = std::copysign(wholePixels(x, pixels), level ? whole.a : 1),
+                height = std::copysign(wholePixels(y, pixels), level ? whole.d : 1);
+    const Range across = putOnPixels({ view.x0, view.x1, 0 }, xStep, width, covered.x0),
+                down = putOnPixels({ view.y0, view.y1, 0 }, yStep, height, covered.y0);
+    const fz_matrix enlarged = { across.from, 0, 0, down.from, across.to, down.to },
+                    back = fz_invert_matrix(enlarged);
+    transform = fz_concat(fz_invert_matrix(matrix), enlarged);
+    const float hair = 1e-5f; // by which whole pixels stay whole when they are rounded
+    const float side = 3 * std::max(std::fabs(width), std::fabs(height));
+    return beginTile.load()(ctx, device, fz_transform_rect(fz_expand_rect(covered, side), back),
+        { view.x0 + hair * xStep, view.y0 + hair * yStep, view.x1 - hair * xStep, view.y1 - hair * yStep },
+        xStep * (1 + hair), yStep * (1 + hair), matrix, id);
+}
+
+void endDrawnTile(fz_context *ctx, fz_device *device)
+{
+    std::vector<Pattern> &patterns = find(device).patterns;
+    if (!patterns.empty()) {
+        kw_draw_transform(device) = patterns.back().outside;
+        patterns.pop_back();
+    }
+    endTile.load()(ctx, device);
+}
+
+void dropDrawing(fz_context *ctx, fz_device *device)
+{
+    devices.erase(devices.begin() + (&find(device) - devices.data()));
+    dropDevice.load()(ctx, device);
+}
+
+} // namespace
+
+bool kw_draws_tiny_cell(const fz_device *device)
+{
+    const std::vector<Pattern> &patterns = find(device).patterns;
+    return !patterns.empty() && patterns.back().enlarged;
+}
+
+void kw_stroke_plainly(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *stroke,
+    fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+}
+
+// Tables and plans have lines that no screen could show otherwise: dark ones keep their colour down to a
+// sixteenth of a pixel, as the thinnest ones of word processors have (0.05 pt). Light ones would cover what
+// lies below, and one without width has a pixel (ISO 32000-2, 8.4.3.2).
+float kw_strength_of_line(fz_context *ctx, float width, fz_colorspace *colorspace, const float *color)
+{
+    if (width <= 0 || width >= 1)
+        return 1;
+    const float seen = std::min(width * 16, 1.f);
+    const float light = lightOf(ctx, colorspace, color);
+    return seen + (width - seen) * light * light;
+}
+
+bool kw_lacks_pictures() { return lacksPictures; }
+
+fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
+{
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixmap);
+    strokePath = device->stroke_path;
+    fillImage = device->fill_image;
+    fillImageMask = device->fill_image_mask;
+    beginTile = device->begin_tile;
+    endTile = device->end_tile;
+    dropDevice = device->drop_device;
+    device->stroke_path = drawStroke;
+    device->fill_image = drawImage;
+    device->fill_image_mask = drawImageMask;
+    device->begin_tile = drawTile;
+    device->end_tile = endDrawnTile;
+    device->drop_device = dropDrawing;
+    lacksPictures = false;
+    devices.push_back({ device, fz_rect_from_irect(fz_pixmap_bbox(ctx, pixmap)), {}, {}, {} });
+    return device;
+}

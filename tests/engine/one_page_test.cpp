@@ -1,0 +1,241 @@
+// Screen, paper and files show one page.
+#include "engine/fitz/far_places.h"
+#include "engine/mupdf/time_limit.h"
+#include "engine/pdf/far_drawings.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
+#include "tests/engine/table_test.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+const std::string picture = "/Type/XObject/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width "
+                            "1/Height 1";
+
+class OnePage : public TableTest {
+protected:
+    // One of 10 by 10 mm, with what the resources name.
+    void draw(const std::string &drawing, const std::string &resources = "",
+        std::map<int, std::string> objects = {}, const std::string &catalog = "")
+    {
+        const PdfFile file({ "" }, 10, 10, catalog);
+        objects[3] = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + resources + ">>>>";
+        objects[4] = pdfStream("", drawing);
+        name = writeFile("page.pdf", revisedPdf(readFile(file.name), objects));
+        open(name);
+    }
+    // How much of the page is black, in hundredths; on paper for 600 dpi. -1: it cannot be read.
+    int darkness(float zoom)
+    {
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_pixmap *pixmap = nullptr;
+        int64_t light = 0, count = 0;
+        if (ops->page_get_custom_pixmap(page, 0, 0, 37, 37, zoom, 0, &pixmap) == KWPW_OK) {
+            const unsigned char *samples = ops->pixmap_get_samples(pixmap);
+            count = int64_t(ops->pixmap_get_width(pixmap)) * ops->pixmap_get_height(pixmap);
+            for (int64_t i = 0; i < count; ++i)
+                light += samples[i * 4];
+            ops->drop_pixmap(doc, pixmap);
+        }
+        ops->drop_page(page);
+        return count ? int(std::lround(100 - double(light) / double(count) / 2.55)) : -1;
+    }
+    std::string name;
+};
+
+// Rows of 16 pixels as faxes pack them, bit by bit: white, and black.
+const std::string white = "101010", black = "001101010000010111", mark = "000000000001";
+
+std::string bytesOf(const std::string &bits)
+{
+    std::string bytes;
+    for (size_t i = 0; i < bits.size(); i += 8)
+        bytes += char(std::stoi((bits.substr(i, 8) + "0000000").substr(0, 8), nullptr, 2));
+    return bytes;
+}
+
+// The last bits fill a byte.
+std::string aligned(std::string bits, const std::string &next)
+{
+    while ((bits.size() + next.size()) % 8)
+        bits += '0';
+    return bits + next;
+}
+
+} // namespace
+
+// Office scanners announce what they don't write, and write what they don't announce.
+TEST_F(OnePage, ShowsFaxes)
+{
+    std::string marks = mark, whole, filled = aligned("", mark);
+    for (int i = 0; i < 16; ++i) {
+        const std::string &row = i % 4 ? white : black;
+        marks += row + mark;
+        filled = aligned(filled + row, mark);
+        whole = aligned(whole + row, "");
+    }
+    std::string damaged = marks;
+    damaged.replace(mark.size() + 2, 6, "000000"); // in the first black row
+    const struct {
+        const char *what;
+        std::string bits, announced;
+        int dark;
+    } cases[] = {
+        { "marks", marks, "/EndOfLine true", 22 },
+        { "marks that nobody announces", marks, "", 22 },
+        { "marks, and bytes that are not filled", marks, "/EndOfLine true/EncodedByteAlign true", 22 },
+        { "marks that end with a byte", filled, "/EndOfLine true/EncodedByteAlign true", 22 },
+        { "marks that end with a byte, which nobody announces", filled, "/EncodedByteAlign true", 22 },
+        { "whole bytes", whole, "/EncodedByteAlign true", 22 },
+        { "whole bytes without marks", whole, "/EndOfLine true/EncodedByteAlign true", 22 },
+        { "a damaged row", damaged, "/EndOfLine true", 17 },
+        { "nothing that can be read", std::string(400, '0') + "1", "", -1 },
+    };
+    for (const auto &one : cases) {
+        draw("q 28.35 0 0 28.35 0 0 cm /I Do Q", "/XObject<</I 5 0 R>>",
+            { { 5,
+                pdfStream("/Type/XObject/Subtype/Image/Width 16/Height 16/BitsPerComponent 1/ColorSpace"
+                          "/DeviceGray/Filter/CCITTFaxDecode/DecodeParms<</K 0/Columns 16/Rows 16"
+                        + one.announced + ">>",
+                    bytesOf(one.bits)) } });
+        EXPECT_NEAR(darkness(1), one.dark, one.dark < 0 ? 0 : 2) << one.what;
+    }
+}
+
+TEST_F(OnePage, PartsItsTextByLayers)
+{
+    const std::string layers = "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>";
+    const struct {
+        const char *text, *same;
+    } cases[] = {
+        { "(I) Tj /OC /L BDC (I) Tj EMC (I) Tj", "[(I) -278 (I)] TJ" },
+        { "/OC /L BDC (I) Tj EMC (I) Tj", "[-278 (I)] TJ" },
+        { "/T 20 Tf (a) Tj /OC /L BDC (a) Tj EMC", "/T 20 Tf (a) Tj" },
+    };
+    const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/T 6 0 "
+                              "R>>/Properties<</L 5 0 R>>";
+    const std::map<int, std::string> objects = { { 5, "<</Type/OCG/Name(L)>>" },
+        { 6,
+            "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 7 0 R>>"
+            "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[.5]>>" },
+        { 7, pdfStream("", ".5 0 d0 0 0 .4 .8 re f") } };
+    for (const auto &one : cases) {
+        std::vector<std::string> seen[2];
+        for (const bool same : { false, true }) {
+            draw("BT /F 20 Tf 2 6 Td " + std::string(same ? one.same : one.text) + " ET", fonts, objects,
+                layers);
+            kwpw_page *page = ops->load_page(doc, 1);
+            for (int x = 0; x < 37; ++x)
+                seen[same].push_back(colour(page, x, 20));
+            ops->drop_page(page);
+        }
+        EXPECT_EQ(seen[0], seen[1]) << one.text;
+    }
+}
+
+// Many light lines of no width worth naming would hide what lies below on the screen, and not on paper.
+TEST_F(OnePage, IsAsDarkAtEveryZoom)
+{
+    std::string lines = "0 g 0 0 99 99 re f 1 G 1 g ", bars = lines, pictures = lines, strips = lines;
+    for (int i = 0; i < 300; ++i) {
+        const std::string y = std::to_string(i * .1);
+        lines += ".02 w 0 " + y + " m 99 " + y + " l S ";
+        bars += "0 " + y + " 99 .02 re f ";
+        pictures += "q 99 0 0 .02 0 " + y + " cm /I Do Q ";
+        strips += "q 99 0 0 .1 0 " + y + " cm /I Do Q ";
+    }
+    const std::string cell = "/Pattern cs /P scn 0 0 99 99 re f";
+    const struct {
+        const char *what;
+        std::string drawing, cell;
+        int dark;
+    } cases[] = {
+        { "lines", lines, "", 80 },
+        { "thin rectangles", bars, "", 80 },
+        { "flat pictures", pictures, "", 80 },
+        { "a picture in strips", strips, "", 0 },
+        { "a pattern", cell, "0 0 1 1 re f", 100 },
+        { "half a pattern", cell, "0 0 .5 1 re f", 50 },
+        { "a pattern of lines", cell, ".25 w .5 0 m .5 1 l S", 22 },
+    };
+    for (const auto &one : cases) {
+        draw(one.drawing, "/XObject<</I 5 0 R>>/Pattern<</P 6 0 R>>",
+            { { 5, pdfStream(picture, "\xff") },
+                { 6,
+                    pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 1/YStep 1"
+                              "/Matrix[.03 0 0 .03 0 0]/Resources<<>>",
+                        one.cell) } });
+        for (const float zoom : { 0.5f, 1.f, 3.f, 6.25f })
+            EXPECT_NEAR(darkness(zoom), one.dark, 10) << one.what << " " << zoom;
+    }
+}
+
+// Shapes that were recorded take no memory: nothing else asks for the time.
+TEST_F(OnePage, EndsWithItsTime)
+{
+    const TestContext ctx;
+    const float black = 0;
+    fz_display_list *list = fz_new_display_list(ctx, { 0, 0, 50, 50 });
+    fz_device *recorder = fz_new_list_device(ctx, list);
+    for (int i = 0; i < 1000; ++i) {
+        fz_path *path = fz_new_path(ctx);
+        fz_rectto(ctx, path, 1, 1, 9, 9);
+        fz_fill_path(
+            ctx, recorder, path, 0, fz_identity, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+        fz_drop_path(ctx, path);
+    }
+    fz_close_device(ctx, recorder);
+    fz_drop_device(ctx, recorder);
+
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_gray(ctx), 50, 50, nullptr, 0);
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
+    fz_cookie cookie = {};
+    kwpw_begin_time_limit(&cookie, -1);
+    fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+    EXPECT_TRUE(kwpw_end_time_limit());
+    EXPECT_LT(cookie.progress, 500);
+    fz_close_device(ctx, device);
+    fz_drop_device(ctx, device);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_display_list(ctx, list);
+}
+
+TEST(FarPlaces, AreFoundWhereverTheyStand)
+{
+    for (size_t before = 0; before < 40; ++before)
+        for (size_t cut = 0; cut < 60; ++cut)
+            for (const char *number : { "1234567", "12345678" }) {
+                const std::string text = std::string(before, 'a') + number + std::string(12, ' ');
+                size_t ending = 0;
+                const bool found = kw_may_name_far_places(text.substr(0, cut), &ending)
+                    || (cut < text.size() && kw_may_name_far_places(text.substr(cut), &ending));
+                ASSERT_EQ(found, strlen(number) > 7) << before << " " << cut;
+            }
+}
+
+TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
+{
+    const struct {
+        const char *drawing;
+        bool far;
+    } cases[] = {
+        { "1 0 0 1 -1234567890 0 cm 1234567900 5 m 1234567910 9 l S", true },
+        { "BI /W 1/H 1/BPC 8/CS/G ID ( EI 1 0 0 1 -1234567890 0 cm 1234567900 5 m 1234567910 9 l S", true },
+        { ".0001 0 0 .0001 0 0 cm 12345678 5 m 12345679 9 l S", false }, // as spreadsheets write them
+        { "0 0 m 1234567890 5 l S", false },
+        { "BT (1234567890) Tj <1234567890> Tj ET % 1234567890", false },
+    };
+    const TestContext ctx;
+    for (const auto &one : cases) {
+        draw(one.drawing);
+        fz_document *file = fz_open_document(ctx, name.c_str());
+        EXPECT_EQ(kw_pdf_find_far_page(ctx, pdf_specifics(ctx, file)), one.far) << one.drawing;
+        fz_drop_document(ctx, file);
+    }
+    EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));
+    EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject CTM=\"1 0 0 1 1e9 0\">"));
+    EXPECT_FALSE(kw_xml_names_far_places(
+        "<ofd:TextObject ID=\"1234567890\" Boundary=\"0 0 .1234567890 5\"><ofd:TextCode>1234567890"));
+}
