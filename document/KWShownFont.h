@@ -12,5 +12,8 @@ KW_EXPORT QFont shownFont(QFont font);
 KW_EXPORT void lendChineseFont();
 // Whether documents give its Latin letters half the room of a Chinese character, whatever the shown font has.
 KW_EXPORT bool hasHalfLetters(const QString &family);
+// Whether the letters around it change it, or it is read from the right: their font has to place them.
+KW_EXPORT bool changesShape(uint character);
+KW_EXPORT bool changesShape(const QString &text); // any of its characters
 
 #endif

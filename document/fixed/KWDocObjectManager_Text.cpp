@@ -233,7 +233,8 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
     QStringList families;
     const void *bytes = nullptr;
     int length = 0;
-    if (font && !engine->font_is_system(m_document->d->handle(), font)
+    const bool tellsShapes = !changesShape(text.text); // a document's own font knows letters one by one
+    if (font && tellsShapes && !engine->font_is_system(m_document->d->handle(), font)
         && engine->font_get_data(m_document->d->handle(), font, &bytes, &length) == KWPW_OK) {
         families << KWShownFaces::familyOf(QByteArray::fromRawData(static_cast<const char *>(bytes), length),
             text.text, [&](const QByteArray &name) {

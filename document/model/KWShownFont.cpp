@@ -1,5 +1,7 @@
 #include "document/KWShownFont.h"
 
+#include <algorithm>
+
 #include <QFontDatabase>
 
 #include "document/model/KWEngine.h"
@@ -28,4 +30,18 @@ void lendChineseFont()
 bool hasHalfLetters(const QString &family)
 {
     return kwEngine()->font_has_half_letters(family.toUtf8().constData()) > 0;
+}
+
+bool changesShape(uint character)
+{
+    const QChar::Script script = QChar::script(character);
+    return (script >= QChar::Script_Hebrew && script <= QChar::Script_Myanmar)
+        || script == QChar::Script_Khmer || script == QChar::Script_Mongolian;
+}
+
+bool changesShape(const QString &text)
+{
+    const QVector<uint> characters = text.toUcs4();
+    return std::any_of(
+        characters.begin(), characters.end(), [](uint character) { return changesShape(character); });
 }

@@ -252,6 +252,26 @@ bool kw_is_full_width(int character)
         [character](const auto &range) { return character >= range.first && character < range.end; });
 }
 
+bool kw_changes_shape(int character)
+{
+    static const struct {
+        int first, end;
+    } ranges[] = { { 0x590, 0x10a0 }, { 0x1780, 0x18b0 }, { 0x1900, 0x1ab0 }, { 0x1b00, 0x1c50 },
+        { 0xa800, 0xa830 }, { 0xa840, 0xa880 }, { 0xfb1d, 0xfe00 }, { 0xfe70, 0xfeff } };
+    return std::any_of(std::begin(ranges), std::end(ranges),
+        [character](const auto &range) { return character >= range.first && character < range.end; });
+}
+
+bool kw_changes_shape(const char *text)
+{
+    for (int character = 0; *text;) {
+        text += fz_chartorune(&character, text);
+        if (kw_changes_shape(character))
+            return true;
+    }
+    return false;
+}
+
 int kw_upright_letter(int character)
 {
     static const struct {

@@ -42,6 +42,10 @@ const char *kw_ligature_letters(int character);
 int kw_radical_letter(int character);
 // Whether it is as wide as it is high, as Chinese, Japanese and Korean letters and their stops are.
 bool kw_is_full_width(int character);
+// Whether its font has to say how it joins its neighbours, or it is read from the right. No list of advances
+// places such letters.
+bool kw_changes_shape(int character);
+bool kw_changes_shape(const char *text); // any of its characters
 // The bracket or stop whose form for vertical lines has a code of its own, such as U+FE35.
 int kw_upright_letter(int character);
 

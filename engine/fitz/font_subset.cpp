@@ -106,12 +106,20 @@ static fz_buffer *subset(fz_context *ctx, fz_buffer *font, int face, const kw_gl
     if (input && hb_face_get_glyph_count(whole) > 0) {
         hb_subset_input_set_flags(
             input, HB_SUBSET_FLAGS_NOTDEF_OUTLINE | (numbers ? 0 : HB_SUBSET_FLAGS_RETAIN_GIDS));
-        // Glyphs are placed one by one, so what joins and shifts them is never read.
+        // Most glyphs are placed one by one, and what joins and shifts them is never read.
+        hb_set_t *const dropped = hb_subset_input_set(input, HB_SUBSET_SETS_DROP_TABLE_TAG);
         for (const char *unused : { "GSUB", "GPOS", "GDEF", "BASE", "VORG", "vhea", "vmtx" })
-            hb_set_add(
-                hb_subset_input_set(input, HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(unused, -1));
-        for (const auto &[glyph, characters] : glyphs)
+            hb_set_add(dropped, hb_tag_from_string(unused, -1));
+        for (const auto &[glyph, characters] : glyphs) {
             hb_set_add(hb_subset_input_glyph_set(input), unsigned(glyph));
+            for (const char32_t character : characters) {
+                if (numbers || table || !kw_changes_shape(int(character)))
+                    continue;
+                hb_set_add(hb_subset_input_unicode_set(input), character);
+                for (const char *joining : { "GSUB", "GPOS", "GDEF" })
+                    hb_set_del(dropped, hb_tag_from_string(joining, -1));
+            }
+        }
         plan = hb_subset_plan_create_or_fail(whole, input);
         part = plan ? hb_subset_plan_execute_or_fail(plan) : nullptr;
     }

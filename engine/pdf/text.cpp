@@ -40,18 +40,6 @@ static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode,
     return box;
 }
 
-// Programs place the letters of vertical lines one by one, which makes a line of each.
-static bool standsBelow(const fz_stext_char *above, const fz_stext_line *line)
-{
-    const fz_stext_char *const letter = line->first_char;
-    if (!above || !letter || letter->next || !kw_is_full_width(above->c) || !kw_is_full_width(letter->c))
-        return false;
-    const float size = letter->size, step = letter->origin.y - above->origin.y;
-    return std::fabs(above->size - size) < 0.1f * size
-        && std::fabs(letter->origin.x - above->origin.x) < 0.15f * size && step > 0.45f * size
-        && step < 1.2f * size;
-}
-
 static fz_point middleOf(fz_rect box) { return { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }; }
 
 template <class Use> static void forEachLine(const fz_stext_page *page, const Use &use)
@@ -118,11 +106,19 @@ float stepFrom(fz_point from, const fz_stext_char *letter, fz_point direction)
     return ((to.x - from.x) * direction.x + (to.y - from.y) * direction.y) / std::max(letter->size, 0.1f);
 }
 
-float gapBehind(const fz_stext_char *letter, fz_point direction)
-{
-    const fz_point left = letter->quad.ll, right = letter->quad.lr, at = letter->origin;
-    return stepFrom({ at.x + right.x - left.x, at.y + right.y - left.y }, letter, direction);
-}
+// The letter of a line that reaches furthest so far: marks above and below letters have no room of their own.
+struct Furthest {
+    const fz_stext_char *letter;
+    fz_point end;
+
+    void goOn(const fz_stext_char *next, fz_point direction)
+    {
+        const fz_point left = next->quad.ll, right = next->quad.lr, at = next->origin;
+        const fz_point to = { at.x + right.x - left.x, at.y + right.y - left.y };
+        if (!letter || (to.x - end.x) * direction.x + (to.y - end.y) * direction.y > 0)
+            *this = { next, to };
+    }
+};
 
 // One that takes no room marks where a word may be divided.
 bool isDivision(const fz_stext_char *letter, fz_point direction)
@@ -135,9 +131,12 @@ float usualGap(const fz_stext_line *line)
 {
     const size_t most = 1000; // are enough
     std::vector<float> gaps;
+    Furthest furthest = {};
     for (const fz_stext_char *letter = line->first_char; letter && letter->next && gaps.size() < most;
-         letter = letter->next)
-        gaps.push_back(gapBehind(letter, line->dir));
+         letter = letter->next) {
+        furthest.goOn(letter, line->dir);
+        gaps.push_back(stepFrom(furthest.end, letter, line->dir));
+    }
     if (gaps.empty())
         return 0;
     const auto middle = gaps.begin() + long(gaps.size() / 2);
@@ -145,9 +144,9 @@ float usualGap(const fz_stext_line *line)
     return std::max(*middle, 0.f);
 }
 
-fz_stext_char blankBehind(const fz_stext_char *letter)
+fz_stext_char blankBetween(const fz_stext_char *letter, const fz_stext_char *next)
 {
-    const fz_point from = letter->quad.lr, to = letter->next->quad.ll;
+    const fz_point from = letter->quad.lr, to = next->quad.ll;
     const fz_matrix room = fz_translate(to.x - from.x, to.y - from.y);
     fz_stext_char blank = *letter;
     blank.quad = { letter->quad.ur, fz_transform_point(letter->quad.ur, room), from, to };
@@ -163,6 +162,32 @@ bool belongsToSign(const fz_stext_char *letter)
 {
     return letter->quad.ll.x == letter->quad.lr.x && letter->quad.ll.y == letter->quad.lr.y;
 }
+
+// Letters of one sign that are read from the right share its room, so that their places tell their order.
+class SharedSign {
+public:
+    fz_rect roomOf(const fz_stext_char *letter, fz_rect box)
+    {
+        if (part + 1 < parts) {
+            ++part;
+        } else {
+            part = 0;
+            parts = 1;
+            if (ofd_reading_direction(letter->c) >= 0 || !letter->next || !belongsToSign(letter->next))
+                return box;
+            for (const fz_stext_char *next = letter->next; next && belongsToSign(next)
+                 && next->quad.ll.x == letter->quad.lr.x && next->quad.ll.y == letter->quad.lr.y;
+                 next = next->next)
+                ++parts;
+            sign = box;
+        }
+        return parts == 1 ? box : ofd_part_of_sign(sign, part, parts);
+    }
+
+private:
+    fz_rect sign = {};
+    int part = 0, parts = 1;
+};
 
 // Programs make them bold so, or give them a shadow.
 class Strikes {
@@ -261,8 +286,10 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
         words = letter->c < firstHebrew || ofd_reading_direction(letter->c) >= 0;
     const bool everywhere = fz_is_empty_rect(place);
     float usual = -1; // not asked for yet
+    Furthest furthest = {};
+    SharedSign sign;
     const auto endsWord = [&](const fz_stext_char *letter) {
-        const float gap = gapBehind(letter, line->dir);
+        const float gap = stepFrom(furthest.end, letter, line->dir);
         if (gap <= ofd_least_word_gap)
             return false;
         usual = usual < 0 ? usualGap(line) : usual;
@@ -270,7 +297,8 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
     };
     bool repeated = false, inWord = false;
     for (const fz_stext_char *letter = line->first_char; letter; letter = letter->next) {
-        const fz_rect box = fz_rect_from_quad(boxOf(ctx, letter, line->wmode, &font));
+        const fz_rect box = sign.roomOf(letter, fz_rect_from_quad(boxOf(ctx, letter, line->wmode, &font)));
+        furthest.goOn(letter, line->dir);
         if (isBeside(bounds, box) || (!masks.empty() && isCovered(masks, box, out))
             || (words && isDivision(letter, line->dir))
             || !(everywhere || fz_is_point_inside_rect(middleOf(box), place)))
@@ -283,7 +311,7 @@ void PageText::addLine(const fz_stext_line *line, fz_rect place, bool comb)
         }
         if (words && inWord && letter->next && !isBlank(letter) && !isBlank(letter->next)
             && endsWord(letter)) {
-            const fz_stext_char blank = blankBehind(letter);
+            const fz_stext_char blank = blankBetween(furthest.letter, letter->next);
             addLetter(' ', fz_rect_from_quad(boxOf(ctx, &blank, line->wmode, &font)), blank.origin);
             inWord = false;
         }
@@ -299,19 +327,14 @@ void PageText::add(const fz_stext_page *source, fz_rect place, bool comb)
     });
     if (count > text->chars.capacity())
         text->chars.reserve(std::max(count, text->chars.size() * 2));
-    const fz_stext_char *above = nullptr; // a line that was one letter, or the last of a vertical one
     bool goesOn = false;
     forEachLine(source, [&](const fz_stext_line *line) {
-        const bool below = standsBelow(above, line);
-        if (below)
-            text->lines.back().level = false;
-        if (!below && !goesOn) {
+        if (!goesOn) {
             ++id;
             ofd_begin_text_line(
                 text, line->wmode == 0 && line->dir.x > 0.999f, fz_transform_rect(place, matrix));
         }
         addLine(line, place, comb);
-        above = line->first_char && !line->first_char->next ? line->first_char : nullptr;
         goesOn = comb;
     });
 }

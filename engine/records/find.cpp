@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <clocale>
 #include <cwctype>
+#include <mupdf/ucdn.h>
 
 static bool isBlank(int code)
 {
@@ -24,10 +25,13 @@ static int folded(int code)
     return int(towlower_l(wint_t(code), unicode));
 }
 
-// Nobody sees it, nor types it: soft hyphens, places where a line may end, letters that are not to be joined.
+// Nobody sees it, and a page may lack what somebody typed: soft hyphens, places where a line may end, signs
+// for the direction of reading, and those that choose the shape of a letter.
 static bool isUnseen(int code)
 {
-    return code == 0xad || (code >= 0x200b && code <= 0x200d) || code == 0x2060 || code == 0xfeff;
+    const bool choosesShape = (code >= 0x180b && code <= 0x180f) || (code >= 0xfe00 && code <= 0xfe0f);
+    return choosesShape
+        || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
 
 // The code points, with one blank for each run of blanks and none at the ends.

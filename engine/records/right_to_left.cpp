@@ -70,6 +70,26 @@ static void addBlanks(std::vector<Seen> *letters)
     letters->swap(all);
 }
 
+// Signs that a font lacks are drawn in another one, where files leave a blank between the words beside them.
+static void dropFilledBlanks(std::vector<Seen> *letters)
+{
+    const auto fills = [](const Seen &letter, const ofd_box &blank) {
+        const ofd_box &box = letter.character.box;
+        const float common = std::min(box.x + box.w, blank.x + blank.w) - std::max(box.x, blank.x);
+        return letter.character.code != ' ' && common > blank.w / 2;
+    };
+    std::vector<Seen> all;
+    for (size_t i = 0; i < letters->size(); ++i) {
+        const Seen &one = (*letters)[i];
+        const ofd_box &box = one.character.box;
+        const bool filled = (i && fills((*letters)[i - 1], box))
+            || (i + 1 < letters->size() && fills((*letters)[i + 1], box));
+        if (one.character.code != ' ' || !filled)
+            all.push_back(one);
+    }
+    letters->swap(all);
+}
+
 // The characters from left to right. Marks stand behind their letter, seen in the direction of reading.
 static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool room)
 {
@@ -82,6 +102,7 @@ static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool r
         (kind == MARK ? marks : seen).push_back({ one.box.x + one.box.w / 2, 0, kind, one });
     }
     std::stable_sort(seen.begin(), seen.end(), isLeft);
+    dropFilledBlanks(&seen);
     if (room)
         addBlanks(&seen);
     const size_t letters = seen.size();

@@ -49,6 +49,12 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
         [point](const fz_rect &mask) { return fz_is_point_inside_rect(point, mask); });
 }
 
+fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts)
+{
+    const float width = (sign.x1 - sign.x0) / float(parts);
+    return { sign.x1 - width * float(part + 1), sign.y0, sign.x1 - width * float(part), sign.y1 };
+}
+
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     const int firstRadical = 0x2e80;
@@ -62,10 +68,8 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
     uint32_t letters[18] = { uint32_t(code) };
     const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
-    const float width = (box.x1 - box.x0) / float(count);
     for (int i = 0; i < count; ++i)
-        addChar(text, int(letters[i]), object_id,
-            { box.x1 - width * float(i + 1), box.y0, box.x1 - width * float(i), box.y1 }, baseline);
+        addChar(text, int(letters[i]), object_id, ofd_part_of_sign(box, i, count), baseline);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }
@@ -78,6 +82,47 @@ static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)
     if (std::fabs(y) > std::fabs(x))
         return { 0, y < 0 ? -1.0f : 1.0f };
     return { x < 0 ? -1.0f : 1.0f, 0 };
+}
+
+// ---- vertical lines ----
+
+// What a program places by itself in one: an upright letter, or turned words between these.
+static bool isPartOfColumn(const kwpw_text *text, const ofd_text_line &line)
+{
+    return line.level ? line.count == 1 && kw_is_full_width(text->chars[size_t(line.first)].code)
+                      : line.count == 1 || directionOf(text, line).y > 0;
+}
+
+static bool goesOnBelow(const ofd_text_line &line, const ofd_text_line &next, bool upright)
+{
+    const fz_rect &a = line.box, &b = next.box;
+    const float size = b.x1 - b.x0, gap = (b.y0 - a.y1) / size;
+    return fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
+        && std::fabs(a.x0 + a.x1 - b.x0 - b.x1) < 0.3f * size && std::fabs(a.x1 - a.x0 - size) < 0.3f * size
+        && gap > -0.55f && gap < (upright ? 0.2f : 0.4f);
+}
+
+// Those of a package keep their objects: who edits them needs these.
+static void joinColumns(kwpw_text *text, bool as_one_object)
+{
+    std::vector<ofd_text_line> lines;
+    bool upright = false, partOfColumn = false; // of the latest line
+    for (const ofd_text_line &line : text->lines) {
+        const bool part = isPartOfColumn(text, line);
+        if (part && partOfColumn && goesOnBelow(lines.back(), line, upright && line.level)) {
+            ofd_text_line &column = lines.back();
+            column.count += line.count;
+            column.box = fz_union_rect(column.box, line.box);
+            column.level = false;
+            for (int i = line.first; as_one_object && i < line.first + line.count; ++i)
+                text->chars[size_t(i)].object_id = text->chars[size_t(column.first)].object_id;
+        } else {
+            lines.push_back(line);
+        }
+        upright = line.level;
+        partOfColumn = part;
+    }
+    text->lines.swap(lines);
 }
 
 // ---- reading order ----
@@ -291,6 +336,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
     lines.erase(
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
+    joinColumns(text, room);
     ofd_read_from_the_right(text, room);
     orderWithFields(text, room);
     std::vector<kwpw_char> chars;

@@ -46,6 +46,8 @@ const float ofd_least_word_gap = 0.15f;
 // For those who fill a record: adds a character to the line that was begun last.
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field = fz_empty_rect);
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
+// The room of a letter within a sign that shows more than one, which are read from the right.
+fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts);
 bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 // Ends the filling: drops empty lines, orders and numbers the rest. `room`: between words and letters it
 // counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h).

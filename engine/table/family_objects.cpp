@@ -11,6 +11,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/records/right_to_left.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 
@@ -360,9 +361,13 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
             held.emplace_back(holder->seen.x0, one);
             held.back().second.object_id = holder->id;
         }
-    // The page lists its text as the document writes it, a block from left to right.
-    std::stable_sort(
-        held.begin(), held.end(), [](const auto &one, const auto &other) { return one.first < other.first; });
+    // The page lists its text as the document writes it, a block from left to right; what is read from the
+    // right stands in that order.
+    const bool fromRight = std::any_of(
+        held.begin(), held.end(), [](const auto &one) { return ofd_reading_direction(one.second.code) < 0; });
+    if (!fromRight)
+        std::stable_sort(held.begin(), held.end(),
+            [](const auto &one, const auto &other) { return one.first < other.first; });
     chars.clear();
     for (const auto &one : held)
         chars.push_back(one.second);

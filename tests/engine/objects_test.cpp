@@ -62,6 +62,16 @@ TEST_F(Objects, AreListedAsLinesInReadingOrder)
     ops->object_drop_chars(first);
 }
 
+// Converted pages give each text the whole page as its boundary, and a blank alone is a text.
+TEST_F(Objects, ThatAreBlankLeaveTheRestOfThePageFree)
+{
+    PackageBuilder package;
+    package.page("<ofd:TextObject ID=\"11\" Boundary=\"0 0 210 297\" Font=\"1\" Size=\"5\"><ofd:TextCode "
+                 "X=\"50\" Y=\"50\"> </ofd:TextCode></ofd:TextObject>");
+    open(package.file("blank.ofd"));
+    EXPECT_EQ(ops->page_object_at(page, 400, 400), nullptr);
+}
+
 TEST_F(Objects, MoveTurnScaleAndMirrorWhatTheyShow)
 {
     const auto path = [&] { return ops->page_object_at(page, 150, 150); };

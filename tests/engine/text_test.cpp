@@ -267,6 +267,35 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     EXPECT_EQ(page.string(), "שָלום");
 }
 
+// A list of offsets would part such letters, so what is typed has none: their font places them.
+TEST(PageText, WithoutOffsetsRunsAsItsScriptDoes)
+{
+    for (const char *typed : { "سلام", "同意 سلام 同意", "རིགས་རྒྱུད", "ᠮᠣᠩᠭᠣᠯ" }) {
+        const TextPage page(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
+            std::string("<ofd:TextCode X=\"0\" Y=\"5\">") + typed + "</ofd:TextCode>"));
+        EXPECT_EQ(page.string(), typed);
+    }
+    const TextPage page(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
+        "<ofd:TextCode X=\"0\" Y=\"5\">سم</ofd:TextCode>"));
+    EXPECT_GT(page.text->chars[0].box.x, page.text->chars[1].box.x);
+}
+
+TEST(PageText, OfVerticalLinesGoesOnInTurnedNumbers)
+{
+    std::string columns;
+    for (int x = 60; x > 0; x -= 20) {
+        const std::string left = std::to_string(x);
+        columns += textObject("ID=\"1\" Boundary=\"" + left + " 10 5 5\" Font=\"3\" Size=\"5\"",
+                       "<ofd:TextCode X=\"0\" Y=\"4\">年</ofd:TextCode>")
+            + textObject(
+                "ID=\"2\" Boundary=\"" + left + " 15 5 6\" CTM=\"0 1 -1 0 5 0\" Font=\"3\" Size=\"5\"",
+                "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"2.5\">12</ofd:TextCode>")
+            + textObject("ID=\"3\" Boundary=\"" + left + " 20.5 5 5\" Font=\"3\" Size=\"5\"",
+                "<ofd:TextCode X=\"0\" Y=\"4\">月</ofd:TextCode>");
+    }
+    EXPECT_EQ(TextPage(columns).find("年12月").size(), 3u);
+}
+
 TEST(GlyphLists, ReplaceCharactersAndKeepTheirText)
 {
     const auto layoutOf = [](const std::string &lists, const std::string &code) {
@@ -332,6 +361,13 @@ TEST(PageSearch, FindsWordsThatGoOnInTheNextLine)
     EXPECT_EQ(page.find("imple-m\u00adenta"), (Strings{ "3+11" }));
     EXPECT_EQ(page.find("2027"), Strings());
     EXPECT_EQ(page.find("甲 a").size(), 1u); // programs show such a blank and don't write it
+}
+
+// Signs that choose a letter's shape or direction: typed here, lacking there.
+TEST(PageSearch, PassesOverWhatNobodySees)
+{
+    EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷᠡ")).find("\u200fᠨᠡᠷ\u180eᠡ"), (Strings{ "0+4" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷ\u180eᠡ")).find("ᠨᠡᠷᠡ"), (Strings{ "0+5" }));
 }
 
 TEST(PageSearch, TakesRadicalsForTheLettersThatLookTheSame)

@@ -59,7 +59,8 @@ private:
         QPointF place;  // layout units
     };
     struct Line {
-        double baseline;
+        double baseline, left;
+        bool shaped; // its font places the letters
         QVector<Character> characters;
     };
 

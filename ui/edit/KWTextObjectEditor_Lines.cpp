@@ -10,6 +10,7 @@
 #include <QTextBlock>
 
 #include "document/IKWDocument.h"
+#include "document/KWShownFont.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 
 static const double marginMM = 19.1;     // kept free at the page's edge
@@ -42,7 +43,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             };
             auto line = std::find_if(lines.begin(), lines.end(), isOn);
             if (line == lines.end())
-                line = lines.insert(lines.end(), { place.y(), {} });
+                line = lines.insert(lines.end(), { place.y(), 0, false, {} });
             line->characters.append({ r, i, place });
         }
     }
@@ -54,11 +55,18 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
                             ->place.y();
     std::sort(
         lines.begin(), lines.end(), [](const Line &a, const Line &b) { return a.baseline < b.baseline; });
+    const auto isLeft = [](const Character &a, const Character &b) { return a.place.x() < b.place.x(); };
+    const auto isShaped = [&](const Character &character) {
+        return changesShape(uint(runs[character.run].characters[character.index].code));
+    };
     double left = 0;
     for (Line &line : lines) {
-        std::stable_sort(line.characters.begin(), line.characters.end(),
-            [](const Character &a, const Character &b) { return a.place.x() < b.place.x(); });
-        left = qMin(left, line.characters.first().place.x());
+        QVector<Character> &all = line.characters;
+        line.left = std::min_element(all.begin(), all.end(), isLeft)->place.x();
+        line.shaped = std::any_of(all.begin(), all.end(), isShaped); // these come as they are read
+        if (!line.shaped)
+            std::stable_sort(all.begin(), all.end(), isLeft);
+        left = qMin(left, line.left);
     }
     QTextCursor cursor(m_edit->document());
     cursor.beginEditBlock();
@@ -69,7 +77,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             : lines.size() > 1 ? lines[1].baseline - lines[0].baseline
                                : em * usualDistance;
         QTextBlockFormat format;
-        format.setLeftMargin(lines[i].characters.first().place.x() - left);
+        format.setLeftMargin(lines[i].left - left);
         format.setLineHeight(above, QTextBlockFormat::FixedHeight);
         if (i)
             cursor.insertBlock(format);
@@ -96,7 +104,8 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         // The last one stands as loosely as the two before, so that text added there does, too.
         const bool last = i + 1 == line.characters.size();
         const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
-        const double now = !last             ? qMax(room - own, -0.9 * own)
+        const double now = line.shaped       ? 0
+            : !last                          ? qMax(room - own, -0.9 * own)
             : std::abs(spacing - before) < 1 ? spacing
                                              : 0;
         before = spacing;

@@ -46,35 +46,69 @@ QVector<TextRun> textRuns(const stTextChars &characters)
     return runs;
 }
 
-// What stands between two neighbours that are no blanks.
+static double commonHeight(const QRectF &a, const QRectF &b)
+{
+    return qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top());
+}
+
+// As letters and blanks of vertical text do.
+static bool goesOnBelow(const QRectF &above, const QRectF &next)
+{
+    const double height = qMin(above.height(), next.height()), width = qMin(above.width(), next.width());
+    const double down = commonHeight(above, next);
+    const double across = qMin(above.right(), next.right()) - qMax(above.left(), next.left());
+    return down <= height / 4 && across > width / 2 && next.top() > above.top()
+        && -down < qMax(height / 4, width * 0.35);
+}
+
+// What stands between two neighbours.
 static QString between(const QRectF &left, const QRectF &right)
 {
-    const double height = qMin(left.height(), right.height()), width = qMin(left.width(), right.width());
-    const double down = qMin(left.bottom(), right.bottom()) - qMax(left.top(), right.top());
+    const double height = qMin(left.height(), right.height());
     const double across = qMin(left.right(), right.right()) - qMax(left.left(), right.left());
-    if (down > height / 4)
+    if (commonHeight(left, right) > height / 4)
         return QString(-across > height * 1.2 ? " " : "");
-    const bool vertical = across > width / 2 && right.top() > left.top() && -down < height / 4;
-    return QString(vertical ? "" : "\n");
+    return QString(goesOnBelow(left, right) ? "" : "\n");
+}
+
+// Where the direction of reading changes, what is read next stands behind other words of its line.
+static bool isFilled(const stTextChars &characters, int before, int next)
+{
+    const int longest = 500;
+    const QRectF &a = characters[before].rect, &b = characters[next].rect;
+    const double middle = (qMin(a.right(), b.right()) + qMax(a.left(), b.left())) / 2;
+    for (const int step : { -1, 1 })
+        for (int i = step < 0 ? before : next, end = i + step * longest; i != end; i += step) {
+            const QRectF rect = i < 0 || i >= characters.size() ? QRectF() : characters[i].rect;
+            if (commonHeight(rect, a) <= 0)
+                break;
+            if (rect.left() <= middle && rect.right() >= middle)
+                return true;
+        }
+    return false;
 }
 
 QString textOf(const stTextChars &characters)
 {
     QString text;
-    const stTextChar *before = nullptr;
-    for (const stTextChar &character : characters) {
+    int before = -1;
+    for (int i = 0; i < characters.size(); ++i) {
+        const stTextChar &character = characters[i];
         if (character.index < 0)
             continue;
         const uint code = character.code == 13 ? '\n' : uint(character.code);
         const bool blank = code <= 32 || character.rect.isEmpty();
-        if (!blank && before && before->page == character.page && !text.endsWith(QLatin1Char('\n'))) {
-            const QString gap = between(before->rect, character.rect);
-            if (gap != QLatin1String(" ") || !text.back().isSpace())
+        if (!blank && before >= 0 && characters[before].page == character.page
+            && !text.endsWith(QLatin1Char('\n'))) {
+            const QString gap = between(characters[before].rect, character.rect);
+            if (gap != QLatin1String(" ") || (!text.back().isSpace() && !isFilled(characters, before, i)))
                 text += gap;
         }
         text += QString::fromUcs4(&code, 1);
-        if (!blank)
-            before = &character;
+        if (!blank
+            || (before >= 0 && !character.rect.isEmpty()
+                && goesOnBelow(characters[before].rect, character.rect)))
+            before = i;
     }
     return text;
 }

@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/annot_edit.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
@@ -579,7 +580,9 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
     for (float width :
         kw_text_advances(ctx, family ? family : "", written ? written : "", &annot->page->doc->typed_face))
         advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ width * size });
-    if (!advances.empty())
+    if (written && kw_changes_shape(written))
+        kw_xml_remove_attribute(ctx, code, "DeltaX");
+    else if (!advances.empty())
         kw_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
     return 0;
 }

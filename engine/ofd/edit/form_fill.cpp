@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/form_fill.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/forms.h"
@@ -134,7 +135,7 @@ void writeLine(const Writer &to, const Line &line, const ofd_box &box, ofd_xml *
         steps += i ? " " : "";
         ofd_append_number(&steps, double(int(line.advances[i] * size * 1000 + 0.5f)) / 1000);
     }
-    if (!steps.empty())
+    if (!steps.empty() && !kw_changes_shape(line.text.c_str()))
         kw_xml_set_attribute(to.ctx, code, "DeltaX", steps.c_str());
     kw_xml_set_text(to.ctx, code, line.text.c_str());
 }

@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/object_attrs.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/edit/move_colors.h"
@@ -305,7 +306,7 @@ int ofd_object_set_text(
     kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ baseline.x }).c_str());
     kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline.y }).c_str());
     kw_xml_remove_attribute(ctx, code, "DeltaY");
-    if (advances && *advances)
+    if (advances && *advances && !kw_changes_shape(text))
         kw_xml_set_attribute(ctx, code, "DeltaX", advances);
     else
         kw_xml_remove_attribute(ctx, code, "DeltaX");

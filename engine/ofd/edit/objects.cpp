@@ -145,13 +145,14 @@ kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::st
 fz_rect boundsOfText(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
 {
     ofd_text_layout *layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
-    fz_rect bounds = fz_empty_rect;
+    fz_rect bounds = fz_empty_rect, blanks = fz_empty_rect;
     if (layout)
-        for (const ofd_glyph &glyph : layout->glyphs)
-            if (glyph.unicode > ' ')
-                bounds = fz_union_rect(bounds, fz_transform_rect(ofd_char_box(layout->style, glyph), matrix));
+        for (const ofd_glyph &glyph : layout->glyphs) {
+            fz_rect &all = glyph.unicode > ' ' ? bounds : blanks;
+            all = fz_union_rect(all, fz_transform_rect(ofd_char_box(layout->style, glyph), matrix));
+        }
     ofd_drop_text_layout(layout);
-    return bounds;
+    return fz_is_empty_rect(bounds) ? blanks : bounds;
 }
 
 fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)

@@ -139,7 +139,9 @@ static void findGlyphs(
         const bool joins = i + 1 < typed->kept.size() && typed->kept[i + 1] == JOINED;
         const auto joined = kept ? typed->joined.end() : joinedAt(*typed, i);
         const auto named = typed->named.find(character);
-        if (kept == JOINED || joins) {
+        if (kw_changes_shape(character)) { // an embedded font has lost what it knew of that
+            typed->glyphs.push_back(LACKING);
+        } else if (kept == JOINED || joins) {
             typed->glyphs.push_back(kept);
         } else if (joined != typed->joined.end()) {
             typed->glyphs.push_back(joined->second);
@@ -237,6 +239,12 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
         const fz_point place = fz_transform_point(origins[i], toObject);
         x.push_back(place.x);
         y.push_back(place.y);
+    }
+    const bool shaped = kw_changes_shape(text)
+        && std::all_of(glyphs.begin(), glyphs.end(), [](int glyph) { return glyph == FOUND_BY_FONT; });
+    if (shaped) { // from its left end on
+        x = { *std::min_element(x.begin(), x.end()) };
+        y.resize(1);
     }
     kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ x[0] }).c_str());
     kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ y[0] }).c_str());

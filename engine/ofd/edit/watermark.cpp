@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/watermark.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/annot_edit.h"
@@ -76,7 +77,7 @@ void addContent(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const Conte
         advances += i ? " " : "";
         ofd_append_number(&advances, content.advances[i]);
     }
-    if (!advances.empty())
+    if (!advances.empty() && !kw_changes_shape(mark.text))
         kw_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
     kw_xml_set_text(ctx, code, mark.text);
 }

@@ -10,6 +10,10 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/run/text.h"
+#include "engine/records/right_to_left.h"
+
+#include <algorithm>
+#include <cmath>
 
 static const int deepest = 64; // nested page blocks and composite objects
 
@@ -30,7 +34,9 @@ fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
 {
     const float size = style.size;
     float width = glyph.advance * glyph.stretch + 2 * glyph.indent;
-    if (width <= 0 || kw_is_full_width(glyph.unicode))
+    if (width <= 0) // a mark, or a letter that others hold
+        width = std::min(std::hypot(glyph.dx, glyph.dy), size * style.hscale);
+    if ((!glyph.font && glyph.glyph >= 0) || kw_is_full_width(glyph.unicode))
         width = (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
     const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(
@@ -55,10 +61,24 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     const int id = ofd_int_attribute(element, "ID", 0);
     ofd_begin_text_line(reader.text,
         layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0 && !matrix.b && !matrix.c);
-    for (const ofd_glyph &glyph : layout->glyphs) {
+    fz_rect sign = {}; // the latest glyph, and the letters that it shows
+    int part = 0, parts = 1;
+    for (size_t i = 0; i < layout->glyphs.size(); ++i) {
+        const ofd_glyph &glyph = layout->glyphs[i];
         if (glyph.unicode < 0)
             continue;
-        const fz_rect shown = fz_transform_rect(ofd_char_box(layout->style, glyph), matrix);
+        fz_rect shown = fz_transform_rect(ofd_char_box(layout->style, glyph), matrix);
+        if (glyph.glyph >= 0) {
+            sign = shown;
+            part = 0;
+            for (parts = 1;
+                 i + size_t(parts) < layout->glyphs.size() && layout->glyphs[i + size_t(parts)].glyph < 0;)
+                ++parts;
+        } else {
+            ++part;
+        }
+        if (part < parts && parts > 1 && ofd_reading_direction(glyph.unicode) < 0)
+            shown = ofd_part_of_sign(sign, part, parts);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
         // What lies outside or under a mask is not seen, so it can neither be found nor copied.
         if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1

@@ -2,6 +2,7 @@
 #include "engine/ofd/run/text.h"
 
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/shaping.h"
 
 #include <algorithm>
 #include <cmath>
@@ -349,6 +350,8 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
 {
     const ofd_text_style &style = layout->style;
     fz_font *font = ofd_styled_font(ctx, doc, style.font, style.weight, style.italic);
+    const bool byCharacter = std::all_of(layout->glyphs.begin(), layout->glyphs.end(),
+        [](const ofd_glyph &glyph) { return glyph.glyph == 0 && glyph.unicode >= 0; });
     for (ofd_glyph &glyph : layout->glyphs) {
         if (glyph.glyph < 0)
             continue;
@@ -366,6 +369,8 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
         glyph.advance = fz_advance_glyph(ctx, glyph.font, glyph.glyph, 0) * style.size * style.hscale;
         fitGlyph(style, &glyph == layout->glyphs.data() ? nullptr : &glyph - 1, &glyph);
     }
+    if (byCharacter)
+        ofd_shape_letters(ctx, layout);
     spreadGlyphs(layout);
 }
 

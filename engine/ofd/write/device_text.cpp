@@ -109,29 +109,32 @@ bool isFoundByCharacter(const Run &run, int item, int end)
 
 bool isBlank(int character) { return character == ' ' || character == 0xa0 || character == 0x3000; }
 
-// The room between a glyph and the next.
-float gapBehind(fz_context *ctx, const Run &run, int item, int next)
+// Where the room behind a glyph begins, if those before reach to `end`: marks above and below letters have
+// none.
+float endBehind(fz_context *ctx, const Run &run, int item, float end)
 {
-    return placeOf(run, next).x - placeOf(run, item).x - advanceOf(ctx, run, item);
+    return std::max(end, placeOf(run, item).x + advanceOf(ctx, run, item));
 }
 
 // What all letters of the run keep between them.
 float letterSpacing(fz_context *ctx, const Run &run)
 {
-    float least = run.size;
-    for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next)
-        least = std::min(least, gapBehind(ctx, run, item, next));
+    float least = run.size, end = placeOf(run, run.from).x;
+    for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next) {
+        end = endBehind(ctx, run, item, end);
+        least = std::min(least, placeOf(run, next).x - end);
+    }
     return std::max(least, 0.f);
 }
 
 // Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
-void addBlank(fz_context *ctx, const Run &run, int before, int item, std::vector<ofd_text_code> *codes)
+void addBlank(fz_context *ctx, const Run &run, float end, int item, std::vector<ofd_text_code> *codes)
 {
     if (run.span->wmode || isBlank(run.span->items[item].ucs) || isBlank(codes->back().character))
         return;
-    const float gap = gapBehind(ctx, run, before, item), least = run.size * 0.18f;
+    const float gap = placeOf(run, item).x - end, least = run.size * 0.18f;
     if (gap > least && gap - letterSpacing(ctx, run) > least)
-        codes->push_back({ ' ', double(placeOf(run, item).x - gap), 0, 0, false });
+        codes->push_back({ ' ', double(end), 0, 0, false });
 }
 
 void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<ofd_text_code> *codes)
@@ -161,16 +164,26 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
                 { characterOf(items[i]), double(place.x + part * float(i - item)), 0, 0, listed });
 }
 
+// Such a blank marks where a word may be divided, or where its letters change their shape.
+bool takesNoRoom(const Run &run, int item)
+{
+    const int next = endOfGroup(run, item);
+    return !run.span->wmode && next < run.to && isBlank(run.span->items[item].ucs)
+        && !isBlank(run.span->items[next].ucs)
+        && std::fabs(placeOf(run, next).x - placeOf(run, item).x) < 0.05f * run.size;
+}
+
 void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *codes)
 {
     codes->clear();
-    for (int item = run.from, before = -1; item < run.to;) {
-        if (before >= 0)
-            addBlank(ctx, run, before, item, codes);
-        const int end = endOfGroup(run, item);
-        addGroup(ctx, run, item, end, codes);
-        before = item;
-        item = end;
+    float reached = placeOf(run, run.from).x;
+    for (int item = run.from; item < run.to; item = endOfGroup(run, item)) {
+        if (takesNoRoom(run, item) && item > run.from)
+            continue;
+        if (item > run.from)
+            addBlank(ctx, run, reached, item, codes);
+        addGroup(ctx, run, item, endOfGroup(run, item), codes);
+        reached = endBehind(ctx, run, item, reached);
     }
 }
 
