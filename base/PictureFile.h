@@ -46,8 +46,11 @@ inline bool openPicture(QImageReader *reader, QIODevice *device)
 inline QImage withScreenColors(QImage picture)
 {
     const QColorSpace screen(QColorSpace::SRgb), own = picture.colorSpace();
-    if (own.isValid() && own != screen)
-        picture.convertToColorSpace(screen);
+    if (!own.isValid() || own == screen)
+        return picture;
+    if (picture.colorCount() > 0) // Qt would put the pixels back without their palette, in black and white
+        picture = picture.convertToFormat(QImage::Format_ARGB32);
+    picture.convertToColorSpace(screen);
     return picture;
 }
 

@@ -2,6 +2,7 @@
 #ifndef ENGINE_FITZ_COVERED_H
 #define ENGINE_FITZ_COVERED_H
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/paper.h"
 
 // From what was drawn on white and on black paper: where both are the same, nothing shines through. Without
@@ -27,18 +28,13 @@ template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const 
     return fz_intersect_rect(drawn, page);
 }
 
-struct kw_fineness {
-    float point, side; // pixels a point, and at most of a side
-};
-
-// `judge(before, after)` sees the part of the page without and with what lies above. It may raise.
 template <class Content, class Above, class Judge>
-bool kw_judge_above(fz_context *ctx, fz_rect box, kw_fineness fine, const Content &content,
-    const Above &above, const Judge &judge)
+bool kw_judge_part(fz_context *ctx, fz_rect box, float pixels, const Content &content, const Above &above,
+    const Judge &judge)
 {
     int width = 0, height = 0;
     const float side = std::max(box.x1 - box.x0, box.y1 - box.y0);
-    const fz_matrix matrix = kw_paper_matrix(box, std::min(fine.side, fine.point * side), &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(box, pixels * side, &width, &height);
     fz_pixmap *before = kw_new_paper(ctx, width, height), *after = nullptr;
     bool judged = false;
     fz_var(after);
@@ -57,6 +53,28 @@ bool kw_judge_above(fz_context *ctx, fz_rect box, kw_fineness fine, const Conten
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return judged;
+}
+
+// `judge(before, after)` sees the box, or one part of it after the other, without and with what lies above:
+// always with so many pixels a point, however large it is. It may raise.
+template <class Content, class Above, class Judge>
+bool kw_judge_above(fz_context *ctx, fz_rect box, float pixels, const Content &content, const Above &above,
+    const Judge &judge)
+{
+    const float side = 1600 / pixels, overlap = 4; // points
+    const int most = 200,                          // parts
+        across = int(std::min((box.x1 - box.x0) / side, float(most))) + 1,
+              down = int(std::min((box.y1 - box.y0) / side, float(most))) + 1;
+    if (across * down > most)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "what lies above is too large");
+    for (int i = 0; i < across * down; ++i) {
+        const float x = box.x0 + float(i % across) * side, y = box.y0 + float(i / across) * side;
+        const fz_rect part = { x, y, std::min(x + side + overlap, box.x1),
+            std::min(y + side + overlap, box.y1) };
+        if (!fz_is_empty_rect(part) && kw_judge_part(ctx, part, pixels, content, above, judge))
+            return true;
+    }
+    return false;
 }
 
 // Both draw with `(device, matrix)`, in points of the page. Lines, letters and marks in colour hide nothing.
@@ -88,8 +106,7 @@ bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, cons
             covered = kw_hides_content(onWhite, onBlack, page);
         }
         covered = covered
-            || (kw_paints_light(onBlack)
-                && kw_judge_above(ctx, box, { 3, 3000 }, content, above, kw_erases_content));
+            || (kw_paints_light(onBlack) && kw_judge_above(ctx, box, 3, content, above, kw_erases_content));
     }
     fz_always(ctx)
     {

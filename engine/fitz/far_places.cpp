@@ -8,32 +8,30 @@ static const int mostDigits = 7; // before the point: 3,500 km in points
 
 static bool isDigit(char byte) { return byte >= '0' && byte <= '9'; }
 
-bool kw_may_name_far_places(std::string_view text, size_t *ending)
+// Whether so many digits stand in a row: soon known, and nearly never so.
+static bool hasLongNumber(std::string_view text)
 {
-    const size_t wanted = mostDigits + 1, length = text.size();
-    size_t first = 0, last = length;
-    while (first < length && isDigit(text[first]))
-        ++first;
-    if (*ending + first >= wanted)
-        return true;
-    while (last > first && isDigit(text[last - 1]))
-        --last;
-    *ending = first == length ? *ending + length : length - last;
-    for (size_t at = first + wanted; at < length; at += wanted) { // no row of them lies between two looks
+    const size_t wanted = mostDigits + 1;
+    for (size_t at = wanted - 1; at < text.size(); at += wanted) { // no row of them lies between two looks
         size_t from = at, to = at;
-        while (isDigit(text[from]) && from > first)
+        while (from && isDigit(text[from - 1]))
             --from;
-        while (to < length && isDigit(text[to]))
+        while (to < text.size() && isDigit(text[to]))
             ++to;
-        if (to > from + wanted)
+        if (isDigit(text[at]) && to - from >= wanted)
             return true;
     }
-    return *ending >= wanted;
+    return false;
 }
 
-bool kw_far_places::read(std::string_view drawing)
+bool kw_pdf_names_far_places(std::string_view drawing)
 {
-    const auto isWord = [this](const char *word) {
+    if (!hasLongNumber(drawing))
+        return false;
+    enum { PLAIN, NUMBER, WORD, TEXT, DIGITS, REMARK, IMAGE } state = PLAIN;
+    int digits = 0, depth = 0;          // of the number, before its point; brackets that are open in the text
+    char latest[3] = { ' ', ' ', ' ' }; // bytes
+    const auto isWord = [&](const char *word) {
         return kw_pdf_kind_of(latest[0]) != KW_PDF_REGULAR && !memcmp(latest + 1, word, 2);
     };
     for (const char byte : drawing) {
@@ -62,9 +60,10 @@ bool kw_far_places::read(std::string_view drawing)
                 state = blank && isWord("ID") ? IMAGE : PLAIN;
             break;
         case NUMBER:
-            if (isDigit(byte))
-                found = found || (digits += digits || byte != '0') > mostDigits;
-            else
+            if (isDigit(byte)) {
+                if ((digits += digits || byte != '0') > mostDigits)
+                    return true;
+            } else
                 state = regular ? WORD : PLAIN; // or behind its point
             break;
         case PLAIN:
@@ -84,7 +83,7 @@ bool kw_far_places::read(std::string_view drawing)
         latest[1] = latest[2];
         latest[2] = byte;
     }
-    return found;
+    return false;
 }
 
 // Numbers may follow letters there, and may have an exponent.

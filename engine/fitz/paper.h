@@ -45,7 +45,7 @@ inline int kw_count_hidden(const fz_pixmap *before, const fz_pixmap *after)
             const unsigned char *a = before->samples + y * before->stride + x * 3,
                                 *b = after->samples + y * after->stride + x * 3;
             const int dark = a[0] + a[1] + a[2], now = b[0] + b[1] + b[2];
-            count += dark < 3 * 128 && now - dark > 3 * 64;
+            count += dark < 3 * 160 && now - dark > 3 * 64; // grey letters, too
         }
     return count;
 }

@@ -122,6 +122,7 @@ private:
                 addValue(close(counts));
             break;
         case KW_NAME:
+            findings->long_names = findings->long_names || (counts && token.length > kw_pdf_longest_name);
             if (!open.empty() && open.back().is_dict && open.back().awaits_key)
                 return addKey(token);
             [[fallthrough]];
@@ -139,6 +140,9 @@ private:
     // A name leads to an object with its generation, or nowhere (7.3.10).
     bool fits(int64_t number, int64_t generation) const
     {
+        const int64_t highest = 8388607; // C.2
+        if (number >= int64_t(tables.objects.size()) && number <= highest)
+            findings->named = std::max(findings->named, number);
         if (number <= 0 || number >= int64_t(tables.objects.size()))
             return true;
         const kw_pdf_listed &object = tables.objects[size_t(number)];
@@ -270,12 +274,14 @@ public:
                 begins[0] = std::exchange(begins[1], token.place);
                 continue;
             }
+            const int64_t begin = numbers[0] >= 0 ? begins[0] : token.place;
             if (token.sum == kw_pdf_words.obj && numbers[0] >= 0)
-                readObject(numbers[0], numbers[1], begins[0]);
+                readObject(numbers[0], numbers[1], begin);
             else if (token.sum == kw_pdf_words.xref || token.sum == kw_pdf_words.trailer)
                 readTable(token);
             else if (token.sum == kw_pdf_words.startxref)
                 readStart();
+            checkSignedEnds(begin);
             numbers[0] = numbers[1] = -1;
             behind = text.place();
         }
@@ -295,6 +301,13 @@ private:
             return kw_pdf_read_word(text, token);
         *token = { KW_STRAY, text.place() };
         return text.next() != EOF;
+    }
+
+    // Of what was just read.
+    void checkSignedEnds(int64_t begin)
+    {
+        const auto end = std::upper_bound(tables.ends.begin(), tables.ends.end(), begin);
+        findings->ambiguous = findings->ambiguous || (end != tables.ends.end() && *end < text.place());
     }
 
     // Only blanks and comments may stand between them.

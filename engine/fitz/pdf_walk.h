@@ -21,6 +21,7 @@ struct kw_pdf_tables {
     std::vector<int64_t> places;        // of all tables that count, in the order of the file
     int64_t start = 0;                  // where the latest one stands
     bool repaired = false;              // they were made anew, for those of the file are of no use
+    std::vector<int64_t> ends = {};     // of the states of the file that were signed, in its order
 };
 
 struct kw_pdf_stretch {
@@ -34,10 +35,13 @@ struct kw_pdf_pack { // an object that packs others
 
 struct kw_pdf_findings {
     // Two values for a key, two objects for a number, bytes that belong to two objects, a stream without end,
-    // a name under another generation: one program takes this, another that.
+    // a name under another generation: one program takes this, another that. Or what was begun in a signed
+    // state of the file ends in bytes that came later.
     bool ambiguous = false;
     // It has one reading, but not by the letter: a stream has another length than it says.
     bool careless = false;
+    bool long_names = false; // that MuPDF cuts off where it writes their objects
+    int64_t named = 0;       // the highest object number beyond the tables that something refers to
     // The tables are not as 7.5.4 and 7.5.5 ask, so that others may have to do without them.
     bool loose = false;
     int lost = 0;                        // a listed object that does not stand at its place; 0: all do

@@ -2,7 +2,8 @@
 // 8.5:
 // - Operands stand immediately before their operator: of too many numbers the last ones count.
 // - A clip belongs to the path that is painted next. Where there is none MuPDF clips everything away; and it
-//   forgets the clip that stands before its path, as drawings in TeX Live 2022 have it (blocks1a.pdf).
+//   forgets the clip that stands before its path, as drawings in TeX Live 2022 have it (blocks1a.pdf). And it
+//   clips what a pattern or a mask draws in place of the page, when the path is painted with one.
 // - A line has no width below 0 (8.4.3.2). MuPDF then draws none.
 // - A path ends with its drawing. MuPDF has that of a form go on in the page.
 // - What is painted lies over the text before it. MuPDF keeps the text back until its end (ET).
@@ -35,6 +36,29 @@ Path *pathOf(const pdf_processor *own) { return *placeOf(own); }
 
 enum Kind { Draws, Writes };
 
+struct Drawer { // how MuPDF's processor that draws begins
+    pdf_processor super;
+    fz_device *device;
+    fz_cookie *cookie;
+    fz_default_colorspaces *colors;
+    fz_path *path;
+};
+
+// Steps that end the path draw it; then it is there again.
+template <class Steps> void keepPath(fz_context *ctx, pdf_processor *own, const Steps &steps)
+{
+    Drawer &drawer = *reinterpret_cast<Drawer *>(own);
+    fz_path *const path = fz_keep_path(ctx, drawer.path);
+    fz_try(ctx) steps();
+    fz_catch(ctx)
+    {
+        fz_drop_path(ctx, path);
+        fz_rethrow(ctx);
+    }
+    fz_drop_path(ctx, drawer.path);
+    drawer.path = path;
+}
+
 // The processors of each kind begin with the same functions.
 template <Kind kind> struct Odd {
     using one = pdf_processor;
@@ -43,16 +67,21 @@ template <Kind kind> struct Odd {
     {
         static const auto real = processor->*Operator;
         static const auto endText = processor->op_ET;
+        static const auto end = processor->op_n;
         processor->*Operator = [](fz_context *ctx, pdf_processor *own) {
             Path *const path = pathOf(own);
             const Path ended = *path;
             path->begun = false;
             path->clip = nullptr;
             endText(ctx, own);
-            if (ended.begun && ended.clip)
+            if (!ended.begun)
+                return;
+            const bool paints = kind == Draws && ended.clip && real != end;
+            if (paints)
+                keepPath(ctx, own, [=] { real(ctx, own); });
+            if (ended.clip)
                 ended.clip(ctx, own);
-            if (ended.begun)
-                real(ctx, own);
+            (paints ? end : real)(ctx, own);
         };
     }
 
@@ -173,7 +202,6 @@ template <Kind kind> struct Odd {
         };
         clip<&one::op_W>(processor);
         clip<&one::op_Wstar>(processor);
-        paint<&one::op_n>(processor);
         paint<&one::op_S>(processor);
         paint<&one::op_s>(processor);
         paint<&one::op_F>(processor);
@@ -183,6 +211,7 @@ template <Kind kind> struct Odd {
         paint<&one::op_Bstar>(processor);
         paint<&one::op_b>(processor);
         paint<&one::op_bstar>(processor);
+        paint<&one::op_n>(processor); // the others know it as it was
         countAll<&one::op_w, &one::op_cm, &one::op_m, &one::op_l, &one::op_c, &one::op_v, &one::op_y,
             &one::op_re, &one::op_Tc, &one::op_Tw, &one::op_Tz, &one::op_TL, &one::op_Ts, &one::op_Tr,
             &one::op_Td, &one::op_TD, &one::op_Tm, &one::op_G, &one::op_g, &one::op_RG, &one::op_rg,

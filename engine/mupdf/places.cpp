@@ -32,6 +32,8 @@ struct Reading {
         kw_pdf_walk_pack(text, packs[i], tables, &found);
         const std::lock_guard<std::mutex> lock(guard);
         findings.ambiguous = findings.ambiguous || found.ambiguous;
+        findings.long_names = findings.long_names || found.long_names;
+        findings.named = std::max(findings.named, found.named);
         findings.passed_over = std::max(findings.passed_over, found.passed_over);
     }
 };
@@ -214,7 +216,9 @@ void readPlaces(
 {
     const auto all = new Reading;
     const auto walkHere = [=] { walk(ctx, pdf, all); };
+    all->tables.ends = places->signed_ends;
     *places = kw_pdf_places();
+    places->signed_ends = all->tables.ends;
     all->tables.repaired = pdf->repair_attempted;
     fz_try(ctx)
     {
@@ -231,6 +235,8 @@ void readPlaces(
         places->ambiguous = all->findings.ambiguous;
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
         places->lost = all->findings.lost;
+        places->long_names = all->findings.long_names;
+        places->named = all->findings.named;
         places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
             || places->passed_over;
         places->strings.swap(all->findings.strings);
@@ -260,15 +266,23 @@ void kw_pdf_settle(
         readPlaces(ctx, pdf, places, meanwhile, user);
 }
 
-bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
+bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
 {
+    const int64_t most = 100000; // numbers that are left out
     const auto places = new kw_pdf_places;
     bool steady = false;
     fz_var(steady);
     fz_try(ctx)
     {
         kw_pdf_settle(ctx, pdf, places);
-        steady = !places->ambiguous && !pdf->repair_attempted && !(by_the_letter && places->careless);
+        steady = !places->ambiguous && !places->long_names && !pdf->repair_attempted
+            && !(by_the_letter && places->careless);
+        const int64_t first = pdf_xref_len(ctx, pdf), last = places->named;
+        if (steady && last >= first) {
+            steady = last - first < most;
+            if (steady)
+                pdf_get_incremental_xref_entry(ctx, pdf, int(last)); // the next one comes behind it
+        }
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);

@@ -12,8 +12,11 @@ struct kw_pdf_places {
     bool ambiguous = true;   // the file has two readings
     int64_t passed_over = 0; // where the last object or table ends that the tables pass over
     bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
+    bool long_names = false; // that cannot be written as they are
+    int64_t named = 0;       // the highest number of an object that is named before it is there
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<kw_pdf_stretch> strings;
+    std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
     bool is_string(int64_t begin, int64_t end) const;
 };
@@ -25,7 +28,8 @@ void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
     kw_pdf_meanwhile meanwhile = nullptr, void *user = nullptr);
 
 // Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
-// length is wrong. It may raise.
-bool kw_pdf_is_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter = false);
+// length is wrong. What is added to the document from then on is nothing that it has named before. It may
+// raise.
+bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter);
 
 #endif

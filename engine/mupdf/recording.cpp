@@ -4,6 +4,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <numeric>
+
+// What lays out lines. It stands in no header.
+using kw_lay_out_line = int(fz_context *ctx, void *rasterizer, const fz_path *path,
+    const fz_stroke_state *state, fz_matrix matrix, float flatness, float width, fz_irect area,
+    fz_irect *box);
+extern "C" kw_lay_out_line __real_fz_flatten_stroke_path, __wrap_fz_flatten_stroke_path;
 
 namespace {
 
@@ -22,7 +30,7 @@ const double mostEdges = 100000;
 struct Edges {
     fz_matrix matrix;
     fz_point start, last;
-    double height;
+    double height, longest; // of one, in the path's own units
 
     void lineTo(fz_point to)
     {
@@ -30,6 +38,7 @@ struct Edges {
         const float low = std::max(std::min(from, end), pageBox.y0),
                     high = std::min(std::max(from, end), pageBox.y1);
         height += high > low ? high - low : 0;
+        longest = std::max(longest, std::hypot(double(to.x) - last.x, double(to.y) - last.y));
         last = to;
     }
 };
@@ -54,42 +63,65 @@ const fz_path_walker follower = {
     nullptr,
 };
 
-void checkPath(fz_context *ctx, const fz_path *path, fz_matrix matrix, int edgesOfLine)
+// MuPDF counts the dashes that lie beside the page in 31 bits, and goes on for ever where there are more.
+// Tiny ones it does not draw.
+bool isEndless(const Edges &edges, const fz_stroke_state *state)
 {
-    Edges edges = { matrix, {}, {}, 0 };
+    const double most = 1e9, tiny = 0.01,
+                 dashes = std::accumulate(state->dash_list, state->dash_list + state->dash_len, 0.);
+    return state->dash_len && dashes >= tiny && edges.longest > most * dashes;
+}
+
+// `state`: of a line, else null.
+void checkPath(fz_context *ctx, const fz_path *path, fz_matrix matrix, const fz_stroke_state *state = nullptr)
+{
+    Edges edges = { matrix, {}, {}, 0, 0 };
     fz_walk_path(ctx, path, &follower, &edges);
-    if (edges.height * edgesOfLine > mostEdges * (pageBox.y1 - pageBox.y0))
+    if (edges.height * (state ? 2 : 1) > mostEdges * (pageBox.y1 - pageBox.y0)
+        || (state && isEndless(edges, state)))
         kwpw_give_up_page(ctx);
 }
 
 void fill(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    checkPath(ctx, path, matrix, 1);
+    checkPath(ctx, path, matrix);
     fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
 }
 
 void stroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *state,
     fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    checkPath(ctx, path, matrix, 2);
+    checkPath(ctx, path, matrix, state);
     strokePath.load()(ctx, device, path, state, matrix, colorspace, color, alpha, params);
 }
 
 void clip(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix, fz_rect box)
 {
-    checkPath(ctx, path, matrix, 1);
+    checkPath(ctx, path, matrix);
     clipPath.load()(ctx, device, path, evenOdd, matrix, box);
 }
 
 void clipStroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *state,
     fz_matrix matrix, fz_rect box)
 {
-    checkPath(ctx, path, matrix, 2);
+    checkPath(ctx, path, matrix, state);
     clipStrokePath.load()(ctx, device, path, state, matrix, box);
 }
 
 } // namespace
+
+// Also for what is drawn without a recording.
+int __wrap_fz_flatten_stroke_path(fz_context *ctx, void *rasterizer, const fz_path *path,
+    const fz_stroke_state *state, fz_matrix matrix, float flatness, float width, fz_irect area, fz_irect *box)
+{
+    Edges edges = { matrix, {}, {}, 0, 0 };
+    if (state->dash_len)
+        fz_walk_path(ctx, path, &follower, &edges);
+    if (isEndless(edges, state))
+        kwpw_give_up_page(ctx);
+    return __real_fz_flatten_stroke_path(ctx, rasterizer, path, state, matrix, flatness, width, area, box);
+}
 
 fz_device *kw_new_record_device(fz_context *ctx, fz_display_list *list, fz_rect page)
 {

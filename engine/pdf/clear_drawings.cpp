@@ -1,9 +1,12 @@
 #include "engine/pdf/clear_drawings.h"
 
 #include "engine/fitz/below.h"
+#include "engine/fitz/far_places.h"
+#include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
 #include "engine/pdf/written_drawing.h"
@@ -65,6 +68,8 @@ void addBelow(fz_context *ctx, Walk *walk)
             walk->open.push_back(
                 { pdf_dict_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(SMask)), PDF_NAME(G)), resources,
                     false });
+            walk->open.push_back(
+                { pdf_array_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Font)), 0), resources, false });
         } else if (!pdf_name_eq(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
             walk->drawings.push_back(
                 { { found.object, resources, found.isGlyph ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },
@@ -196,7 +201,7 @@ void put(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
 
 // ---- what pages look like ----
 
-// Nothing but zeros when the page cannot be drawn.
+// Nothing but zeros when the page cannot be drawn, or not all of it: then nobody has seen it.
 void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&digest)[16])
 {
     fz_cookie cookie = {};
@@ -214,6 +219,8 @@ void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&di
             kw_run_in_time(
                 ctx, &cookie, kw_longest_page, [&] { fz_run_page(ctx, page, device, fz_identity, &cookie); });
         });
+        if (cookie.errors & kw_content_lost)
+            ofd_throw(ctx, OFD_ERROR_PAGE, "a part of the page is lost");
         const float most = 2e6f, usual = 4.f / 3,
                     area = std::max(1.f, (bounds.x1 - bounds.x0) * (bounds.y1 - bounds.y0)),
                     zoom = std::min(usual, std::sqrt(most / area));
@@ -258,13 +265,33 @@ bool shows(fz_context *ctx, pdf_obj *page, const Search &all)
 
 } // namespace
 
-bool kw_pdf_ends_drawings_early(fz_context *ctx, pdf_document *pdf)
+kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf)
 {
-    bool ends = false;
+    static const IsUsual endsLate = [](std::string_view text,
+                                        bool) { return !kw_pdf_ends_drawing_early(text); },
+                         isNear = [](std::string_view text, bool) { return !kw_pdf_names_far_places(text); };
+    const int most = 100; // pages that are looked at closely: few programs write such numbers
+    kw_pdf_drawing_doubts doubts = {};
     withUnusual(
-        ctx, pdf, [](std::string_view text, bool) { return !kw_pdf_ends_drawing_early(text); },
-        [&](const Search &all) { ends = !all.unusual.empty(); });
-    return ends;
+        ctx, pdf,
+        [](std::string_view text, bool is_page) { return endsLate(text, is_page) && isNear(text, is_page); },
+        [&](Search &all) {
+            const auto is = [&](size_t i, IsUsual usual) {
+                return isUsual(ctx, pdf, all.walk.drawings[i], usual);
+            };
+            std::vector<size_t> &far = all.unusual;
+            for (const size_t i : far)
+                doubts.end_early = doubts.end_early || !is(i, endsLate);
+            far.erase(
+                std::remove_if(far.begin(), far.end(), [&](size_t i) { return is(i, isNear); }), far.end());
+            int looks = 0;
+            for (int i = 0; i < pdf_count_pages(ctx, pdf) && !far.empty() && !doubts.far_page; ++i) {
+                pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i);
+                if (shows(ctx, page, all) && (++looks > most || kw_pdf_draws_from_far(ctx, pdf, page)))
+                    doubts.far_page = i + 1;
+            }
+        });
+    return doubts;
 }
 
 bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf)
@@ -277,10 +304,12 @@ bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks *looks)
 {
     withUnusual(ctx, pdf, isProper, [&](const Search &all) {
-        if (all.unusual.empty())
-            return;
+        // MuPDF takes an entry that leads nowhere for an empty one. In a file that is written anew there is
+        // none, as the standard has it (7.3.10).
+        const bool lacks = kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf),
+            [=](pdf_obj *object) { return pdf_is_indirect(ctx, object) && pdf_is_null(ctx, object); });
         for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-            if (shows(ctx, pdf_lookup_page_obj(ctx, pdf, i), all)) {
+            if (lacks || shows(ctx, pdf_lookup_page_obj(ctx, pdf, i), all)) {
                 looks->push_back({ i, {} });
                 noteLook(ctx, pdf, i, looks->back().digest);
             }
@@ -292,7 +321,7 @@ void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks
 int kw_pdf_find_changed_look(fz_context *ctx, pdf_document *pdf, const kw_pdf_page_looks &looks)
 {
     if (!looks.empty())
-        fz_empty_store(ctx); // it keeps tiles by the numbers that patterns have in both documents
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
     for (const kw_pdf_page_look &look : looks) {
         unsigned char digest[sizeof look.digest];
         noteLook(ctx, pdf, look.page, digest);

@@ -6,9 +6,14 @@
 
 #include <vector>
 
-// Whether one of the drawings ends here in its middle, where the standard knows no end: who signed it may
-// have seen more. It may raise.
-bool kw_pdf_ends_drawings_early(fz_context *ctx, pdf_document *pdf);
+struct kw_pdf_drawing_doubts {
+    // One of the drawings ends here in its middle, where the standard knows no end: who signed it may have
+    // seen more.
+    bool end_early;
+    int far_page; // the first one, from 1, that draws from far places (far_places.h); 0 when there is none
+};
+// It may raise.
+kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf);
 
 // Whether all of them are proper. It may raise.
 bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf);

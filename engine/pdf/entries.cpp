@@ -121,7 +121,7 @@ const row rows[] = {
     { KIND_DRAWING, "*", USE_SHOWS, KIND_INK },
     // 9.5 to 9.9
     { KIND_FONT, "CharProcs", USE_SHOWS, KIND_LETTERS },
-    { KIND_LETTERS, "*", USE_ASKED, KIND_LETTER },
+    { KIND_LETTERS, "*", USE_SHOWS, KIND_LETTER }, // texts ask for them by codes
     { KIND_LETTER, "*", USE_SHOWS, KIND_INK },
     { KIND_FONT, "Resources", USE_SHOWS, KIND_RESOURCES },
     { KIND_FONT, "*", USE_SHOWS, KIND_INK },

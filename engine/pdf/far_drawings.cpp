@@ -1,58 +1,7 @@
 #include "engine/pdf/far_drawings.h"
 
-#include "engine/fitz/far_places.h"
-
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
-
-// `is(text)`: of what was read so far, with the next piece.
-template <class Question>
-static bool askText(fz_context *ctx, pdf_document *pdf, pdf_obj *content, const Question &is)
-{
-    fz_stream *stream = pdf_open_contents_stream(ctx, pdf, content);
-    bool answer = false;
-    fz_var(answer);
-    fz_try(ctx)
-    {
-        while (const size_t length = answer ? 0 : fz_available(ctx, stream, 1 << 16)) {
-            answer = is({ reinterpret_cast<const char *>(stream->rp), length });
-            stream->rp += length;
-        }
-    }
-    fz_always(ctx) fz_drop_stream(ctx, stream);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return answer;
-}
-
-static bool isFar(fz_context *ctx, pdf_document *pdf, pdf_obj *content)
-{
-    size_t ending = 0;
-    kw_far_places places;
-    return askText(ctx, pdf, content, [&](std::string_view text) {
-        return kw_may_name_far_places(text, &ending);
-    }) && askText(ctx, pdf, content, [&](std::string_view text) { return places.read(text); });
-}
-
-using Known = std::unordered_map<int, bool>; // drawings, by number
-
-// Of forms within forms, as deep as anybody writes them.
-static bool hasFarForms(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Known *known, int depth)
-{
-    pdf_obj *const forms = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
-    bool any = false;
-    for (int i = 0; i < pdf_dict_len(ctx, forms) && depth; ++i) {
-        pdf_obj *const form = pdf_dict_get_val(ctx, forms, i);
-        if (!pdf_name_eq(ctx, pdf_dict_get(ctx, form, PDF_NAME(Subtype)), PDF_NAME(Form)))
-            continue;
-        const auto [found, isNew] = known->try_emplace(pdf_to_num(ctx, form), false);
-        if (isNew)
-            found->second = isFar(ctx, pdf, form)
-                || hasFarForms(ctx, pdf, pdf_dict_get(ctx, form, PDF_NAME(Resources)), known, depth - 1);
-        any = any || found->second;
-    }
-    return any;
-}
 
 namespace {
 
@@ -116,7 +65,9 @@ void drawForm(fz_context *ctx, pdf_processor *own, const char *, pdf_obj *form, 
     all.depth = before;
 }
 
-bool reachesFar(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+} // namespace
+
+bool kw_pdf_draws_from_far(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
     Reach *all = static_cast<Reach *>(pdf_new_processor(ctx, sizeof(Reach)));
     pdf_processor &super = all->super;
@@ -149,30 +100,6 @@ bool reachesFar(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
         far = all->far;
     }
     fz_always(ctx) pdf_drop_processor(ctx, &super);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return far;
-}
-
-} // namespace
-
-int kw_pdf_find_far_page(fz_context *ctx, pdf_document *pdf)
-{
-    const int deepest = 20;
-    int left = 100; // that are looked at closely: few programs write such numbers
-    const auto known = new Known;
-    int far = 0;
-    fz_var(far);
-    fz_try(ctx)
-    {
-        for (int i = 0; i < pdf_count_pages(ctx, pdf) && !far; ++i) {
-            pdf_obj *const page = pdf_lookup_page_obj(ctx, pdf, i),
-                           *const content = pdf_dict_get(ctx, page, PDF_NAME(Contents)),
-                           *const resources = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources));
-            if ((content && isFar(ctx, pdf, content)) || hasFarForms(ctx, pdf, resources, known, deepest))
-                far = --left < 0 || reachesFar(ctx, pdf, page) ? i + 1 : 0;
-        }
-    }
-    fz_always(ctx) delete known;
     fz_catch(ctx) fz_rethrow(ctx);
     return far;
 }

@@ -3,7 +3,7 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The first page, from 1, that draws from far places (far_places.h); 0 when there is none. It may raise.
-int kw_pdf_find_far_page(fz_context *ctx, pdf_document *pdf);
+// Whether the page draws from the far places that it names (far_places.h). It may raise.
+bool kw_pdf_draws_from_far(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
 
 #endif

@@ -3,6 +3,7 @@
 // that counts, never where it stands in the file: programs write objects anew without changing them.
 #include "engine/pdf/sign_changes.h"
 
+#include "engine/fitz/below.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
@@ -16,6 +17,7 @@
 #include <cstring>
 #include <map>
 #include <set>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -41,7 +43,9 @@ struct comparison {
     std::vector<object_pair> open;     // still to be compared
     std::vector<pdf_obj *> held;
     std::map<std::pair<int, int>, bool> streams; // whose bytes were compared
+    std::unordered_map<int, bool> packs;         // objects that pack others: whether they were touched
     std::unordered_set<int> drawings;            // of the old state
+    std::unordered_set<int> own_drawings;        // of the field that is compared
     name_set new_names;                          // of resources
     kw_pdf_sign_rights rights;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
@@ -58,6 +62,33 @@ int meaningOf(kw_pdf_use use)
 
 // ---- objects ----
 
+bool isTouched(fz_context *ctx, comparison *all, int number);
+
+// What it packs depends on all that its entries refer to: its length, its filters, where its objects begin.
+bool isPackTouched(fz_context *ctx, comparison *all, int number)
+{
+    const auto [known, isNew] = all->packs.try_emplace(number, true); // it may refer to what it packs
+    if (!isNew)
+        return known->second;
+    bool touched = isTouched(ctx, all, number);
+    if (!touched) {
+        pdf_obj *pack = pdf_load_object(ctx, all->now, number);
+        fz_var(touched);
+        fz_try(ctx) for (int i = 0; i < pdf_dict_len(ctx, pack) && !touched; ++i)
+        {
+            if (strcmp(pdf_to_name(ctx, pdf_dict_get_key(ctx, pack, i)), "Extends")
+                != 0) // another one of them
+                touched = kw_pdf_is_below(ctx, pdf_dict_get_val(ctx, pack, i), [&](pdf_obj *object) {
+                    const int referred = pdf_to_num(ctx, object);
+                    return referred && isTouched(ctx, all, referred);
+                });
+        }
+        fz_always(ctx) pdf_drop_obj(ctx, pack);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return all->packs[number] = touched;
+}
+
 bool isTouched(fz_context *ctx, comparison *all, int number)
 {
     if (!all->same_file || number >= pdf_xref_len(ctx, all->old))
@@ -66,7 +97,7 @@ bool isTouched(fz_context *ctx, comparison *all, int number)
                          *now = pdf_get_xref_entry(ctx, all->now, number);
     // The generation is a part of the key, where they are encrypted.
     return !old || !now || old->type != now->type || old->ofs != now->ofs || old->gen != now->gen
-        || old->num != now->num || (now->type == 'o' && isTouched(ctx, all, int(now->ofs)));
+        || old->num != now->num || (now->type == 'o' && isPackTouched(ctx, all, int(now->ofs)));
 }
 
 pdf_obj *inOldState(fz_context *ctx, comparison *all, pdf_obj *now)
@@ -143,6 +174,8 @@ void openEntry(
         || (isStream && pdf_name_eq(ctx, key, PDF_NAME(Length))))
         return;
     pdf_obj *old = owner.old == owner.now ? now : pdf_dict_get(ctx, owner.old, key);
+    if (!old && pdf_is_null(ctx, now)) // which is as good as no entry (7.3.9)
+        return;
     if (!old && entry.use == USE_ASKED)
         all->new_names.insert(pdf_to_name(ctx, key));
     else
@@ -212,14 +245,14 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
             return 0;
         all->fresh.push_back(both);
     }
-    if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && pair.use == USE_SHOWS && old)
-        all->drawings.insert(old);
     joinPair(ctx, all, &pair);
     const auto objectOf = [ctx](pdf_obj *reference) {
         pdf_obj *object = pdf_resolve_indirect_chain(ctx, reference);
         return pdf_is_null(ctx, object) ? nullptr : object;
     };
     const object_pair found = { objectOf(pair.old), objectOf(pair.now), pair.kind, pair.use };
+    if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && old && found.old)
+        (pair.use == USE_SHOWS ? all->drawings : all->own_drawings).insert(old);
     const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) {
         return (found.old || found.now) && (!found.old || is(ctx, found.old))
             && (!found.now || is(ctx, found.now));
@@ -312,6 +345,57 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
     return ground && hasPlace(ctx, annot) ? int(PDF_CHANGED_OTHERWISE) : 0;
 }
 
+// ---- names that drawings ask for ----
+
+// Of all that follows a slash, also in data that are no words of a drawing.
+bool usesName(fz_context *ctx, fz_buffer *drawing, const name_set &names)
+{
+    const auto from = reinterpret_cast<const char *>(drawing->data), end = from + drawing->len;
+    fz_stream *stream = fz_open_buffer(ctx, drawing);
+    pdf_lexbuf word;
+    bool uses = false;
+    fz_var(uses);
+    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
+    fz_try(ctx) for (auto at = std::find(from, end, '/'); at < end && !uses; at = std::find(at + 1, end, '/'))
+    {
+        fz_seek(ctx, stream, at - from, SEEK_SET);
+        uses = pdf_lex(ctx, stream, &word) == PDF_TOK_NAME && names.count(word.scratch);
+    }
+    fz_always(ctx)
+    {
+        pdf_lexbuf_fin(ctx, &word);
+        fz_drop_stream(ctx, stream);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return uses;
+}
+
+bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const name_set &names)
+{
+    pdf_obj *object = pdf_load_object(ctx, pdf, drawing);
+    const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image)),
+               asks = picture && names.count(pdf_dict_get_name(ctx, object, PDF_NAME(ColorSpace)));
+    pdf_drop_obj(ctx, object);
+    if (picture || !pdf_obj_num_is_stream(ctx, pdf, drawing))
+        return asks;
+    fz_buffer *bytes = pdf_load_stream_number(ctx, pdf, drawing);
+    bool uses = false;
+    fz_var(uses);
+    fz_try(ctx) uses = usesName(ctx, bytes, names);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return uses;
+}
+
+// Later signers put what their pictures need into resources that they find. But a drawing may have asked for
+// a font or a picture that was not there.
+bool asksForNewNames(fz_context *ctx, const comparison *all, const std::unordered_set<int> &drawings)
+{
+    return !all->new_names.empty() && std::any_of(drawings.begin(), drawings.end(), [&](int drawing) {
+        return asksFor(ctx, all->old, drawing, all->new_names);
+    });
+}
+
 // ---- fields ----
 
 pdf_obj *formOf(fz_context *ctx, pdf_document *pdf)
@@ -349,7 +433,10 @@ int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         all->changed.push_back(number);
         return all->rights.closes ? int(PDF_PAGES_CHANGED) : judgeSignature(ctx, all, now);
     }
-    const int found = compare(ctx, all, old, now, KIND_FIELD);
+    all->own_drawings.clear();
+    int found = compare(ctx, all, old, now, KIND_FIELD);
+    if (!found && asksForNewNames(ctx, all, all->own_drawings))
+        found = PDF_FILLED_IN;
     if (!found && all->draws_anew && !isSeal)
         all->drawn_anew.push_back(number);
     if (!(found & PDF_FILLED_IN))
@@ -487,57 +574,6 @@ int comparePage(fz_context *ctx, comparison *all, int number)
     return found & PDF_PAGES_CHANGED ? found : found | compareLooks(ctx, all, number);
 }
 
-// ---- names that drawings ask for ----
-
-// Of all that follows a slash, also in data that are no words of a drawing.
-bool usesName(fz_context *ctx, fz_buffer *drawing, const name_set &names)
-{
-    const auto from = reinterpret_cast<const char *>(drawing->data), end = from + drawing->len;
-    fz_stream *stream = fz_open_buffer(ctx, drawing);
-    pdf_lexbuf word;
-    bool uses = false;
-    fz_var(uses);
-    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
-    fz_try(ctx) for (auto at = std::find(from, end, '/'); at < end && !uses; at = std::find(at + 1, end, '/'))
-    {
-        fz_seek(ctx, stream, at - from, SEEK_SET);
-        uses = pdf_lex(ctx, stream, &word) == PDF_TOK_NAME && names.count(word.scratch);
-    }
-    fz_always(ctx)
-    {
-        pdf_lexbuf_fin(ctx, &word);
-        fz_drop_stream(ctx, stream);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return uses;
-}
-
-bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const name_set &names)
-{
-    pdf_obj *object = pdf_load_object(ctx, pdf, drawing);
-    const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image)),
-               asks = picture && names.count(pdf_dict_get_name(ctx, object, PDF_NAME(ColorSpace)));
-    pdf_drop_obj(ctx, object);
-    if (picture || !pdf_obj_num_is_stream(ctx, pdf, drawing))
-        return asks;
-    fz_buffer *bytes = pdf_load_stream_number(ctx, pdf, drawing);
-    bool uses = false;
-    fz_var(uses);
-    fz_try(ctx) uses = usesName(ctx, bytes, names);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return uses;
-}
-
-// Later signers put what their pictures need into resources that they find. But a drawing may have asked for
-// a font or a picture that was not there.
-bool asksForNewNames(fz_context *ctx, const comparison *all)
-{
-    return !all->new_names.empty()
-        && std::any_of(all->drawings.begin(), all->drawings.end(),
-            [&](int drawing) { return asksFor(ctx, all->old, drawing, all->new_names); });
-}
-
 // ---- the document ----
 
 // Whoever fills in the other form changes its data.
@@ -623,11 +659,15 @@ int comparePages(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     return found;
 }
 
-bool sameProtection(fz_context *ctx, const comparison *all)
+// The same bytes say something else under another key, and under another method for texts or streams.
+bool sameProtection(fz_context *ctx, comparison *all)
 {
+    const auto entries = [ctx](pdf_document *pdf) {
+        return pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Encrypt));
+    };
     pdf_crypt *old = kw_pdf_crypt(all->old), *now = kw_pdf_crypt(all->now);
     return old && now ? !memcmp(pdf_crypt_key(ctx, old), pdf_crypt_key(ctx, now), 32)
-            && !strcmp(pdf_crypt_method(ctx, old), pdf_crypt_method(ctx, now))
+            && !compare(ctx, all, entries(all->old), entries(all->now), KIND_INK)
                       : old == now;
 }
 
@@ -641,7 +681,7 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     go([&] { return comparePages(ctx, all, old, now); }); // first: all else only names them
     go([&] { return compareSignature(ctx, all, id); });
     go([&] { return compare(ctx, all, old, now, KIND_CATALOG); });
-    go([&] { return asksForNewNames(ctx, all) ? int(PDF_PAGES_CHANGED) : 0; });
+    go([&] { return asksForNewNames(ctx, all, all->drawings) ? int(PDF_PAGES_CHANGED) : 0; });
     go([&] { return compareForms(ctx, all); });
     go([&] { return compareOtherForms(ctx, all); });
     go([&] { return compareFiles(ctx, all, "EmbeddedFiles"); });

@@ -299,17 +299,42 @@ bool isCovered(fz_context *ctx, pdf_annot *widget)
     return covered;
 }
 
+// Letters that were light on a dark ground, and are as dark now. Ink over dark letters hides nothing: among
+// these most of the page is light.
+int countHiddenLights(const fz_pixmap *before, const fz_pixmap *after)
+{
+    const int side = 40, light = 3 * 160, dark = 3 * 96; // pixels; of three colours
+    const auto lightness = [](const fz_pixmap *pixels, int x, int y) {
+        const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
+        return pixel[0] + pixel[1] + pixel[2];
+    };
+    int count = 0;
+    for (int top = 0; top < before->h; top += side)
+        for (int left = 0; left < before->w; left += side) {
+            const int right = std::min(left + side, before->w), bottom = std::min(top + side, before->h);
+            int ground = 0, hidden = 0;
+            for (int y = top; y < bottom; ++y)
+                for (int x = left; x < right; ++x) {
+                    const int was = lightness(before, x, y);
+                    ground += was < dark;
+                    hidden += was > light && lightness(after, x, y) < dark;
+                }
+            count += ground * 3 > (right - left) * (bottom - top) * 2 ? hidden : 0;
+        }
+    return count;
+}
+
 bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
 {
     const int fewest = 4; // pixels: a decimal point changes a sum
     return kw_judge_above(
-        ctx, pdf_bound_widget(ctx, widget), { 4, 1600 },
+        ctx, pdf_bound_widget(ctx, widget), 4,
         [&](fz_device *device, fz_matrix matrix) {
             pdf_run_page_contents(ctx, page, device, matrix, nullptr);
         },
         [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, widget, device, matrix, nullptr); },
         [](const fz_pixmap *before, const fz_pixmap *after) {
-            return kw_count_hidden(before, after) >= fewest;
+            return kw_count_hidden(before, after) + countHiddenLights(before, after) >= fewest;
         });
 }
 

@@ -47,6 +47,7 @@ struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
     const char *untold; // why nobody can tell how others read the file; else null
+    int far_page;       // kw_pdf_drawing_doubts
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -256,11 +257,12 @@ int64_t signedEnd(const kw_pdf_checked_values *checked)
 }
 
 // Somebody whom nobody here knows, or who has signed in a way that is not understood here: what he shows on
-// the pages could be anything.
+// the pages could be anything. So could the picture of a timestamp: its maker gives one to everybody, and has
+// seen no page.
 bool isStranger(const kw_pdf_checked_value &signature, ofd_provider *provider)
 {
     const kw_pdf_value_info &info = signature.info;
-    return isForeign(signature.code) || info.weak_digest
+    return isForeign(signature.code) || info.weak_digest || info.is_timestamp
         || !provider->trusts(info.signer, info.carried, signing_time(info.time ? info.time : time(nullptr)));
 }
 
@@ -374,8 +376,8 @@ int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     else if (checked->untold)
         signature->verdict = kw_untold_text(checked->untold, "文件是否只有一种读法");
     else {
-        const kw_finding<int> page = kw_find_out(
-            ctx, "what is printed", 0, [&] { return kw_pdf_find_two_faced_page(ctx, pdf); });
+        const kw_finding<int> page = kw_find_out(ctx, "what is printed", 0,
+            [&] { return checked->far_page ? checked->far_page : kw_pdf_find_two_faced_page(ctx, pdf); });
         signature->verdict = page.value ? ofd_verify_text(TWO_FACED)
             : page.untold ? kw_untold_text(page.untold, "打印的内容与屏幕上显示的是否相同")
                           : "";
@@ -431,16 +433,15 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
     provider->message = message;
 }
 
-// Where the first signature ends: what follows may be anybody's.
-int64_t firstSignedEnd(fz_context *ctx, pdf_document *pdf)
+// What follows the first one may be anybody's.
+void readSignedEnds(fz_context *ctx, pdf_document *pdf, std::vector<int64_t> *ends)
 {
-    int64_t first = pdf->file_size;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
         if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
-            first = std::min(first, value.end());
+            ends->push_back(value.end());
     }
-    return first;
+    std::sort(ends->begin(), ends->end());
 }
 
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
@@ -466,24 +467,27 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-void checkDrawings(fz_context *ctx, pdf_document *pdf, void *early)
+void checkDrawings(fz_context *ctx, pdf_document *pdf, void *doubts)
 {
-    *static_cast<kw_finding<bool> *>(early) = kw_find_out(
-        ctx, "how drawings end", false, [&] { return kw_pdf_ends_drawings_early(ctx, pdf); });
+    *static_cast<kw_finding<kw_pdf_drawing_doubts> *>(doubts) = kw_find_out(
+        ctx, "what drawings say", kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf); });
 }
 
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
-    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, {} };
-    kw_finding<bool> early = { false, nullptr };
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, 0, {} };
+    kw_finding<kw_pdf_drawing_doubts> drawings = { {}, nullptr };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
+        std::vector<int64_t> &ends = checked->places.signed_ends;
+        readSignedEnds(ctx, pdf, &ends);
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &early);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || early.value
-            || checked->places.passed_over > firstSignedEnd(ctx, pdf);
+            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &drawings);
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || drawings.value.end_early
+            || (!ends.empty() && checked->places.passed_over > ends.front());
     });
     checked->places.ambiguous = found.value;
-    checked->untold = found.untold ? found.untold : early.untold;
+    checked->untold = found.untold ? found.untold : drawings.untold;
+    checked->far_page = drawings.value.far_page;
     return checked;
 }
 

@@ -2,7 +2,6 @@
 
 #include "engine/fitz/two_shapes.h"
 #include "engine/mupdf/color_profile.h"
-#include "engine/pdf/far_drawings.h"
 #include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
@@ -380,8 +379,6 @@ bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind)
 
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
 {
-    if (const int far = kw_pdf_find_far_page(ctx, pdf))
-        return far;
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     if (kw_pdf_shows_or_hides(ctx, pdf_dict_gets(ctx, root, "OpenAction"), KIND_ACTION)
         || kw_pdf_shows_or_hides(ctx, pdf_dict_get(ctx, root, PDF_NAME(AA)), KIND_EVENTS))

@@ -6,7 +6,7 @@
 #include "engine/pdf/entries.h"
 
 // The first such page, from 1; 0 when there is none. Comments and buttons may be left out on paper, as long
-// as no text comes to light. It may raise.
+// as no text comes to light. What drawings say is asked elsewhere (clear_drawings.h). It may raise.
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf);
 // Whether that annotation shows something on paper alone, or with a layer. It may raise.
 bool kw_pdf_is_two_faced_annot(fz_context *ctx, pdf_obj *annot);

@@ -1,6 +1,7 @@
 // PDF documents: what the table's functions have them do.
 #include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/open_pages.h"
+#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/attachments.h"
@@ -514,7 +515,10 @@ constexpr kwpw_kind record()
     kind.verify = verify;
     kind.digest_ahead = digestAhead;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
-    kind.find_two_faced_page = own<kw_pdf_find_two_faced_page>;
+    kind.find_two_faced_page = [](fz_context *ctx, kwpw_document *doc) {
+        const int far = kw_pdf_doubt_drawings(ctx, doc->pdf).far_page;
+        return far ? far : kw_pdf_find_two_faced_page(ctx, doc->pdf);
+    };
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;

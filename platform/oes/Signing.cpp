@@ -17,9 +17,12 @@ int OES_GetDigestMethod(OES_OUT(method)) { return GIVE(method, sm3_oid); }
 int OESV4_GetDigestMethod(void *, OES_OUT(method)) { return GIVE(method, sm3_oid); }
 int OES_GetSignMethod(OES_OUT(method)) { return GIVE(method, sm2_with_sm3); }
 
+// By the clock of who makes seals: time() may still be in the second before, when a seal that was just made
+// isn't valid yet.
 int OES_GetSignDateTime(OES_OUT(date_time))
 {
-    return GIVE(date_time, QByteArray::fromStdString(der_time_text(time(nullptr))));
+    const int64_t now = QDateTime::currentDateTime().toSecsSinceEpoch();
+    return GIVE(date_time, QByteArray::fromStdString(der_time_text(now)));
 }
 
 int OES_Digest(OES_IN(data), OES_IN(method), OES_OUT(digest))

@@ -182,6 +182,8 @@ void yMarkUpdatePINChildFrame::change()
     doLongWork(this, QStringLiteral("正在修改密码……"), [&] { code = UpdatePin(id, current, wanted, model); });
     if (code != 0) {
         MessageBox::ShowErrorBox(this, title, QStringLiteral("密码修改失败,原因：") + GetErrorString(code));
+        m_current->clear();
+        m_current->setFocus();
         return;
     }
     changeRememberedPin(id, current, wanted, model - 1);

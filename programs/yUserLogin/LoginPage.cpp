@@ -184,6 +184,8 @@ void LoginPage::checkLogin()
         error = m_platform->wrongPin(login.id, login.pin);
     if (!error.isEmpty()) {
         forgetRefusedPin(login.id, login.pin, login.type);
+        m_pin->clear(); // typed behind it, the right one would be wrong as well, until the key locks
+        m_pin->setFocus();
         return showError(error);
     }
     login.name = subject.name;

@@ -204,7 +204,8 @@ void KWMainFrame::nameTabs()
         files.append({ frameAt(i)->infoText(TabCaption), frameAt(i)->infoText(PlainFilePath) });
     const QStringList names = namesApart(files);
     for (int i = 0; i < tabs()->count(); ++i) {
-        tabs()->itemAt(i)->setText(names[i]);
+        if (frameAt(i) != m_home)
+            tabs()->itemAt(i)->setText(names[i]);
         if (tabs()->itemAt(i) == tabs()->currentItem())
             setTitle(names[i]);
     }

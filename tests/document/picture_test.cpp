@@ -153,13 +153,18 @@ TEST(Pictures, PhotosStandUpright)
 
 TEST(Pictures, ShowTheColoursOfTheirProfile)
 {
-    QImage image(8, 8, QImage::Format_RGB32);
-    image.fill(QColor(100, 200, 100));
-    image.setColorSpace(QColorSpace::AdobeRgb);
-    OpenPicture picture("screen.png", fileOf(image, "png"));
-    const QColor seen = picture->getPageImage(1, QRectF()).pixelColor(4, 4);
-    EXPECT_LT(seen.red(), 50) << "greener than any screen's green of those numbers";
-    EXPECT_GT(seen.green(), 195);
+    for (const QImage::Format format :
+        { QImage::Format_RGB32, QImage::Format_Indexed8, QImage::Format_Mono }) {
+        QImage image(8, 8, format);
+        if (format != QImage::Format_RGB32)
+            image.setColorTable({ qRgb(100, 200, 100), qRgb(100, 200, 100) });
+        image.fill(format == QImage::Format_RGB32 ? qRgb(100, 200, 100) : 1);
+        image.setColorSpace(QColorSpace::AdobeRgb);
+        OpenPicture picture("screen.png", fileOf(image, "png"));
+        const QColor seen = picture->getPageImage(1, QRectF()).pixelColor(4, 4);
+        EXPECT_LT(seen.red(), 50) << format << ": greener than any screen's green of those numbers";
+        EXPECT_GT(seen.green(), 195) << format;
+    }
 }
 
 TEST(Pictures, ATiffHasSeveralPages)

@@ -215,4 +215,12 @@ TEST(ClearDrawings, LeaveADoubtWhereSomebodyHasSigned)
         EXPECT_EQ(document.verify(provider), codes) << drawing;
         EXPECT_EQ(document.sign(provider) == KWPW_OK, std::string(codes) == "0") << drawing;
     }
+    // What asks for a name that is cut off elsewhere finds nothing any more.
+    for (const size_t length : { 127, 128 }) {
+        Signed document(writeFile("signed.pdf",
+            signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                "<</" + std::string(length, 'a') + " 1>>")));
+        EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, length == 127);
+    }
 }

@@ -1,7 +1,7 @@
 // Screen, paper and files show one page.
 #include "engine/fitz/far_places.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/pdf/far_drawings.h"
+#include "engine/pdf/clear_drawings.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
@@ -202,17 +202,59 @@ TEST_F(OnePage, EndsWithItsTime)
     fz_drop_display_list(ctx, list);
 }
 
+TEST_F(OnePage, EndsWithItsDashes)
+{
+    draw("[3] 0 d 5 w 0 5 m 9000000000 5 l S");
+    EXPECT_EQ(darkness(1), -1) << "nobody sees a part of it only";
+    draw("[3] 0 d 5 w 0 5 m 9000000 5 l S");
+    EXPECT_GT(darkness(1), 5);
+}
+
+// What is painted with a pattern clips what follows, too.
+TEST_F(OnePage, KeepsAClipThatAPatternFills)
+{
+    const std::string pattern = pdfStream(
+        "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3/Resources<<>>",
+        "1 g 0 0 1 1 re f");
+    for (const char *paint : { "f", "B", "n" }) {
+        draw("/Pattern cs /P scn 0 0 14 30 re W " + std::string(paint) + " 0 g 0 0 99 99 re f",
+            "/Pattern<</P 5 0 R>>", { { 5, pattern } });
+        EXPECT_NEAR(darkness(1), 50, 3) << paint;
+    }
+}
+
+// Two documents may have other patterns under one number, as one that was signed and its copy.
+TEST(Patterns, BelongToTheirDocument)
+{
+    const TestContext ctx;
+    const PdfFile blank({ "" }, 10, 10);
+    for (const char *grey : { "0", "1", "0" }) {
+        const std::string file = writeFile("pattern.pdf",
+            revisedPdf(readFile(blank.name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 5 0 R>>>>>>" },
+                    { 4, pdfStream("", "/Pattern cs /P scn 0 0 99 99 re f") },
+                    { 5,
+                        pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3"
+                                  "/Resources<<>>",
+                            std::string(grey) + " g 0 0 3 3 re f") } }));
+        fz_document *document = fz_open_document(ctx, file.c_str());
+        fz_pixmap *pixels = fz_new_pixmap_from_page_number(
+            ctx, document, 0, fz_identity, fz_device_gray(ctx), 0);
+        EXPECT_EQ(pixels->samples[pixels->stride * 9 + 9], *grey == '0' ? 0 : 255);
+        fz_drop_pixmap(ctx, pixels);
+        fz_drop_document(ctx, document);
+    }
+}
+
 TEST(FarPlaces, AreFoundWhereverTheyStand)
 {
     for (size_t before = 0; before < 40; ++before)
-        for (size_t cut = 0; cut < 60; ++cut)
-            for (const char *number : { "1234567", "12345678" }) {
-                const std::string text = std::string(before, 'a') + number + std::string(12, ' ');
-                size_t ending = 0;
-                const bool found = kw_may_name_far_places(text.substr(0, cut), &ending)
-                    || (cut < text.size() && kw_may_name_far_places(text.substr(cut), &ending));
-                ASSERT_EQ(found, strlen(number) > 7) << before << " " << cut;
-            }
+        for (size_t after = 0; after < 20; ++after)
+            for (const char *number : { "1234567", "12345678" })
+                ASSERT_EQ(
+                    kw_pdf_names_far_places(std::string(before, ' ') + number + std::string(after, ' ')),
+                    strlen(number) > 7)
+                    << before << " " << after;
 }
 
 TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
@@ -231,7 +273,7 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
     for (const auto &one : cases) {
         draw(one.drawing);
         fz_document *file = fz_open_document(ctx, name.c_str());
-        EXPECT_EQ(kw_pdf_find_far_page(ctx, pdf_specifics(ctx, file)), one.far) << one.drawing;
+        EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf_specifics(ctx, file)).far_page, one.far) << one.drawing;
         fz_drop_document(ctx, file);
     }
     EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));

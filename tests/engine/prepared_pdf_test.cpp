@@ -67,6 +67,20 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
                 { 6, pdfStream("", "BT /#42 99 Tf 99 99 Td (9) Tj ET") } },
             "0", { { 7, "<</A 8 0 R/B 8 0 R>>" } }, "2" },
+        { "a letter that a text waits for",
+            { { 5, page("/Resources<</Font<</A 7 0 R>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "BT /A 99 Tf 99 99 Td (ab) Tj ET") },
+                { 7,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+                    "/LastChar 98/Widths[1 1]/Encoding<</Differences[97/a/b]>>/CharProcs 8 0 R>>" },
+                { 8, "<</a 9 0 R>>" }, { 9, pdfStream("", "1 0 d0 0 0 1 1 re f") } },
+            "0", { { 8, "<</a 9 0 R/b 9 0 R>>" } }, "2" },
+        { "a picture that a field waits for",
+            { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[7 0 R]>>>>" },
+                { 5, page(ownPage + "/Annots[7 0 R]") },
+                { 7, "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[9 9 99 99]/AP<</N 8 0 R>>>>" },
+                { 8, picture("/New Do", "/Resources 9 0 R") }, { 9, "<<>>" } },
+            "0", { { 9, "<</XObject<</New 90 0 R>>>>" }, { 90, picture(red) } }, "partly" },
         { "a font for others",
             { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") }, { 7, "<</A 8 0 R>>" }, { 8, font },
                 { 6, pdfStream("", "BT /A 99 Tf 99 99 Td (9) Tj ET") } },
@@ -325,23 +339,45 @@ TEST(PreparedPdf, AFileThatBreaksOffAnywhereIsWalkedThroughOnce)
     }
 }
 
-// A later revision that packs the second page into object 8, twice: some programs take the first one, some
-// the other, which shows nothing.
-static std::string packedTwice(const std::string &file)
+// A later revision that packs object 5 into object 8, as the last one there.
+static std::string packed(const std::string &file, const std::string &entries, const std::string &objects)
 {
-    const std::string one = page(ownPage), other = page("/Resources<<>>/Contents 4 0 R"),
-                      head = "5 0 5 " + std::to_string(one.size()) + " ";
     const size_t before = file.rfind("startxref\n") + 10, place = file.size();
-    std::string text = file + "8 0 obj\n"
-        + pdfStream("/Type/ObjStm/N 2/First " + std::to_string(head.size()), head + one + other)
-        + "\nendobj\n";
+    std::string text = file + "8 0 obj\n" + pdfStream("/Type/ObjStm" + entries, objects) + "\nendobj\n";
+    const char last = char(entries[3] - '1'); // "/N 2"
     const std::string table = std::to_string(text.size()),
-                      rows = { 2, 0, 8, 0, 1, 1, char(place >> 8), char(place), 0, 0 };
+                      rows = { 2, 0, 8, 0, last, 1, char(place >> 8), char(place), 0, 0 };
     return text + "9 0 obj\n"
         + pdfStream("/Type/XRef/W[1 2 2]/Index[5 1 8 1]/Size 10/Root 1 0 R/Prev "
                 + file.substr(before, file.find('\n', before) - before),
             rows)
         + "\nendobj\nstartxref\n" + table + "\n%%EOF\n";
+}
+
+// Some programs take the first one of the second page, some the other, which shows nothing.
+static std::string packedTwice(const std::string &file)
+{
+    const std::string one = page(ownPage), other = page("/Resources<<>>/Contents 4 0 R"),
+                      head = "5 0 5 " + std::to_string(one.size()) + " ";
+    return packed(file, "/N 2/First " + std::to_string(head.size()), head + one + other);
+}
+
+// Where the objects of a pack begin may be said elsewhere.
+TEST(PreparedPdf, PackedObjectsStayAsTheyWereSealed)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    const std::string one = page("/Resources<<>>/Contents 4 0 R"),
+                      other = page("/Resources<<>>/Contents 6 0 R"), head = "5 0 ",
+                      original = revisedPdf(readFile(file.name), { { 6, pdfStream("", red) }, { 7, "4" } });
+    Signed document(writeFile("packed.pdf", packed(original, "/N 1/First 7 0 R", head + one + other)));
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    EXPECT_EQ(document.verify(provider), "0");
+    EXPECT_EQ(Signed(writeFile("same.pdf", revisedPdf(sealed, { { 90, "4" } }))).verify(provider), "0");
+    const std::string begin = std::to_string(head.size() + one.size());
+    EXPECT_EQ(Signed(writeFile("after.pdf", revisedPdf(sealed, { { 7, begin } }))).verify(provider), "2");
 }
 
 // Whatever is wrong with the file: what its tables list is shown, and nothing else that lies in it.
@@ -403,6 +439,44 @@ TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
     const std::string copy = testFolder() + "/copy.pdf";
     ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
     EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
+}
+
+// What stands before the lost part would come to light in a page that is written anew.
+TEST(PreparedPdf, APageThatNobodyHasSeenIsNotSealed)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    Signed document(writeFile("lost.pdf",
+        revisedPdf(readFile(file.name),
+            { { 5, page("/Resources<<>>/Contents[6 0 R 7 0 R]") }, { 6, pdfStream("", red + " endobj") },
+                { 7, pdfStream("/Filter/FlateDecode", std::string(99, 'x')) } })));
+    kwpw_page *page = kwpw_load_page(document, 2);
+    kwpw_pixmap *pixmap = nullptr;
+    EXPECT_NE(kwpw_get_page_pixmap(page, &pixmap), KWPW_OK);
+    kwpw_drop_page(page);
+    EXPECT_NE(document.sign(provider), KWPW_OK);
+}
+
+// Here a picture whose entry leads nowhere has one colour. Elsewhere, and in a file that is written anew, it
+// has all of them.
+TEST(PreparedPdf, WhatLeadsNowhereShowsNothingNew)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    for (const char *nowhere : { "0 0 R", "8 0 R" }) {
+        const std::string image = pdfStream(
+                              "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/Decode "
+                                  + std::string(nowhere),
+                              std::string("\0\xff", 2)),
+                          original = revisedPdf(readFile(file.name),
+                              { { 5, page("/Resources<</XObject<</I 7 0 R>>>>/Contents 6 0 R") },
+                                  { 6, pdfStream("", "600 0 0 900 0 0 cm /I Do") }, { 7, image } });
+        Signed document(writeFile("nowhere.pdf", replaced(original, "startxref\n", "startxref\n1")));
+        const std::string seen = colorAt(document, 2, 200, 99);
+        const bool sealed = document.sign(provider) == KWPW_OK;
+        EXPECT_EQ(sealed ? colorAt(Signed(document.save("sealed.pdf")), 2, 200, 99) : seen, seen) << nowhere;
+    }
 }
 
 TEST(PreparedPdf, ThousandsOfStreamsWithoutEndAreSoonRead)

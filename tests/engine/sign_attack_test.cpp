@@ -587,6 +587,33 @@ TEST(SignAttack, ASealStandsOnOnePage)
     EXPECT_EQ(colorAt(Signed(writeFile("other.ofd", zipOf(parts))), 3, 125, 109), "999");
 }
 
+// The second page names what does not exist yet.
+TEST(SignAttack, ASealStandsOnOnePageOfAPdf)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    std::string names, drawing = "1 0 0 rg 0 0 9 9 re f 600 0 0 600 0 0 cm";
+    for (int number = 7; number < 20; ++number) {
+        names += "/X" + std::to_string(number) + " " + std::to_string(number) + " 0 R";
+        drawing += " /X" + std::to_string(number) + " Do";
+    }
+    for (const char *far : { "", "/Y 8000000 0 R", "/Y 99999999 0 R" }) {
+        Signed document(writeFile("named.pdf",
+            revisedPdf(readFile(file.name),
+                { { 5,
+                      "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<</XObject<<" + names + far
+                          + ">>>>>>" },
+                    { 6, pdfStream("", drawing) } })));
+        for (const int page : { 1, 2 }) {
+            ASSERT_EQ(document.sign(provider, page, 0.2f, 0.2f), KWPW_OK) << far << document.message();
+            const Signed sealed(document.save("sealed.pdf"));
+            EXPECT_EQ(colorAt(sealed, 2, 125, 168), "999") << far << page;
+        }
+        EXPECT_EQ(document.verify(provider), "0 0") << far;
+    }
+}
+
 // OFD.xml is open to those who sign later, so it can name another document, which gives its own page the
 // number of the sealed one.
 TEST(SignAttack, NoSealStandsOnAPageThatItDoesNotProtect)

@@ -228,9 +228,10 @@ TEST(SignLooks, APictureOnThePagePassesForNoSeal)
 // The later one of two signers answers for his picture, but the text below it was there before.
 TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
 {
-    const std::string text = "0 g 20 30 60 4 re f 30 20 1 1 re f"; // with a decimal point
-    const auto file = [&](const std::string &mode, const std::string &drawing) {
-        return signedForm(text,
+    const std::string point = " 30 20 1 1 re f", text = "0 g 20 30 60 4 re f" + point;
+    const auto file = [&](const std::string &mode, const std::string &drawing,
+                          const std::string &below = "") {
+        return signedForm(below.empty() ? text : below,
             pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</G<</BM/" + mode
                     + ">>>>>>",
                 "/G gs " + drawing));
@@ -244,6 +245,14 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 0 0 40 40 re f")), 1);
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 15 5 10 10 re f")), 1) << "a sum is another one without it";
     EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 9 re f")), 0) << "beside the text";
+    EXPECT_EQ(hides(file("Normal", "1 g 15 5 10 10 re f", ".6 g" + point)), 1) << "grey";
+    const std::string bar = "0 g 0 0 99 99 re f 1 g" + point;
+    EXPECT_EQ(hides(file("Normal", "0 g 15 5 10 10 re f", bar)), 1) << "light on dark";
+    EXPECT_EQ(hides(file("Normal", "0 g 0 0 9 40 re f 15 5 10 2 re f", text)), 0) << "a pen";
+    const std::string wide = replaced(
+        replaced(readFile(file("Normal", "1 g 15 5 10 10 re f")), "[10 10 50 50]", "[10 10 1010 1010]"),
+        "[0 0 40 40]", "[0 0 1000 1000]");
+    EXPECT_EQ(hides(writeFile("wide.pdf", wide)), 1) << "somewhere on the page";
     EXPECT_EQ(hides(file("Multiply", "1 0.9 0.9 rg 0 0 40 40 re f")), 0);
 }
 

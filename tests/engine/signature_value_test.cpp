@@ -671,15 +671,58 @@ TEST(SignatureValue, NothingElseIsReadFromItsPlace)
     openssl("version >/dev/null", "log");
     const struct {
         std::string length;
-        bool last;
+        place_of_annot at;
         const char *codes;
-    } cases[] = { { "9", false, "0" }, { "3", false, "0" }, { "999", false, "partly" },
-        { "99999", false, "partly" }, { "12", true, "0" }, { "150", true, "0" }, { "99999", true, "0" } };
+    } cases[] = { { "9", BEFORE_SIGNATURE, "0" }, { "3", BEFORE_SIGNATURE, "0" },
+        { "999", BEFORE_SIGNATURE, "partly" }, { "99999", BEFORE_SIGNATURE, "partly" }, { "12", AT_END, "0" },
+        { "150", AT_END, "0" }, { "99999", AT_END, "0" } };
     for (const auto &each : cases) {
         Signed document(writeFile("gap.pdf",
             signedPdf(testFolder() + "/openssl", "-md sha256", "adbe.pkcs7.detached", time(nullptr),
-                "<</Subtype/Image/Length " + each.length + ">>stream\n123456789\nendstream", each.last)));
-        EXPECT_EQ(document.verify(provider), each.codes) << each.length << each.last;
+                "<</Subtype/Image/Length " + each.length + ">>stream\n123456789\nendstream", each.at)));
+        EXPECT_EQ(document.verify(provider), each.codes) << each.length << each.at;
+    }
+}
+
+TEST(SignatureValue, NothingGoesOnInWhatIsAppended)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    const std::string folder = testFolder() + "/openssl";
+    for (const bool open : { false, true }) {
+        const std::string file = signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                              open ? "9" : "9 endobj\n", LEFT_OPEN),
+                          rest = open ? "0 endobj\n" : "";
+        Signed document(writeFile("longer.pdf", revisedPdf(file + rest, { { 90, "<<>>" } })));
+        EXPECT_EQ(document.verify(provider), open ? "partly" : "0");
+    }
+}
+
+// Everybody gets one for whatever he sends. Its maker has not seen the page.
+TEST(SignatureValue, ATimestampAnswersForNoPicture)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    const std::string folder = testFolder() + "/openssl",
+                      file = signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr)),
+                      look = pdfStream("/Subtype/Form/BBox[0 0 9 9]", "1 0 0 rg 0 0 9 9 re f");
+    const std::pair<const char *, const char *> cases[] = { { "0 0 0 0", "0 0" },
+        { "60 60 90 90", "partly 0" } };
+    for (const auto &[place, codes] : cases) {
+        const std::string field = std::string(
+                                      "<</Type/Annot/Subtype/Widget/FT/Sig/T(b)/F 4/P 3 0 R/V 91 0 R/Rect[")
+            + place + "]/AP<</N 92 0 R>>>>";
+        const std::string stamped = signPdf(
+            revisedPdf(file,
+                { { 1, replaced(pdfObject(file, 1), "4 0 R", "4 0 R 90 0 R") },
+                    { 3, replaced(pdfObject(file, 3), "4 0 R", "4 0 R 90 0 R") }, { 90, field },
+                    { 91, unsignedValue("ETSI.RFC3161") + ">>" }, { 92, look } }),
+            folder,
+            "openssl ts -query -data ranges -sha256 -cert -out query 2>>log && openssl " + reply
+                + " -token_out 2>>log && cp reply value");
+        EXPECT_EQ(Signed(writeFile("stamped.pdf", stamped)).verify(provider), codes) << place;
     }
 }
 

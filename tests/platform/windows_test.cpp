@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <QDateTime>
 #include <QFile>
 
 #include "tests/platform/provider.h"
@@ -72,6 +73,15 @@ TEST_F(PlatformWindows, tellWhoSigns)
     EXPECT_EQ(provider().OES_PlatformGetAuth(), 0) << "he is known by now";
     EXPECT_EQ(ask([](unsigned char *out, int *length) { return provider().OES_GetSealList(out, length); }),
         QByteArray("2001\0测试单位财务专用章\0\0", 34));
+}
+
+TEST(SigningTime, isNeverBeforeASealThatWasJustMade)
+{
+    const auto seconds = [] { return QDateTime::currentDateTime().toSecsSinceEpoch(); };
+    const int64_t before = seconds();
+    while (seconds() == before) { }
+    const QByteArray made = QDateTime::currentDateTimeUtc().toString("yyyyMMddhhmmss").toLatin1() + 'Z';
+    EXPECT_GE(ask([](unsigned char *out, int *n) { return provider().OES_GetSignDateTime(out, n); }), made);
 }
 
 TEST_F(PlatformWindows, makeASealOfHandwriting)

@@ -25,7 +25,7 @@ protected:
         window.findChild<QTabBar *>()->setCurrentIndex(type);
         for (auto *edit : window.findChildren<QLineEdit *>()) {
             if (edit->echoMode() == QLineEdit::Password)
-                edit->setText(pin);
+                edit->insert(pin); // as users type: behind what is still there
             else if (edit->placeholderText() == "账户")
                 edit->setText(account);
         }

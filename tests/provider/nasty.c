@@ -97,3 +97,7 @@ ENTRY(OES_GetErrMessage, (unsigned long code, OES_OUT(text)), (code, IN(text)), 
 ENTRY(OES_Login, (OES_IN(pin)), (IN(pin)), NULL)
 ENTRY(OES_Logout, (void), (), NULL)
 ENTRY(OES_CheckCertStatus, (const char *certificate, const char *time), (certificate, time), NULL)
+ENTRY(OES_HandWrite, (OES_SEAL_TEXTS),
+    (IN(es_id), IN(name), IN(type), IN(image_data), IN(image_type), IN(width), IN(height), IN(create_date),
+        IN(creator), IN(valid_begin), IN(valid_end), IN(seal_data_type), IN(seal_data_b64)),
+    es_id_len)

@@ -405,6 +405,7 @@ TEST_F(DocumentWindow, tabsOfOneNameSayWhichFileIsWhich)
     EXPECT_EQ(tabs->findItem(frames[0])->text(), "Contract（first.ofd）");
     EXPECT_EQ(tabs->findItem(frames[2])->text(), "Contract（sent）");
     EXPECT_EQ(window->windowTitle(), "Contract（sent）");
+    EXPECT_EQ(tabs->itemAt(0)->text(), "首页");
 }
 
 TEST_F(DocumentWindow, whatAHostDoesUnseenLeavesTheUsersFoldersAndRecentFiles)

@@ -8,6 +8,7 @@
 #include "engine/table/oes_entries.h"
 #include "tests/reader/host_seals.h"
 #include "tests/ui/longest_event.h"
+#include "ui/signing/KWSealingFeature.h"
 #include "ui/widgets/KWBusyMark.h"
 
 class NastyProvider : public HostSeals {
@@ -163,6 +164,18 @@ TEST_F(NastyProvider, LosesNobodyWhoGoesMeanwhile)
             frame->closeTab();
         EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); })) << how;
     }
+}
+
+TEST_F(NastyProvider, ClosesThePadWithTheDocument)
+{
+    QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    behave("OES_HandWrite ask");
+    QTimer::singleShot(500, frame, [&] { frame->closeTab(); });
+    QElapsedTimer asked;
+    asked.start();
+    frame->feature<KWSealingFeature>()->triggeredHandWritingSign();
+    EXPECT_LT(asked.elapsed(), 30000) << "by itself it stays for a minute";
 }
 
 TEST_F(NastyProvider, HoldsUpNoCheck)

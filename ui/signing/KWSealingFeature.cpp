@@ -132,6 +132,13 @@ void KWSealingFeature::lockKey()
     sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("false"));
 }
 
+// The next customer of a host must not find the last one's name on the pad.
+void KWSealingFeature::documentEnds()
+{
+    if (m_isWriting)
+        sealProviders()->giveUp();
+}
+
 // What the signatures that are there say to one more. Nobody types a PIN for a document that takes no seal.
 bool KWSealingFeature::mayFollowOthers()
 {
@@ -262,7 +269,14 @@ void KWSealingFeature::triggeredHandWritingSign()
     const QPointer<Feature> alive(this);
     IKWOESManager *manager = sealProviders();
     KWOESTexts texts;
-    if (!mayBegin(true) || !manager->handWrite(manager->currentProvider(), &texts) || !alive || !document())
+    if (!mayBegin(true))
+        return;
+    m_isWriting = true;
+    const bool written = manager->handWrite(manager->currentProvider(), &texts);
+    if (!alive)
+        return;
+    m_isWriting = false;
+    if (!written || !document())
         return;
     enum { Id, Name, Picture = 3, Width = 5, Height, Seal = 12 };
     const auto text = [&](int index) { return QString::fromUtf8(texts[size_t(index)].constData()); };

@@ -18,6 +18,7 @@ public:
     KWControlTable controls() override;
     void updateControls(int parts) override;
     void partsMade() override;
+    void documentEnds() override;
 
     void triggeredSignStamp() { sealByDialog(false); }
     void triggeredCrossSignStamp() { sealByDialog(true); }
@@ -55,7 +56,8 @@ private:
 
     KWPlatformSignatureDlg *m_byKey = nullptr, *m_byPerson = nullptr;
     bool m_signsForHost = false;
-    int m_stored = 0; // seals that were saved, or could not be, before their manager told of them
+    bool m_isWriting = false; // on the provider's pad
+    int m_stored = 0;         // seals that were saved, or could not be, before their manager told of them
 };
 
 // The place of a seal in the current provider's list; -1 when it is not there.

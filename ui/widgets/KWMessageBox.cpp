@@ -175,7 +175,7 @@ void KWMessageBox::resizeEvent(QResizeEvent *event)
 void KWMessageBox::fitToText()
 {
     m_text->ensurePolished();
-    const int needed = m_text->heightForWidth(width() - dpiScaled(110)) + dpiScaled(165);
+    const int needed = m_text->heightForWidth(width() - dpiScaled(110)) + dpiScaled(177);
     const int most = QGuiApplication::primaryScreen()->availableGeometry().height();
     resize(width(), qBound(dpiScaled(250), needed, qMax(dpiScaled(250), most)));
     arrange();
@@ -185,7 +185,7 @@ void KWMessageBox::arrange()
 {
     const int side = dpiScaled(30);
     m_icon->setGeometry(dpiScaled(38), dpiScaled(94), side, side);
-    m_text->setGeometry(dpiScaled(88), dpiScaled(103), width() - dpiScaled(110), height() - dpiScaled(165));
+    m_text->setGeometry(dpiScaled(88), dpiScaled(103), width() - dpiScaled(110), height() - dpiScaled(177));
     m_remember->adjustSize();
     m_remember->move(dpiScaled(38), innerRect().bottom() + 1 - dpiScaled(46));
 

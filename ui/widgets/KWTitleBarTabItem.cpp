@@ -88,7 +88,7 @@ void KWTitleBarTabItem::paintEvent(QPaintEvent *)
     painter.setPen(QColor(0x33, 0x33, 0x33));
     painter.drawText(room,
         (m_closable ? Qt::AlignLeft : Qt::AlignHCenter) | Qt::AlignVCenter | Qt::TextSingleLine,
-        fontMetrics().elidedText(caption, Qt::ElideRight, room.width()));
+        fontMetrics().elidedText(caption, Qt::ElideMiddle, room.width()));
 
     if (!crossShows)
         return;
