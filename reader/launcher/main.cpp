@@ -5,10 +5,12 @@
 #include <cstring>
 #include <memory>
 
+#include <QApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QTextCodec>
 #include <QTimer>
+#include <QWidget>
 
 #include "base/KWSingleInstance.h"
 #include "base/KWWaiting.h"
@@ -100,7 +102,11 @@ int main(int argc, char **argv)
     QObject::connect(&app, &QGuiApplication::lastWindowClosed, [&instance] {
         if (!waitsForWork())
             return;
-        instance.reset(); // such a process may stay for as long as its drive
+        // Such a process may stay for as long as its drive; nothing shall be seen of it.
+        instance.reset();
+        for (QWidget *each : QApplication::topLevelWidgets())
+            each->hide();
+        QGuiApplication::sync();
         std::_Exit(0);
     });
     const int result = app.exec();
