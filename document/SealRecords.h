@@ -2,6 +2,7 @@
 #ifndef DOCUMENT_SEALRECORDS_H
 #define DOCUMENT_SEALRECORDS_H
 
+#include <functional>
 #include <QByteArray>
 #include <QMetaType>
 #include <QPixmap>
@@ -29,10 +30,11 @@ enum SealPlacement {
 
 struct stSealData {                           // a chosen seal and where it goes
     ofd_sign_interface *oesEntries = nullptr; // the provider that signs
-    int closedSeal = 0;  // 1: covers every file of the package, so nothing can be signed after it
-    int sealIndex = 0;   // in the provider's seal list
-    int kind = 0;        // 0 ordinary, 1 cross-page, 2 keyword
-    QByteArray sealData; // the seal structure
+    int closedSeal = 0; // 1: covers every file of the package, so nothing can be signed after it
+    std::function<bool()> mayBeDoubtful; // asks the user where a check would call the seal doubtful at once
+    int sealIndex = 0;                   // in the provider's seal list
+    int kind = 0;                        // 0 ordinary, 1 cross-page, 2 keyword
+    QByteArray sealData;                 // the seal structure
     QByteArray sealId;
     QByteArray sealImage; // PNG
     float widthMM = 0, heightMM = 0;

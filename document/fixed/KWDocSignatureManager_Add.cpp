@@ -13,7 +13,7 @@ namespace {
 // What the provider and the engine may read of the seal while they sign.
 class SigningParams {
 public:
-    SigningParams(const ofd_sign_interface *provider, const stSealData &record)
+    SigningParams(const ofd_sign_interface *provider, const stSealData &record, bool soundOnly = false)
         : m_params(provider ? provider->params : nullptr)
     {
         if (!m_params)
@@ -25,6 +25,7 @@ public:
             ? nullptr
             : reinterpret_cast<const unsigned char *>(record.extraData.constData());
         m_params->closed_seal = record.closedSeal;
+        m_params->sound_only = soundOnly;
     }
     ~SigningParams()
     {
@@ -91,8 +92,8 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
     const Seal seal = sealOf(record);
     if (!mayUse(seal))
         return false;
-    return signBy(record.oesEntries, [&] {
-        const SigningParams params(record.oesEntries, record);
+    const auto signOnce = [&](bool soundOnly) {
+        const SigningParams params(record.oesEntries, record, soundOnly);
         const auto sign = [&](auto operation, auto... place) {
             return operation(handle(), record.oesEntries, seal.data.constData(), seal.data.size(),
                 seal.id.constData(), seal.id.size(), place...);
@@ -109,7 +110,8 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
         return sign(engine->sign_cross_page, float(y), seal.widthMM, seal.heightMM, record.oddOrEven,
             record.oneSide, float(record.firstSideScale) / 100, record.reservedCross,
             record.oneSideSplit.constData());
-    });
+    };
+    return signBy(record.oesEntries, signOnce, record.mayBeDoubtful);
 }
 
 bool KWDocSignatureManager::addSignatureWithAnnot(
@@ -121,7 +123,7 @@ bool KWDocSignatureManager::addSignatureWithAnnot(
     const Seal seal = sealOf(record);
     if (!mayUse(seal))
         return false;
-    return signBy(record.oesEntries, [&] {
+    return signBy(record.oesEntries, [&](bool) {
         const SigningParams params(record.oesEntries, record);
         return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
             seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
@@ -136,17 +138,22 @@ bool KWDocSignatureManager::digitalSign(ofd_sign_interface *oesEntries, const QS
         return false;
     const QByteArray id = certificateId.toUtf8();
     return signBy(oesEntries,
-        [&] { return kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()); });
+        [&](bool) { return kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()); });
 }
 
 // The provider may ask the user, or hang: the window lives on meanwhile, and he can give up.
-bool KWDocSignatureManager::signBy(
-    const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation)
+bool KWDocSignatureManager::signBy(const ofd_sign_interface *provider,
+    const std::function<kwpw_result(bool soundOnly)> &operation, const std::function<bool()> &mayBeDoubtful)
 {
     const QPointer<QObject> alive(this);
     kwpw_result result = KWPW_FAILED;
-    askProviders(m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(); });
-    if (!alive)
+    const auto run = [&](bool soundOnly) {
+        askProviders(m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(soundOnly); });
+        return bool(alive);
+    };
+    if (!run(bool(mayBeDoubtful)))
+        return false;
+    if (result == KWPW_SEAL_UNSEEN && (!mayBeDoubtful() || !alive || !run(false)))
         return false;
     if (result != KWPW_OK) {
         emit addSignatureFail(

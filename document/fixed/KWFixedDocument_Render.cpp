@@ -7,6 +7,7 @@
 
 #include "base/KWLog.h"
 #include "base/PictureFile.h"
+#include "document/KWSheetFile.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/KWWatermarkPainter.h"
@@ -204,9 +205,13 @@ bool KWFixedDocument::addToSheet(
         return addPictureToSheet(
             sheets, upright.transformed(QTransform().rotate(double(-params.rotation))), "PNG", place);
     };
+    IKWDocWatermarkManager *marks = m_watermarkManager;
+    const bool plain = params.flags & PrintPlainOnly;
+    if (plain && marks && (marks->hasRuntimeWatermarks() || marks->hasPrintWatermarks()))
+        return false;
     QImage picture;
     if (hiddenPageImage(page, clip, zoom, &picture))
-        return picture.isNull() || addPicture(picture);
+        return !plain && (picture.isNull() || addPicture(picture));
 
     const float rect[4] = { float(clip.left()), float(clip.top()), float(clip.right()),
         float(clip.bottom()) };
@@ -220,7 +225,6 @@ bool KWFixedDocument::addToSheet(
                 != KWPW_OK)
             return false;
     }
-    IKWDocWatermarkManager *marks = m_watermarkManager;
     if (!marks || !marks->hasPrintWatermarks())
         return true;
     picture = QImage((clip.size() * zoom).toSize(), QImage::Format_ARGB32);

@@ -15,6 +15,7 @@
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "base/ProcessFolder.h"
 #include "document/fixed/KWDocWatermarkManager.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocEncryptManager.h"
@@ -278,7 +279,7 @@ QByteArray KWFixedDocument::savedState(bool embedFonts)
     if (!embedFonts)
         return urlContent();
     // The engine embeds fonts as it saves to a file, and stays with that file.
-    QTemporaryDir folder;
+    QTemporaryDir folder(processPath());
     QFile file(folder.filePath(QStringLiteral("embedded.ofd")));
     kwpw_document *copy = openCopy();
     const kwpw_result result = kwEngine()->document_ofd_embedded_font_saveas(
@@ -325,7 +326,7 @@ bool KWFixedDocument::exportPages(const QString &path, const QVector<int> &pages
     auto *marks = static_cast<KWDocWatermarkManager *>(m_watermarkManager.load());
     if (!marks || !marks->hasRuntimeWatermarks() || (kind != OfdDocument && kind != PdfDocument))
         return convertPages(path, numbers, reason);
-    const QTemporaryDir own; // where nobody else finds them without
+    const QTemporaryDir own(processPath()); // where nobody else finds them without
     const QString bare = own.filePath(QStringLiteral("pages.") + QFileInfo(path).suffix());
     return own.isValid() && convertPages(bare, numbers, reason) && marks->writeTraces(bare, pages, path);
 }

@@ -12,6 +12,7 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "base/ProcessFolder.h"
 #include "document/BesideWindow.h"
 #include "document/fixed/SignatureProvider.h"
 #include "document/image/KWDocument_Img.h"
@@ -32,8 +33,10 @@ int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
     const QString logs = global ? global->userLogPath() : QString();
     loadEngine((logs.isEmpty() ? QDir::tempPath() : logs) + QStringLiteral("/QuorelReadLog"));
     kwEngine()->set_seal_judge(judgeSeal);
-    if (!s_manager)
+    if (!s_manager) {
+        removeLeftFolders();
         s_manager = new KWDocManager;
+    }
     *out = static_cast<IKWDocManager *>(s_manager);
     return 0;
 }

@@ -5,6 +5,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWText.h"
+#include "base/ProcessFolder.h"
 #include "document/model/KWEngine.h"
 
 QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
@@ -20,7 +21,7 @@ QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
 
 QString writeExtractedFile(const QString &name, const QByteArray &data)
 {
-    static const QTemporaryDir own; // for this user alone, until the program ends
+    static const QTemporaryDir own(processPath());
     const QString safe = safeFileName(name);
     if (safe.isEmpty() || data.isEmpty() || !own.isValid())
         return QString();

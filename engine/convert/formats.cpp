@@ -13,6 +13,7 @@
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/text.h"
+#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/whole_page.h"
 
 #include <algorithm>
@@ -56,7 +57,9 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
     {
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
         kw_pdf_add_bookmarks(ctx, maker, work.source.doc, work.pages);
-        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
+        if (kw_are_all_pages(ctx, work.source.doc, work.pages))
+            kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
+        kw_copy_view_preferences(ctx, work.source.doc, maker->pdf);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_subset_fonts(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);
@@ -101,7 +104,9 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
     fz_try(ctx)
     {
         ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
-        ofd_copy_information(ctx, writer, work.source.doc);
+        if (kw_are_all_pages(ctx, work.source.doc, work.pages))
+            ofd_copy_information(ctx, writer, work.source.doc);
+        kw_copy_view_preferences(ctx, work.source.doc, ofd_written_document(writer));
         kw_copy_restrictions(ctx, work.source, ofd_written_document(writer));
         kw_copy_attachments(ctx, work.source, work.pages, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);

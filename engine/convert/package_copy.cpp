@@ -38,19 +38,19 @@ int keepPages(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
     return kw_keep_pages(pages, int(doc->pages.size()), KWPW_FAILED, remove, move);
 }
 
-// The small picture of the first page.
-void removeCover(fz_context *ctx, ofd_document *doc)
+// What the document says of itself, with the small picture of its first page.
+void removeInformation(fz_context *ctx, ofd_document *doc)
 {
     const ofd_docinfo docinfo(ctx, doc);
-    ofd_xml *cover = fz_xml_find_down(docinfo.info, "Cover");
-    const char *file = kw_xml_get_text(cover);
-    const std::string part = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
-    if (!cover)
-        return;
-    kw_xml_remove(ctx, cover);
-    docinfo.changed();
-    if (!part.empty())
-        ofd_delete_entry(ctx, doc, part.c_str());
+    const char *file = kw_xml_get_text(fz_xml_find_down(docinfo.info, "Cover"));
+    const std::string cover = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
+    for (const char *name : { "Title", "Author", "Subject", "Abstract", "Keywords", "Cover", "CustomDatas" })
+        while (ofd_xml *element = fz_xml_find_down(docinfo.info, name)) {
+            kw_xml_remove(ctx, element);
+            docinfo.changed();
+        }
+    if (!cover.empty())
+        ofd_delete_entry(ctx, doc, cover.c_str());
 }
 
 // Those that belonged to the pages that are gone.
@@ -86,7 +86,7 @@ bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
 int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages,
     std::set<int> *linked, const char *path)
 {
-    const bool whole = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
+    const bool all = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
     fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
     if (!bytes)
         return KWPW_CONVERT_FAILED;
@@ -98,10 +98,10 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     if (!code && !copy->signatures.empty() && !isWhole(copy, pages))
         code = ofd_keep_seal_pictures(ctx, copy, doc, false) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);
-    if (!code && !whole)
+    if (!code && !all)
         code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });
-    if (!code && std::find(pages.begin(), pages.end(), 1) == pages.end())
-        removeCover(ctx, copy);
+    if (!code && !all)
+        removeInformation(ctx, copy);
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;

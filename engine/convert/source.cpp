@@ -31,17 +31,18 @@ void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachmen
     attachment->size = int(fz_buffer_storage(ctx, attachment->content, nullptr) / 1024);
 }
 
-static bool areAll(std::vector<int> pages, int count)
+bool kw_are_all_pages(fz_context *ctx, fz_document *doc, const std::vector<int> &pages)
 {
-    std::sort(pages.begin(), pages.end());
-    return std::unique(pages.begin(), pages.end()) - pages.begin() >= count;
+    const int count = fz_count_pages(ctx, doc);
+    std::vector<int> sorted = pages;
+    std::sort(sorted.begin(), sorted.end());
+    return std::unique(sorted.begin(), sorted.end()) - sorted.begin() >= count;
 }
 
 bool kw_takes_all_attachments(
     fz_context *ctx, fz_document *doc, const std::vector<int> &pages, std::set<int> *linked)
 {
-    const int count = fz_count_pages(ctx, doc);
-    const bool all = areAll(pages, count);
+    const bool all = kw_are_all_pages(ctx, doc, pages);
     for (size_t i = 0; !all && i < pages.size(); ++i) {
         fz_page *page = fz_load_page(ctx, doc, pages[i] - 1);
         fz_try(ctx)

@@ -20,6 +20,10 @@ struct kw_source {
 
 void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document *to);
 
+// Whether these are all pages (from 1). What the document says of itself is about all of them: a part of it
+// takes none of that along.
+bool kw_are_all_pages(fz_context *ctx, fz_document *doc, const std::vector<int> &pages);
+
 // Which attachments go along with these pages (from 1): all with the whole document, else those that the
 // pages lead to. `linked` gets the latter's IDs.
 bool kw_takes_all_attachments(

@@ -95,37 +95,50 @@ double kw_coloured_ink(const fz_pixmap *pixels)
     return double(sum) / (255. * pixels->w * pixels->h);
 }
 
-bool kw_shows_part(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio, int turn)
+kw_drawn_seal::~kw_drawn_seal()
+{
+    for (fz_pixmap *pixels : kept)
+        fz_drop_pixmap(ctx, pixels);
+}
+
+const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
+{
+    fz_pixmap *&seal = kept[turn / 90];
+    if (seal && seal->w == width && seal->h == height)
+        return seal;
+    fz_drop_pixmap(ctx, seal);
+    seal = nullptr;
+    fz_pixmap *const made = kw_new_paper(ctx, width, height);
+    const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
+    const fz_matrix place = fz_concat(
+        fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(width), float(height)));
+    fz_try(ctx) kw_draw_on(ctx, made,
+        [&](fz_device *device) { fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params); });
+    fz_catch(ctx)
+    {
+        fz_drop_pixmap(ctx, made);
+        fz_rethrow(ctx);
+    }
+    return seal = made;
+}
+
+bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio, int turn)
 {
     const bool lies = turn % 180;
     const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
     const int whole = std::max(width, int(std::lround(float(height) * ratio)));
-    fz_pixmap *seal = kw_new_paper(ctx, lies ? height : whole, lies ? whole : height);
-    bool alike = false;
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
-        const fz_matrix place = fz_concat(
-            fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(seal->w), float(seal->h)));
-        kw_draw_on(ctx, seal, [&](fz_device *device) {
-            fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
-        });
-        fz_pixmap nearest = partOf(seal, shown, lies, 0);
-        int64_t least = difference(shown, &nearest, lies);
-        for (int at = 1; at + width <= whole; ++at) {
-            const fz_pixmap part = partOf(seal, shown, lies, at);
-            const int64_t found = difference(shown, &part, lies);
-            if (found < least) {
-                least = found;
-                nearest = part;
-            }
+    const fz_pixmap *const seal = drawn(lies ? height : whole, lies ? whole : height, turn);
+    fz_pixmap nearest = partOf(seal, shown, lies, 0);
+    int64_t least = difference(shown, &nearest, lies);
+    for (int at = 1; at + width <= whole; ++at) {
+        const fz_pixmap part = partOf(seal, shown, lies, at);
+        const int64_t found = difference(shown, &part, lies);
+        if (found < least) {
+            least = found;
+            nearest = part;
         }
-        alike = kw_is_alike(shown, &nearest);
     }
-    fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
+    return kw_is_alike(shown, &nearest);
 }
 
 // The other picture may be finer: its pixels lie a little beside those of the first.

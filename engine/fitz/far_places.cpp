@@ -108,14 +108,17 @@ static bool hasFarNumber(std::string_view numbers)
 
 bool kw_xml_names_far_places(std::string_view part)
 {
-    if (!hasFarNumber(part)) // nearly always, and soon known
+    if (!hasFarNumber(part) && part.find("&#") == part.npos) // nearly always, and soon known
         return false;
-    const std::string_view places[] = { "AbbreviatedData>", "CTM=", "Boundary=", "DeltaX=", "DeltaY=" };
+    const std::string_view places[] = { "AbbreviatedData", "CTM", "Boundary", "DeltaX", "DeltaY" };
     for (const std::string_view name : places)
         for (size_t at = part.find(name); at != part.npos; at = part.find(name, at)) {
-            at += name.size();
-            const size_t end = name.back() == '>' ? part.find('<', at) : part.find_first_of("\"'", at + 1);
-            if (hasFarNumber(part.substr(at, end - at)))
+            at = part.find_first_of(name == places[0] ? ">" : "\"'>", at + name.size());
+            if (at == part.npos)
+                break;
+            const size_t end = part[at] == '>' ? part.find("</", at) : part.find(part[at], at + 1);
+            const std::string_view numbers = part.substr(at + 1, end == part.npos ? end : end - at - 1);
+            if (hasFarNumber(numbers) || numbers.find('&') != part.npos) // nobody writes digits as references
                 return true;
         }
     return false;

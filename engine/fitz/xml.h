@@ -20,18 +20,26 @@ ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t le
 bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name);
 bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *text); // the same of any words
 
-// Of elements, by their names. Who looks for some of them adds bits of XML_HAS_ANY.
+// What an element is by its name, and whether it may stand there.
 enum kw_xml_kind { XML_UNHEARD_OF = 0, XML_DESCRIBES = 1, XML_SHOWS = 2 };
-// What a part is by the letter, where the names have these kinds in a namespace that begins so.
+struct kw_xml_place {
+    int kind = XML_UNHEARD_OF; // with bits of XML_HAS_ANY, where somebody looks for the name
+    bool fits = false;
+    int once = 0; // its number among those that stand there once, below 64; 0: as often as it likes
+    int type = 0; // what its own children are asked by
+};
+using kw_xml_schema = kw_xml_place (*)(int parent, std::string_view name); // the parent's type; -1: a root
 enum kw_xml_letter {
     XML_IMPROPER = 1,     // no XML, or other characters by its stated encoding: others refuse it, or read it
                           // otherwise
     XML_FOREIGN = 2,      // an element has the name of one that shows, and belongs to somebody else
     XML_UNKNOWN = 4,      // one belongs to the namespace, and nobody here knows it
+    XML_MISPLACED = 8,    // one that shows stands where it may not, or twice: nobody says which one counts
     XML_HAS_ANY = 0xff00, // the bits of the names that were found; all of them where it is improper
 };
+// What a part is by the letter, where the schema's namespace begins so.
 int kw_xml_by_the_letter(
-    const unsigned char *data, size_t length, std::string_view own, int (*kindOf)(std::string_view name));
+    const unsigned char *data, size_t length, std::string_view own, kw_xml_schema schema);
 // Whether it has the same characters by the encoding that it states (XML 1.0, 4.3.3) as in the tree. They are
 // given where they don't stand in the bytes themselves.
 bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::string *characters);

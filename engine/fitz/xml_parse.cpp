@@ -18,15 +18,18 @@ const size_t treeLimit = 1500u
 
 std::string declaredEncoding(const char *data, size_t length)
 {
-    const std::string_view head(data, std::min<size_t>(length, 200));
-    const size_t end = head.find("?>"), at = head.find("encoding");
-    if (head.compare(0, 5, "<?xml") != 0 || end == std::string::npos || at > end)
+    std::string_view head(data, length);
+    if (head.substr(0, 3) == "\xef\xbb\xbf")
+        head.remove_prefix(3);
+    const size_t end = head.compare(0, 5, "<?xml") ? std::string::npos : head.find("?>");
+    const size_t at = end == std::string::npos ? end : head.substr(0, end).find("encoding");
+    if (at == std::string::npos)
         return {};
     const size_t open = head.find_first_of("\"'", at);
     const size_t close = open < end ? head.find(head[open], open + 1) : std::string::npos;
     const std::string name(close < end ? head.substr(open + 1, close - open - 1) : std::string_view());
     const bool plain = name.find_first_not_of(
-                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
+                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_.")
         == std::string::npos;
     return plain ? name : std::string();
 }
@@ -120,6 +123,16 @@ void joinSurrogates(char *text)
     }
     if (to)
         *to = 0;
+}
+
+bool isUtf8ButHalves(const char *data, size_t length)
+{
+    if (kw_is_utf8(data, length))
+        return true;
+    std::string joined(data, length);
+    joinSurrogates(joined.data());
+    joined.resize(strlen(joined.c_str()));
+    return kw_is_utf8(joined.data(), joined.size());
 }
 
 pugi::xml_node after(const pugi::xml_node &node, int *depth)
@@ -232,18 +245,25 @@ bool kw_xml_may_mention(const unsigned char *data, size_t length, const char *te
 
 bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::string *characters)
 {
-    const char *const at = reinterpret_cast<const char *>(data);
-    const std::string encoding = declaredEncoding(at, length);
+    const char *at = reinterpret_cast<const char *>(data);
+    const size_t mark = length > 2 && !memcmp(at, "\xef\xbb\xbf", 3) ? 3 : 0;
+    at += mark;
+    length -= mark;
+    const std::string stated = declaredEncoding(at, length);
+    const std::string encoding = isForeign(stated) ? stated : "GB18030"; // as in copyAsUtf8
     const bool wide = isUtf16(at, length);
-    if (!wide && (encoding.empty() || !strcasecmp(encoding.c_str(), "utf-8")))
-        return true;
-    if (!wide && kw_to_utf8(encoding.c_str(), at, length, characters) && characters->compare(0, 5, "<?xml"))
-        characters->clear(); // not even that: nobody reads it by this encoding
+    std::string head; // what calls itself UTF-16 and begins otherwise, nobody reads so
+    if (!wide
+        && (stated.empty() || !strcasecmp(stated.c_str(), "utf-8")
+            || (kw_to_utf8(encoding.c_str(), at, 4, &head) && head != "<?xm")))
+        return isUtf8ButHalves(at, length);
+    const bool isRead = wide || kw_to_utf8(encoding.c_str(), at, length, characters);
     size_t size = length;
     char *const read = copyAsUtf8(at, &size);
     const std::string own(read ? read : "", read ? size : 0);
     free(read);
-    const bool same = characters->empty() || *characters == own;
+    const bool same = wide
+        || (isRead ? *characters == own : std::all_of(at, at + length, [](char c) { return c > 0; }));
     *characters = own;
     return same;
 }

@@ -95,6 +95,13 @@ private:
         if (names.size() != name + extra)
             return 0;
         kw_read_zip_name(part, bytes(names), name, extra, part->flags);
+        const kw_zip_field large = kw_find_zip_field(bytes(names) + name, extra, 1); // 4.5.3
+        size_t place = 0;
+        for (uint64_t *size : { &part->size, &part->compressed_size })
+            if (*size == 0xffffffff) {
+                *size = size_t(large.end - large.at) >= place + 8 ? kw_le64(large.at + place) : 0;
+                place += 8;
+            }
         return LOCAL_SIZE + name + extra;
     }
 
@@ -102,16 +109,14 @@ private:
     {
         ofd_zip_entry own = {};
         const size_t stray = markAt(*at) == LOCAL_HEADER ? 0 : 4, head = readPartRecord(*at + stray, &own);
-        // Large sizes stand in a field behind the name (4.5.3), those of writers that cannot go back behind
-        // the bytes (4.3.9).
-        const auto fits = [](uint64_t stated, uint64_t size) {
-            return stated == size || stated == 0 || stated == 0xffffffff;
-        };
-        if (!head || own.name != entry.name || own.method != entry.method || !fits(own.size, entry.size)
-            || !fits(own.compressed_size, entry.compressed_size))
+        // The sizes of writers that cannot go back stand behind the bytes (4.3.9).
+        const auto fits = [](uint64_t stated, uint64_t size) { return stated == size || stated == 0; };
+        const bool isLocked = (own.flags | entry.flags) & 1; // others ask for a password (4.4.4)
+        if (!head || isLocked || own.name != entry.name || own.method != entry.method
+            || !fits(own.size, entry.size) || !fits(own.compressed_size, entry.compressed_size))
             return false;
         *at += stray + head;
-        if (own.compressed_size == 0 && entry.compressed_size && mayEndEarlier(*at, entry))
+        if ((entry.method || !own.compressed_size) && mayEndEarlier(*at, entry))
             return false;
         *at += entry.compressed_size;
         if (own.flags & 8)
@@ -133,7 +138,8 @@ private:
             *at += mark + (isLong ? 20 : 12);
     }
 
-    // Who reads on from a part of unknown length finds its end in its bytes: another part may follow there.
+    // Who reads on from a part that is packed or of unknown length finds its end in its bytes: another part
+    // may follow there.
     bool mayEndEarlier(uint64_t at, const ofd_zip_entry &entry)
     {
         const size_t step = 1 << 16;
@@ -222,8 +228,22 @@ private:
         }
         *at += markAt(*at) == ZIP64_LOCATOR ? 20 : 0;
         const std::string_view end = read(*at, END_SIZE);
+        const auto says = [&](size_t place, uint64_t value) { // the highest number: see above (4.4.1.4)
+            const uint32_t stated = kw_le32(bytes(end) + place);
+            return stated == value || stated == 0xffffffff;
+        };
         return end.size() == END_SIZE && kw_le32(bytes(end)) == END_RECORD
-            && *at + END_SIZE + kw_le16(bytes(end) + 20) == index->length;
+            && says(12, index->directoryEnd - index->directory) && says(16, index->directory - index->base)
+            && isPadding(*at + END_SIZE + kw_le16(bytes(end) + 20));
+    }
+
+    // Tapes and transfers fill the last block, or end its line.
+    bool isPadding(uint64_t at)
+    {
+        const size_t most = 1 << 16; // where all programs look for the end of a file
+        const std::string_view rest = read(at, most);
+        return at + rest.size() == index->length
+            && rest.find_first_not_of(std::string_view("\0\r\n", 3)) == std::string_view::npos;
     }
 
     // Another part of the same name, with other bytes. No two share any, so this takes no longer than to read

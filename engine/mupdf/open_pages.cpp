@@ -60,8 +60,9 @@ fz_link *kw_pdf_load_links(fz_context *ctx, pdf_page *page)
 {
     fz_matrix shown;
     pdf_page_transform(ctx, page, nullptr, &shown);
-    return __real_pdf_load_link_annots(ctx, page->doc, page, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)),
-        pdf_lookup_page_number(ctx, page->doc, page->obj), shown);
+    // Its own number: looking it up would ask the page for its parent, which damaged files name wrongly.
+    return __real_pdf_load_link_annots(
+        ctx, page->doc, page, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)), page->super.number, shown);
 }
 
 fz_link *__wrap_pdf_load_link_annots(fz_context *, pdf_document *, pdf_page *, pdf_obj *, int, fz_matrix)

@@ -63,8 +63,8 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, Picture
     return picture;
 }
 
-// Where the first frame of an animation ends, of which MuPDF lays all over each other; 0 for all other files.
-// Without a delay they are parts of one picture.
+// Where the first frame of an animation ends, of which MuPDF lays all over each other, or a file that lacks
+// the mark of its end, which it refuses; 0 for all others. Without a delay, frames are parts of one picture.
 size_t firstFrame(const unsigned char *data, size_t size)
 {
     const auto colours = [&](size_t flags) {
@@ -81,7 +81,7 @@ size_t firstFrame(const unsigned char *data, size_t size)
             at += 1 + data[at];
         ++at;
         if (isFrame)
-            return waits && at < size && data[at] != ';' ? at : 0;
+            return at == size || (waits && at < size && data[at] != ';') ? at : 0;
     }
     return 0;
 }
@@ -95,7 +95,8 @@ fz_pixmap *__wrap_fz_load_png(fz_context *ctx, const unsigned char *data, size_t
 
 fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    const size_t first = firstFrame(data, size);
+    size_t first = firstFrame(data, size);
+    fz_var(first);
     if (!first)
         return load(ctx, data, size, fz_load_gif_info, __real_fz_load_gif);
     const auto still = static_cast<unsigned char *>(fz_malloc(ctx, first + 1));

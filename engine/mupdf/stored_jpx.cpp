@@ -6,6 +6,9 @@
 //
 // Programs give a JPEG another size than it has. MuPDF goes by theirs, and shears the picture or fills it up
 // with black. Can go once MuPDF asks the picture.
+//
+// For a picture without a size MuPDF gives up all that its page shows behind it. Can go once it leaves out
+// the picture alone, as all others do.
 #include "engine/mupdf/stored_jpx.h"
 
 #include "engine/mupdf/loaded_image.h"
@@ -76,6 +79,10 @@ static void takeOwnSize(fz_context *ctx, fz_image *image)
 
 fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict)
 {
+    if (!pdf_is_jpx_image(ctx, dict)
+        && (pdf_dict_get_int(ctx, dict, PDF_NAME(Width)) <= 0
+            || pdf_dict_get_int(ctx, dict, PDF_NAME(Height)) <= 0))
+        fz_throw(ctx, FZ_ERROR_MINOR, "a picture without a size is left out");
     fz_image *image = nullptr, *stored = nullptr;
     fz_compressed_buffer *bytes = nullptr;
     fz_var(image);

@@ -131,6 +131,7 @@ enum ofd_run_flags {
     RUN_MILLIMETRES = 4,  // the device's unit, which is no pixel, for it writes a page anew
     RUN_HIDDEN = 8,       // also the templates and page bodies that the user hides
     RUN_UNSEEN_TEXT = 16, // such as that of a scanned page: it is read, not looked at
+    RUN_UNBLENDED = 32,   // annotations as the standard has them: nothing shines through a white ground
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.
@@ -160,8 +161,8 @@ struct ofd_document {
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
-    // What deleted pages used, until the next saving: IDs of pictures and the like, and resource files.
-    std::unordered_set<std::string> deleted_media, deleted_resources;
+    // What deleted pages used, until the next saving: IDs of resources and templates, and resource files.
+    std::unordered_set<std::string> deleted_uses, deleted_resources;
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 

@@ -185,6 +185,10 @@ void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
             continue;
         pdf_dict_del(ctx, answer, PDF_NAME(IRT));
         pdf_dict_dels(ctx, answer, "RT"); // in which way it answers
+        // Most answers are seen in the thread alone: now that it is gone, on the page.
+        const int flags = pdf_dict_get_int(ctx, answer, PDF_NAME(F));
+        if (flags & PDF_ANNOT_IS_HIDDEN)
+            pdf_dict_put_int(ctx, answer, PDF_NAME(F), flags & ~PDF_ANNOT_IS_HIDDEN);
     }
     pdf_obj *popup = pdf_dict_get(ctx, gone, PDF_NAME(Popup));
     while (pdf_dict_len(ctx, popup) > 0)

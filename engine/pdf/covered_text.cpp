@@ -1,6 +1,7 @@
 #include "engine/pdf/covered_text.h"
 
 #include "engine/mupdf/time_limit.h"
+#include "engine/ofd/read/page.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/text.h"
@@ -54,12 +55,21 @@ void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
         for (pdf_annot *field = first; field; field = pdf_next_widget(ctx, field))
             add(field);
     };
+    const ofd_page *const own = ofd_page_from_fz_page(page);
+    const int flags = own ? own->doc->run_flags : 0;
+    if (own)
+        own->doc->run_flags |= RUN_UNSEEN_TEXT; // a scanned page says there what it shows
     fz_try(ctx)
     {
         if (!masks->empty())
             kw_run_in_time(ctx, &cookie, kw_longest_page, addAll);
     }
-    fz_always(ctx) delete masks;
+    fz_always(ctx)
+    {
+        if (own)
+            own->doc->run_flags = flags;
+        delete masks;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

@@ -8,7 +8,6 @@
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/covered_text.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/xmp.h"
 
 #include <cstring>
@@ -127,7 +126,6 @@ void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *sourc
             pdf_dict_puts_drop(ctx, made->info, name, pdf_new_text_string(ctx, value));
     };
     kw_each_custom_info(ctx, source, add, &made);
-    kw_copy_view_preferences(ctx, source, pdf);
 }
 
 void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)

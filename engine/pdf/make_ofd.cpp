@@ -593,7 +593,8 @@ int ofd_make_pages(
     Making *making = new Making{ writer, source, &pages, what, {} };
     ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
-    const int ofPackages = RUN_MILLIMETRES | RUN_HIDDEN; // they keep what is only hidden, as when saved
+    // They keep what is only hidden, as when saved, and the text of scanned pages.
+    const int ofPackages = RUN_MILLIMETRES | RUN_HIDDEN | RUN_UNSEEN_TEXT;
     int lost = 0;
     fz_var(lost);
     kw_keep_jpx_bytes(true);
@@ -660,6 +661,7 @@ ofd_document *ofd_new_document_of_pages(
         {
             ofd_make_pages(ctx, writer, work->source, *work->pages, work->what);
             ofd_copy_information(ctx, writer, work->source);
+            kw_copy_view_preferences(ctx, work->source, ofd_written_document(writer));
             ofd_close_package_writer(ctx, writer);
         }
         fz_always(ctx) ofd_drop_package_writer(ctx, writer);
@@ -691,7 +693,6 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
             ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
     };
     kw_each_custom_info(ctx, source, addCustom, writer);
-    kw_copy_view_preferences(ctx, source, ofd_written_document(writer));
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
@@ -275,12 +276,6 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         kw_pdf_forget_layers(ctx, pdf);
 }
 
-void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
-{
-    if (isSigned(ctx, field))
-        pdf_dict_del(ctx, field, PDF_NAME(V));
-}
-
 // What the document's tags have for a page or an annotation, by the number that it names.
 pdf_obj *tagsOf(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, pdf_obj *key)
 {
@@ -546,29 +541,6 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     return gone;
 }
 
-void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
-{
-    for (int page = pdf_count_pages(ctx, pdf) - 1; page >= 0; --page) {
-        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
-        for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
-            pdf_obj *seal = pdf_array_get(ctx, annots, i);
-            if (!isField(ctx, seal) || !isSigned(ctx, seal))
-                continue;
-            kw_pdf_mark_field(ctx, pdf, seal); // nothing else will tell
-            kw_pdf_remove_field(ctx, pdf, seal);
-            pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
-            for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })
-                pdf_dict_del(ctx, seal, key);
-        }
-    }
-    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
-    pdf_obj *form = pdf_dict_get(ctx, root, PDF_NAME(AcroForm));
-    pdf_walk_tree(ctx, pdf_dict_get(ctx, form, PDF_NAME(Fields)), PDF_NAME(Kids), forgetSignature, nullptr,
-        nullptr, nullptr, nullptr); // those that no page shows
-    pdf_dict_del(ctx, form, PDF_NAME(SigFlags));
-    pdf_dict_dels(ctx, root, "Perms");
-}
-
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
 {
     const auto pages = new PageSet;
@@ -661,12 +633,14 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
+    kw_pdf_part_walk *walk = new kw_pdf_part_walk;
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
             importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
+            kw_pdf_keep_asked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
             if (added)
                 added(ctx, user);
         }
@@ -681,6 +655,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     }
     fz_always(ctx)
     {
+        delete walk;
         kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);
         pdf_drop_graft_map(ctx, map);

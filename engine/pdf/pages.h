@@ -35,8 +35,4 @@ typedef void kw_pdf_page_added(fz_context *ctx, void *user);
 void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
     const std::vector<int> &pages, kw_pdf_page_added *added = nullptr, void *user = nullptr);
 
-// For a document of which only a part is to be kept: its seals become mere pictures, and deleted pages leave
-// the file.
-void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf);
-
 #endif

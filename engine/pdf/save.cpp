@@ -5,6 +5,7 @@
 #include "engine/fitz/shelf.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/asked_resources.h"
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
@@ -169,8 +170,10 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         return copyOriginal(ctx, pdf, out);
     if (pdf->file && kw_pdf_says_less(ctx, pdf))
         kw_pdf_delete_for_good(ctx, pdf);
-    if (kw_pdf_is_redacted(pdf)) // perhaps pages
+    if (kw_pdf_is_redacted(pdf)) { // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
+        kw_pdf_keep_asked(ctx, pdf);
+    }
     if (pdf->file && kw_pdf_can_append(ctx, pdf))
         return append(ctx, pdf, out);
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))

@@ -1,5 +1,6 @@
 #include "engine/pdf/sheets.h"
 
+#include "engine/pdf/asked_resources.h"
 #include "engine/pdf/make_pdf.h"
 
 #include <set>
@@ -12,9 +13,12 @@ struct kw_pdf_sheets {
     int firstUnwritten = 1;
     std::set<int> fonts;              // all objects that belong to fonts: they wait for the last sheet
     pdf_graft_map *grafted = nullptr; // what was imported
-    fz_rect bounds = {};              // of the sheet
-    pdf_obj *objects = nullptr;       // its forms and images
-    fz_buffer *content = nullptr;     // null before the first sheet
+    kw_pdf_part_walk walk;            // through that
+    pdf_document *between = nullptr;  // where forms lose what they don't ask for
+    pdf_graft_map *to_between = nullptr;
+    fz_rect bounds = {};          // of the sheet
+    pdf_obj *objects = nullptr;   // its forms and images
+    fz_buffer *content = nullptr; // null before the first sheet
 };
 
 namespace {
@@ -135,6 +139,38 @@ void addObject(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object, fz_matri
         clip.x0, height - clip.y1, clip.x1 - clip.x0, clip.y1 - clip.y0, m.a, m.b, m.c, m.d, m.e, m.f, name);
 }
 
+// What the page asks for, as an object of the sheets' document.
+pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
+{
+    pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE }),
+            *imported = nullptr;
+    fz_var(resources);
+    fz_var(imported);
+    fz_try(ctx)
+    {
+        if (!sheets->between
+            && kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES })) {
+            sheets->between = pdf_create_document(ctx);
+            sheets->to_between = pdf_new_graft_map(ctx, sheets->between);
+            sheets->walk = {};
+            pdf_drop_graft_map(ctx, sheets->grafted);
+            sheets->grafted = nullptr;
+        }
+        if (sheets->between) {
+            pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, resources);
+            pdf_drop_obj(ctx, resources);
+            resources = own;
+            kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { resources, KIND_RESOURCES });
+        }
+        if (!sheets->grafted)
+            sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
+        imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, resources);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return imported;
+}
+
 struct probe_device {
     fz_device super;
     bool *fails;
@@ -201,8 +237,6 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
         return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
-    if (!sheets->grafted)
-        sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
     fz_stream *contents = nullptr;
     fz_buffer *content = nullptr;
     pdf_obj *resources = nullptr, *form = nullptr;
@@ -214,7 +248,7 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
     {
         contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
         content = fz_read_all(ctx, contents, 1024);
-        resources = pdf_graft_mapped_object(ctx, sheets->grafted, pdf_page_resources(ctx, page));
+        resources = importResources(ctx, sheets, page);
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
         kw_pdf_make_form(ctx, form, resources, box);
     }
@@ -294,6 +328,8 @@ void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
         return;
     dropSheet(ctx, sheets);
     pdf_drop_graft_map(ctx, sheets->grafted);
+    pdf_drop_graft_map(ctx, sheets->to_between);
+    pdf_drop_document(ctx, sheets->between);
     fz_drop_output(ctx, sheets->out);
     kw_pdf_drop_maker(ctx, &sheets->maker);
     delete sheets;

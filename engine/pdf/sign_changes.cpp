@@ -7,6 +7,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/names_in_drawing.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
@@ -347,29 +348,6 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
 
 // ---- names that drawings ask for ----
 
-// Of all that follows a slash, also in data that are no words of a drawing.
-bool usesName(fz_context *ctx, fz_buffer *drawing, const name_set &names)
-{
-    const auto from = reinterpret_cast<const char *>(drawing->data), end = from + drawing->len;
-    fz_stream *stream = fz_open_buffer(ctx, drawing);
-    pdf_lexbuf word;
-    bool uses = false;
-    fz_var(uses);
-    pdf_lexbuf_init(ctx, &word, PDF_LEXBUF_SMALL);
-    fz_try(ctx) for (auto at = std::find(from, end, '/'); at < end && !uses; at = std::find(at + 1, end, '/'))
-    {
-        fz_seek(ctx, stream, at - from, SEEK_SET);
-        uses = pdf_lex(ctx, stream, &word) == PDF_TOK_NAME && names.count(word.scratch);
-    }
-    fz_always(ctx)
-    {
-        pdf_lexbuf_fin(ctx, &word);
-        fz_drop_stream(ctx, stream);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return uses;
-}
-
 bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const name_set &names)
 {
     pdf_obj *object = pdf_load_object(ctx, pdf, drawing);
@@ -381,7 +359,8 @@ bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const name_set &na
     fz_buffer *bytes = pdf_load_stream_number(ctx, pdf, drawing);
     bool uses = false;
     fz_var(uses);
-    fz_try(ctx) uses = usesName(ctx, bytes, names);
+    fz_try(ctx) uses = kw_pdf_find_names(
+        ctx, bytes, [&names](const char *name) { return names.count(name); });
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
     return uses;

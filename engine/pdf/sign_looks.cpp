@@ -3,6 +3,7 @@
 #include "crypto/ses.h"
 #include "engine/fitz/alike.h"
 #include "engine/fitz/covered.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 
@@ -148,7 +149,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
     return alike;
 }
 
-bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float ratio)
+bool showsPicture(fz_context *ctx, pdf_annot *widget, kw_drawn_seal *seal, fz_image *picture, float ratio)
 {
     int width = 0, height = 0;
     const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
@@ -160,7 +161,7 @@ bool showsPicture(fz_context *ctx, pdf_annot *widget, fz_image *picture, float r
         kw_draw_on(
             ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = kw_shows_part(ctx, shown, picture, ratio, turn);
+            alike = seal->shows(shown, ratio, turn);
     }
     fz_always(ctx) fz_drop_pixmap(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -232,12 +233,13 @@ double inkOf(fz_context *ctx, fz_image *picture)
 }
 
 // Whether a picture on the page passes for the seal, under a stroke or two of it.
-bool isOutweighed(fz_context *ctx, pdf_page *page, pdf_annot *widget, double ink)
+bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, double ink, float ratio)
 {
-    if (ink >= kw_dense_seal)
+    const auto slim = [](float w, float h) { return std::min(w, h) / std::max(w, h); };
+    if (ink >= kw_dense_seal || slim(box.x1 - box.x0, box.y1 - box.y0) < slim(ratio, 1) * kw_narrow_strip)
         return false;
     int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
+    const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
     fz_pixmap *const below = kw_new_paper(ctx, width, height);
     bool outweighed = false;
     fz_var(outweighed);
@@ -435,36 +437,34 @@ void readFields(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
+float ratioOf(const ses_seal &seal, const fz_image *picture)
 {
-    fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
-    fz_image *picture = nullptr;
-    fz_try(ctx) picture = ofd_new_seal_picture(ctx, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return picture;
+    return seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
+                                             : float(picture->w) / float(picture->h);
 }
 
 bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const ses_seal &seal)
 {
-    fz_image *picture = pictureOf(ctx, seal);
+    fz_image *picture = ofd_picture_of_seal(ctx, seal);
     auto *const compared = new std::set<std::array<unsigned char, 32>>; // and found to show the seal
+    auto *const drawn = new kw_drawn_seal(ctx, picture);
     bool shows = true;
     fz_var(shows);
     fz_try(ctx)
     {
-        const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
-                                                              : float(picture->w) / float(picture->h);
+        const float ratio = ratioOf(seal, picture);
         const double ink = inkOf(ctx, picture);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
             const bool isNew = !look.known || compared->insert(look.digest).second;
-            return shows = (!isNew || showsPicture(ctx, widget, picture, ratio)) && !isCovered(ctx, widget)
-                && !isOutweighed(ctx, page, widget, ink);
+            return shows = (!isNew || showsPicture(ctx, widget, drawn, picture, ratio))
+                && !isCovered(ctx, widget)
+                && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), ink, ratio);
         });
     }
     fz_always(ctx)
     {
+        delete drawn;
         delete compared;
         fz_drop_image(ctx, picture);
     }
@@ -482,6 +482,39 @@ kw_finding<bool> kw_pdf_shows_seal(
         return { true, nullptr };
     return kw_find_out(
         ctx, "what a signature shows", false, [&] { return showsOnly(ctx, pdf, signature, read); });
+}
+
+// What else the check asks, signing sees to.
+bool kw_pdf_would_show_seal(fz_context *ctx, pdf_document *pdf, const ofd_sign_request &request)
+{
+    ses_seal seal;
+    if (!ses_read_seal(der_from(request.seal), &seal) || !seal.picture.size)
+        return true;
+    return kw_find_out(ctx, "what a new seal will show", false, [&] {
+        fz_image *const picture = ofd_picture_of_seal(ctx, seal);
+        pdf_page *page = nullptr;
+        bool shows = true;
+        fz_var(page);
+        fz_var(shows);
+        fz_try(ctx)
+        {
+            const double ink = inkOf(ctx, picture);
+            for (size_t i = 0; i < request.stamps.size() && shows && ink < kw_dense_seal; ++i) {
+                page = pdf_load_page(ctx, pdf, request.stamps[i].page_id - 1);
+                shows = !isOutweighed(ctx, page, ofd_box_rect(ofd_stamp_shown_box(&request.stamps[i])), ink,
+                    ratioOf(seal, picture));
+                fz_drop_page(ctx, &page->super);
+                page = nullptr;
+            }
+        }
+        fz_always(ctx)
+        {
+            fz_drop_page(ctx, page ? &page->super : nullptr);
+            fz_drop_image(ctx, picture);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+        return shows;
+    }).value;
 }
 
 kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)

@@ -109,12 +109,6 @@ void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page)
     }
 }
 
-void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
-{
-    if (const ofd_signature *signature = signatureOf(ctx, pdf, field))
-        strike(ctx, pdf, field, pdf_dict_getp(ctx, field, "AP/N"), signature->crossed);
-}
-
 int kw_pdf_seal_printing(fz_context *ctx, pdf_annot *widget)
 {
     pdf_obj *const field = pdf_annot_obj(ctx, widget);

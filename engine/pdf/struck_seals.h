@@ -7,8 +7,6 @@
 // Before a page is drawn or handed on, when its form fields have their looks. The document itself does not
 // change. What was found of its seals stands in the records of the latest kw_pdf_read_signatures.
 void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page);
-// The same for one field, for good: its signature is about to go.
-void kw_pdf_mark_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field);
 
 // How the seal in the field is to be printed, an ofd_seal_printing.
 int kw_pdf_seal_printing(fz_context *ctx, pdf_annot *widget);

@@ -91,12 +91,14 @@ bool hasPrintedPicture(fz_context *ctx, pdf_obj *picture)
     return false;
 }
 
-// Packed in a way that nobody knows (7.4), or without its colours or number of bits (8.9.5.1).
+// Packed in a way that nobody knows (7.4), or without its size, its colours or number of bits (8.9.5.1).
 bool isOddPicture(fz_context *ctx, pdf_obj *picture)
 {
     pdf_obj *filters = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
     const int count = pdf_is_array(ctx, filters) ? pdf_array_len(ctx, filters) : filters ? 1 : 0;
-    bool saysItself = pdf_dict_get_bool(ctx, picture, PDF_NAME(ImageMask));
+    bool saysItself = pdf_dict_get_bool(ctx, picture, PDF_NAME(ImageMask)),
+         hasSize = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)) > 0
+        && pdf_dict_get_int(ctx, picture, PDF_NAME(Height)) > 0;
     for (int i = 0; i < count; ++i) {
         const char *name = pdf_to_name(
             ctx, pdf_is_array(ctx, filters) ? pdf_array_get(ctx, filters, i) : filters);
@@ -107,7 +109,10 @@ bool isOddPicture(fz_context *ctx, pdf_obj *picture)
                     "Crypt" }))
             return true;
         saysItself = saysItself || (ofPictures && i == count - 1);
+        hasSize = hasSize || !strcmp(name, "JPXDecode");
     }
+    if (!hasSize)
+        return true;
     return !saysItself
         && !(pdf_is_number(ctx, pdf_dict_get(ctx, picture, PDF_NAME(BitsPerComponent)))
             && pdf_dict_get(ctx, picture, PDF_NAME(ColorSpace)));

@@ -283,49 +283,19 @@ kwpw_result kwpw_document_convert_files(
     return result;
 }
 
-static kwpw_result keepAttachments(kwpw_document *doc, const std::set<int> &kept)
-{
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        for (int i = doc->kind->count_attachments(ctx, doc); i-- > 0;) {
-            kwpw_attachment *attachment = doc->kind->get_attachment(ctx, doc->doc, i);
-            const bool stays = attachment && kept.count(attachment->id);
-            ofd_drop_attachment(ctx, attachment);
-            if (!stays)
-                doc->kind->remove_attachment(ctx, doc, i);
-        }
-    });
-}
-
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)
 {
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
-    const char *const operation = __func__;
     return kwpw_with_file(src, [&](kwpw_document *doc) {
         const std::vector<int> kept = choose(doc, pages);
         if (kept.empty())
             return KWPW_BAD_ARGUMENT;
-        const bool made = mustBeMade(doc, pages);
-        if (made || (isPackage(doc) && !isAll(pages)))
-            return kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", made, pages, 0);
-        if (kwpw_has(doc, &kwpw_kind::give_up_signatures))
-            kwpw_judge_seals(doc, true); // while the document is as it was signed
-        bool whole = true, allFiles = true;
-        std::set<int> linked;
-        kwpw_result result = kwpw_guard(doc, operation,
-            [&](fz_context *ctx) { allFiles = kw_takes_all_attachments(ctx, doc->doc, kept, &linked); });
-        const auto remove = [&](int page) {
-            if (whole) // a signed file would keep what is deleted
-                kwpw_run(doc, operation, &kwpw_kind::give_up_signatures);
-            whole = false;
-            return kwpw_delete_page(doc, page);
-        };
-        const auto move = [&](int from, int to) { return kwpw_move_page_to(doc, from, to); };
-        if (result == KWPW_OK)
-            result = kw_keep_pages(kept, kwpw_count_pages(doc), KWPW_FAILED, remove, move);
-        if (result == KWPW_OK && !allFiles && kwpw_has(doc, &kwpw_kind::remove_attachment))
-            result = keepAttachments(doc, linked);
-        return result == KWPW_OK ? kwpw_save_document_as(doc, dst) : result;
+        const bool made = mustBeMade(doc, pages),
+                   whole = isPackage(doc) ? isAll(pages) : kept == choose(doc, nullptr);
+        return made || !whole
+            ? kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", made, pages, 0)
+            : kwpw_save_document_as(doc, dst);
     });
 }
 

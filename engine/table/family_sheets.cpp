@@ -89,6 +89,8 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
+    if (flags & PRINT_PLAIN_ONLY && pdf_array_len(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots))))
+        return false;
     if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
     if (flags & PRINT_CONTENT) {
@@ -156,8 +158,8 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
         };
         withJob(sheets->doc, page, import ? 0 : flags, dpi, __func__, add, true);
     }
-    if (done)
-        return KWPW_OK;
+    if (done || flags & PRINT_PLAIN_ONLY)
+        return done ? KWPW_OK : KWPW_FAILED;
     return withJob(sheets->doc, page, flags, dpi, __func__, [&](fz_context *ctx, print_job *job) {
         ::place(job, from, resolution, turn);
         addAsPicture(ctx, sheets, job, to);

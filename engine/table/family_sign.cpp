@@ -48,7 +48,7 @@ struct SealOperation {
                 || height > 10000
             ? KWPW_BAD_ARGUMENT
             : kwpw_has(doc, &kwpw_kind::sign) ? KWPW_OK
-                                              : KWPW_NOT_PROVIDED;
+                                              : kwpw_why_not_edit(doc);
     }
     // Fractions stay; px become mm.
     void at(float x, float y)
@@ -75,6 +75,9 @@ struct SealOperation {
             doc->last_error = "封闭章只能加盖在 OFD 文档上";
             return KWPW_SIGN_FAILED;
         }
+        if (params && params->sound_only && !request.annot && kwpw_has(doc, &kwpw_kind::would_show_seal)
+            && !doc->kind->would_show_seal(doc->ctx, doc, request))
+            return KWPW_SEAL_UNSEEN;
         request.document_name = doc->file_name;
         return answer(doc, provider, doc->kind->sign(doc->ctx, doc, &provider, request));
     }
@@ -159,7 +162,7 @@ static kwpw_result whyNot(kwpw_document *doc, const void *provider, const char *
 {
     if (!doc || !provider || !cert_id || length < 1)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_has(doc, ofd_do_integrity) ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return kwpw_has(doc, ofd_do_integrity) ? KWPW_OK : kwpw_why_not_edit(doc);
 }
 
 kwpw_result kwpw_sign_certificate(

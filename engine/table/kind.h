@@ -72,8 +72,6 @@ struct kwpw_kind {
     // Of another document, as ofd_import_pages does it.
     kwpw_result (*import_pages)(kwpw_document *doc, fz_document *source, kwpw_document_type type,
         const std::vector<int> &pages, int position, int flags);
-    // Before pages are deleted that must not be found in the file.
-    int (*give_up_signatures)(fz_context *ctx, kwpw_document *doc);
     void (*print_page)(
         fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
         = kwpw_print_shown_page;
@@ -142,6 +140,7 @@ struct kwpw_kind {
     // Why else a seal would be in doubt from its first moment, in words for the user; null when it would not.
     // It may raise.
     const char *(*sealing_doubt)(fz_context *ctx, kwpw_document *doc);
+    bool (*would_show_seal)(fz_context *ctx, kwpw_document *doc, const ofd_sign_request &request);
     kwpw_result (*digest_ahead)(kwpw_document *doc, int signature, kwpw_lock *lock); // lends it
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 

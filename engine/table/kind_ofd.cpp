@@ -13,6 +13,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/other_readings.h"
+#include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
@@ -334,6 +335,7 @@ constexpr kwpw_kind record()
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
     kind.find_two_faced_page = findTwoFacedPage;
     kind.sealing_doubt = package<ofd_sealing_doubt>;
+    kind.would_show_seal = package<ofd_would_show_seal>;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.place_on_pages = package<ofd_place_on_pages>;

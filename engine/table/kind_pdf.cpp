@@ -14,6 +14,7 @@
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
@@ -473,7 +474,6 @@ constexpr kwpw_kind record()
     kind.move_page = movePage;
     kind.copy_page = copyPage;
     kind.import_pages = importPages;
-    kind.give_up_signatures = own<kw_pdf_give_up_signatures>;
     kind.print_page = printPage;
     kind.has_pdf_pages = true;
 
@@ -519,6 +519,7 @@ constexpr kwpw_kind record()
         const int far = kw_pdf_doubt_drawings(ctx, doc->pdf).far_page;
         return far ? far : kw_pdf_find_two_faced_page(ctx, doc->pdf);
     };
+    kind.would_show_seal = own<kw_pdf_would_show_seal>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;

@@ -1,6 +1,8 @@
 #include <csignal>
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <QDir>
 #include <QFile>
@@ -13,6 +15,7 @@
 #include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
+#include "base/ProcessFolder.h"
 #include "base/SettingsCopy.h"
 
 static void writeFile(const QString &path, const QByteArray &bytes)
@@ -223,4 +226,25 @@ TEST(Text, base64)
     free(back);
     for (const char *bad : { "AP8", "A*8H", "AP8HAA=" })
         EXPECT_EQ(Base64Decode(bad), nullptr) << bad;
+}
+
+TEST(ProcessFolder, goesWithItsProcess)
+{
+    const QByteArray before = qgetenv("TMPDIR");
+    const QTemporaryDir all;
+    qputenv("TMPDIR", all.path().toUtf8());
+    const QTemporaryDir own(processPath()); // of this process, which lives
+    const QDir folder(all.path());
+    const QString living = folder.entryList({ "quorelreader-process-*" }).value(0);
+    for (const char *name : { "quorelreader-process-killed/folder", "quorelreader-process-new", "other" })
+        EXPECT_TRUE(folder.mkpath(name));
+    const struct timespec old[2] = { { 1, 0 }, { 1, 0 } };
+    for (const QString &name : { living, QString("quorelreader-process-killed"), QString("other") })
+        EXPECT_EQ(utimensat(AT_FDCWD, folder.filePath(name).toUtf8().constData(), old, 0), 0);
+    removeLeftFolders();
+    EXPECT_FALSE(folder.exists("quorelreader-process-killed"));
+    for (const QString &name : { living, QString("quorelreader-process-new"), QString("other") })
+        EXPECT_TRUE(folder.exists(name)) << name.toStdString();
+    EXPECT_TRUE(QDir(own.path()).exists());
+    qputenv("TMPDIR", before);
 }

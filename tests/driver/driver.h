@@ -19,15 +19,12 @@ std::string message(kwpw_document *doc, kwpw_result code);
 int toNumber(const std::string &text);
 void print(const Json &json);
 
-// An open document, closed at the end.
+// An open document, closed at the end. Who does with it what it does not permit is refused, as in the reader.
 class Document {
 public:
-    explicit Document(const std::string &name)
-    {
-        const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
-        if (result != KWPW_OK)
-            fail(name + ": " + message(nullptr, result));
-    }
+    using Right = int (*kwpw_ops::*)(kwpw_document *);
+
+    explicit Document(const std::string &name, Right right = nullptr);
     ~Document() { ops->close_document(handle); }
     Document(const Document &) = delete;
     Document &operator=(const Document &) = delete;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <stdexcept>
 
 kwpw_ops *ops;
@@ -19,6 +20,32 @@ std::string message(kwpw_document *doc, kwpw_result code)
     const std::string result = (text && *text ? text : "the engine refused") + std::string(number);
     ops->free(text);
     return result;
+}
+
+static std::string today()
+{
+    const time_t now = time(nullptr);
+    char text[16] = "";
+    strftime(text, sizeof text, "%Y-%m-%d", localtime(&now));
+    return text;
+}
+
+Document::Document(const std::string &name, Right right)
+{
+    const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
+    if (result != KWPW_OK)
+        fail(name + ": " + message(nullptr, result));
+    if (ops->document_encrypt_type(handle) > 0)
+        return; // nothing can be read without its password
+    char first[30] = "", last[30] = "";
+    ops->get_perm_valid_start(handle, first, sizeof first - 1);
+    ops->get_perm_valid_end(handle, last, sizeof last - 1);
+    const std::string day = today();
+    const bool holds = (!*first || std::string(first, 10) <= day) && (!*last || std::string(last, 10) >= day);
+    if (holds && (!right || (ops->*right)(handle) != 0))
+        return;
+    ops->close_document(handle);
+    fail(name + (holds ? ": the document does not permit this" : ": the document is not valid today"));
 }
 
 class Page {
@@ -90,7 +117,7 @@ static void info(const Arguments &arguments)
 
 static void png(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_export);
     const int dpi = arguments.size() > 3 ? toNumber(arguments[3]) : 96;
     useSealJudge();
     ops->judge_seals(doc, 1);
@@ -147,7 +174,7 @@ static void appendUtf8(std::string *text, int code)
 
 static void text(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_export);
     const int only = arguments.size() > 1 ? toNumber(arguments[1]) : 0;
     for (int number = only ? only : 1; number <= (only ? only : ops->count_pages(doc)); ++number) {
         const Page page(doc, number);
@@ -198,7 +225,7 @@ static void find(const Arguments &arguments)
 
 static void pages(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_edit);
     const std::string &action = arguments[2];
     const auto number = [&](size_t index) {
         return arguments.size() > index ? toNumber(arguments[index])
@@ -210,9 +237,10 @@ static void pages(const Arguments &arguments)
         doc.check(ops->copy_pages_to(doc, number(4) ? arguments[3].c_str() : "", number(4)));
     else if (action == "delete")
         doc.check(ops->delete_page(doc, number(3)));
-    else if (action == "insert" && arguments.size() > 4)
+    else if (action == "insert" && arguments.size() > 4) {
+        const Document source(arguments[4], &kwpw_ops::get_perm_export);
         doc.check(ops->insert_page_from_file(doc, arguments[4].c_str(), nullptr, number(3)));
-    else if (action == "insert") {
+    } else if (action == "insert") {
         kwpw_page *page = ops->insert_default_page(doc, number(3));
         doc.check(page ? KWPW_OK : KWPW_FAILED);
         ops->drop_page(page);
@@ -223,13 +251,13 @@ static void pages(const Arguments &arguments)
 
 static void save(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_export);
     doc.check(ops->save_document_as(doc, arguments[1].c_str()));
 }
 
 static void convert(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_export);
     const std::string &target = arguments[1];
     const std::string suffix = target.substr(std::min(target.size(), target.rfind('.')));
     useSealJudge();

@@ -132,7 +132,7 @@ static kwpw_result signWithSeal(const Document &doc, const Provider &provider, c
 void sign(const Arguments &arguments)
 {
     const Options options(arguments);
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_signature);
     Provider provider;
     std::string pin;
     std::getline(std::cin, pin);

@@ -51,7 +51,9 @@ PackageBuilder twoPages()
 std::string withCover()
 {
     PackageParts parts = twoPages().part("Doc_0/cover.png", "hidden").parts();
-    parts[0].second.insert(parts[0].second.find("</ofd:DocInfo>"), "<ofd:Cover>Doc_0/cover.png</ofd:Cover>");
+    parts[0].second.insert(parts[0].second.find("</ofd:DocInfo>"),
+        "<ofd:Title>hidden</ofd:Title><ofd:Cover>Doc_0/cover.png</ofd:Cover><ofd:CustomDatas><ofd:CustomData "
+        "Name=\"a\">hidden</ofd:CustomData></ofd:CustomDatas>");
     return writeFile("cover.ofd", zipOf(parts));
 }
 
@@ -115,7 +117,8 @@ std::string pdf()
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile("hidden.pdf", text + "trailer<</Root 1 0 R/Size 20>>\n%%EOF\n");
+    return writeFile(
+        "hidden.pdf", text + "trailer<</Root 1 0 R/Size 20/Info<</Title(hidden)/a(hidden)>>>>\n%%EOF\n");
 }
 
 } // namespace

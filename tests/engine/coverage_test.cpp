@@ -374,6 +374,8 @@ TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
         { "a coloured one", "15 15 60 20", "", "0 0 255", "", "partly" },
         { "one that comes out on paper only", "15 15 60 20", "", "255 255 255",
             " Subtype=\"RectMask\" Visible=\"false\"", "partly" },
+        { "a white watermark, which shines through here alone", "15 15 60 20", "", "255 255 255",
+            " Type=\"Watermark\"", "partly" },
         { "a sheet beside the text", "15 60 60 20", "", "255 255 255", "", "0" },
         { "a marker", "15 15 60 20", " Alpha=\"90\"", "255 255 0", "", "0" },
         { "a line through the text", "15 22 60 0.8", "", "255 0 0", "", "0" },
@@ -381,9 +383,9 @@ TEST(Coverage, OpenAnnotationsMustNotHideWhatIsSigned)
     for (const auto &each : cases) {
         PackageParts changed = parts;
         const std::string box = std::string(" Boundary=\"") + each.place + "\"";
-        partOf(changed, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot")
-            + "<ofd:Annot ID=\"50\" Type=\"Path\"" + each.visible + "><ofd:Appearance" + box
-            + "><ofd:PathObject ID=\"51\" Boundary=\"0 0 60 20\" Fill=\"true\" Stroke=\"false\""
+        partOf(changed, "Doc_0/Annots.xml") = PackageBuilder::root("PageAnnot") + "<ofd:Annot ID=\"50\""
+            + (strstr(each.visible, " Type=") ? "" : " Type=\"Path\"") + each.visible + "><ofd:Appearance"
+            + box + "><ofd:PathObject ID=\"51\" Boundary=\"0 0 60 20\" Fill=\"true\" Stroke=\"false\""
             + each.attributes + "><ofd:FillColor Value=\"" + each.color
             + "\"/><ofd:AbbreviatedData>M 0 0 L 60 0 L 60 20 L 0 20 C</ofd:AbbreviatedData></ofd:PathObject>"
               "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>";
@@ -484,6 +486,44 @@ TEST(Coverage, APictureOnThePagePassesForNoSeal)
     EXPECT_EQ(codeWith("", stroke), "0");
     EXPECT_EQ(codeWith(picture, stroke), "partly");
     EXPECT_EQ(codeWith(picture, bold), "0");
+}
+
+// Who asks gets no seal that the check would call doubtful on its place.
+TEST(Coverage, ASealThatWouldHardlyShowIsRefusedWhereThatIsAsked)
+{
+    TestProvider provider;
+    provider.params.sound_only = 1;
+    std::vector<int> stroke(60, 255);
+    std::fill_n(stroke.begin(), 3, 0);
+    TestSeal thin;
+    thin.picture = rgbPicture(1, 20, stroke);
+    const std::string dense = provider.seal, thinSeal = thin.bytes(provider.maker, provider.signer),
+                      picture = "<ofd:PathObject ID=\"20\" Boundary=\"105 150 20 20\" Fill=\"true\">"
+                                "<ofd:FillColor Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 20 "
+                                "L 0 20 C"
+                                "</ofd:AbbreviatedData></ofd:PathObject>";
+    const struct {
+        std::string seal, objects, size;
+        kwpw_result result;
+    } cases[] = {
+        { dense, picture, "0 0 210 297", KWPW_OK },
+        { dense, "", "0 0 60 25", KWPW_SEAL_UNSEEN },
+        { thinSeal, "", "0 0 210 297", KWPW_OK },
+        { thinSeal, picture, "0 0 210 297", KWPW_SEAL_UNSEEN },
+    };
+    for (const auto &each : cases) {
+        PackageBuilder package;
+        package.page(each.objects).size = each.size;
+        provider.seal = each.seal;
+        Signed document(package.file("place.ofd"));
+        EXPECT_EQ(document.sign(provider), each.result) << each.size << each.objects;
+        provider.params.sound_only = 0;
+        if (each.result) {
+            EXPECT_EQ(document.sign(provider), KWPW_OK) << "the user has agreed";
+        }
+        EXPECT_EQ(Signed(document.save()).verify(provider), each.result ? "partly" : "0");
+        provider.params.sound_only = 1;
+    }
 }
 
 // Some annotations are only for the screen or for paper, and printers get pictures of their own.

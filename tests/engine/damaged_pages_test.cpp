@@ -142,6 +142,7 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
         { "blank, with an unknown word", "white", "8 0 R", stream("q xyz Q", "") },
         { "blank, with nothing packed", "white", "8 0 R", stream(packed("")) },
         { "beside one that somebody took away", "g", "[8 0 R 3 0 R]", stream(whole) },
+        { "behind a picture without a size", "g", "10 0 R", stream("", "/Subtype/Image/Width 0/Height 9") },
         { "broken in the middle", "-", "8 0 R", stream(broken) },
         { "overwritten with zeros", "-", "8 0 R", stream(std::string(whole.size(), 0)) },
         { "with the wrong filter", "-", "8 0 R", stream(whole, "/Filter/DCTDecode") },
@@ -159,6 +160,7 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
         objects[7] = test.stream;
         if (objects[7].find("/Form/") != std::string::npos)
             objects[8] = stream("0 0 1 rg 0 0 999 999 re f /Form Do", "");
+        objects.push_back(stream("/Form Do " + text, ""));
         openBytes("content.pdf", pdfOf(objects, true));
         const std::string shown = test.shown;
         const bool copied = shown == "copied"; // into other PDF files, where it is as unreadable
@@ -186,6 +188,20 @@ TEST_F(DamagedPages, AreNoneWhoseStampIsBroken)
     EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), "ofd", 1, "1-3", 0), KWPW_OK);
 }
 
+// Some programs let pages name the catalogue as their parent. All others find them from above.
+TEST_F(DamagedPages, AreNoneWhoseParentIsWrong)
+{
+    Objects objects = threePages();
+    objects[3] = "<</Type/Page/Parent 1 0 R/MediaBox[0 0 99 99]/Resources<<>>/Contents 7 0 R/Annots["
+                 "<</Subtype/Link/Rect[5 5 9 9]/A<</S/URI/URI(http://a.cn)>>>>]>>";
+    openBytes("parent.pdf", pdfOf(objects, true));
+    for (const char *format : { "ofd", "pdf" }) {
+        const std::string file = testFolder() + "/parent." + format;
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), format, 1, "1", 0), KWPW_OK) << format;
+    }
+    EXPECT_EQ(colours(), "rgb");
+}
+
 TEST_F(DamagedPages, AreAllThatIsMissingWhenTheDocumentIsSaved)
 {
     const struct {
@@ -207,6 +223,28 @@ TEST_F(DamagedPages, AreAllThatIsMissingWhenTheDocumentIsSaved)
                     << "most programs stop there";
             }
         }
+}
+
+// A repaired document is written anew, and goes on being used.
+TEST_F(DamagedPages, AreAllThatIsMissingAfterTheSecondSave)
+{
+    std::string digits;
+    for (const unsigned char byte : packed("0 1 0 rg 0 0 999 999 re f")) {
+        char two[3];
+        snprintf(two, sizeof two, "%02x", byte);
+        digits += two;
+    }
+    for (const std::string parameters : { "", "/DecodeParms[]", "/DecodeParms[null null]" }) {
+        Objects objects = threePages();
+        objects[7] = stream(digits + ">", "/Filter[/ASCIIHexDecode/FlateDecode]" + parameters);
+        openBytes("digits.pdf", pdfOf(objects, false));
+        for (int save = 0; save < 2; ++save) {
+            EXPECT_EQ(comment(), KWPW_OK);
+            ASSERT_EQ(ops->save_document_as(doc, (testFolder() + "/kept.pdf").c_str()), KWPW_OK)
+                << parameters;
+            EXPECT_EQ(colours(), "rgb") << parameters;
+        }
+    }
 }
 
 // To a repair, a stream without its end goes on to the end of the next one.

@@ -166,6 +166,7 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "0 .5 0 rg 0 0 200 50 re f /M gs /Pattern cs /P scn 9 9 180 81 re f",
         "/Pattern cs /P scn BT /T 60 Tf 12 16 Td (aa) Tj ET",
         "20 20 160 60 re W n /A sh",
+        "/Pattern CS /P SCN 3 0 0 1 0 0 cm 12 w 10 20 m 50 80 l S",
         "0 0 0 1 k 0 0 50 100 re f .2 .7 .1 0 k 50 0 50 100 re f .4 g 100 0 50 100 re f",
     };
     const std::string pdf = pdfFile(pages), ofd = convert(pdf);

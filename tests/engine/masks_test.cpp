@@ -278,7 +278,7 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
 }
 
 // The same with a text, a picture and a comment.
-static std::string secretPackage(const std::string &picture)
+static std::string secretPackage(const std::string &picture, const std::string &how = "")
 {
     PackageBuilder package;
     package.size = "0 0 50 50";
@@ -294,8 +294,11 @@ static std::string secretPackage(const std::string &picture)
                            "<ofd:Bookmark Name=\"secret\"><ofd:Dest Type=\"Fit\" "
                            "PageID=\"100\"/></ofd:Bookmark>"
                            "</ofd:Bookmarks>";
-    package.page(line(8, 5, "secret") + line(9, 25, "public")
-        + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
+    std::string texts = line(8, 5, "secret") + line(9, 25, "public");
+    for (size_t at = 0; (at = texts.find(" Boundary", at)) != texts.npos; at += how.size() + 1)
+        texts.insert(at, how);
+    package.page(
+        texts + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
     package.page(line(11, 5, "second"));
     return package.file("secret.ofd");
 }
@@ -374,6 +377,18 @@ TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
                 EXPECT_FALSE(showsInk(target, 5, 14, road.page));
                 EXPECT_TRUE(showsInk(target, 25, 36, road.page));
             }
+    }
+}
+
+// What a scanned page says is there as text that nobody sees.
+TEST_F(Masks, CoverTheUnseenTextOfScannedPages)
+{
+    openMasked(secretPackage("", " Fill=\"false\""), KWPW_ANNOT_SCREEN_MASK);
+    for (const std::string kind : { "pdf", "ofd" }) {
+        const std::string target = testFolder() + "/out." + kind;
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), kind.c_str(), 1, "1", 0), KWPW_OK);
+        EXPECT_EQ(contentOf(target).find("secret"), std::string::npos) << kind;
+        EXPECT_TRUE(has(textOfFile(target), "public")) << kind;
     }
 }
 

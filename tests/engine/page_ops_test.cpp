@@ -196,14 +196,31 @@ TEST(PageOps, DeleteWhatOnlyTheDeletedPageHadAndWhereItWasNamed)
         return "<ofd:MultiMedia ID=\"" + std::to_string(id) + "\" Type=\"Image\"><ofd:MediaFile>"
             + std::to_string(id) + ".png</ofd:MediaFile></ofd:MultiMedia>";
     };
+    const auto text = [](int font) {
+        return "<ofd:TextObject ID=\"7" + std::to_string(font) + "\" Boundary=\"0 0 9 9\" Font=\""
+            + std::to_string(font) + "\"><ofd:TextCode X=\"0\" Y=\"5\">x</ofd:TextCode></ofd:TextObject>";
+    };
+    const auto font = [](int id) {
+        return "<ofd:Font ID=\"" + std::to_string(id) + "\" FontName=\"F\"><ofd:FontFile>"
+            + std::to_string(id) + ".otf</ofd:FontFile></ofd:Font>";
+    };
     PackageBuilder package;
     package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
-    package.page(image(11) + image(12)).page(image(12));
+    package.page(image(11) + image(12) + image(31) + text(21) + text(22)).page(image(12) + text(22));
     for (int id = 11; id < 15; ++id)
         package.part("Doc_0/" + std::to_string(id) + ".png", "picture");
+    for (int id = 21; id < 25; ++id)
+        package.part("Doc_0/" + std::to_string(id) + ".otf", "letters");
+    const auto drawing = [&text](int id, int font) {
+        return "<ofd:CompositeGraphicUnit ID=\"" + std::to_string(id)
+            + "\" Width=\"9\" Height=\"9\"><ofd:Content>" + text(font)
+            + "</ofd:Content></ofd:CompositeGraphicUnit>";
+    };
     package.part("Doc_0/Res.xml",
-        PackageBuilder::root("Res") + "<ofd:MultiMedias>" + media(11) + media(12) + media(13)
-            + "</ofd:MultiMedias></ofd:Res>");
+        PackageBuilder::root("Res") + "<ofd:Fonts>" + font(21) + font(22) + font(23) + font(24)
+            + "</ofd:Fonts><ofd:MultiMedias>" + media(11) + media(12) + media(13)
+            + "</ofd:MultiMedias><ofd:CompositeGraphicUnits>" + drawing(31, 23) + drawing(32, 24)
+            + "</ofd:CompositeGraphicUnits></ofd:Res>");
     package.part("Doc_0/Own.xml",
         PackageBuilder::root("Res") + "<ofd:MultiMedias>" + media(14) + "</ofd:MultiMedias></ofd:Res>");
     PackageParts parts = package.parts();
@@ -229,10 +246,13 @@ TEST(PageOps, DeleteWhatOnlyTheDeletedPageHadAndWhereItWasNamed)
     const std::string document = saved.text("/Doc_0/Document.xml");
     EXPECT_EQ(document.find("\"100\""), std::string::npos) << document;
     EXPECT_NE(document.find("PageID=\"200\""), std::string::npos) << document;
-    // 13 was nobody's before, so nobody knows what it is for.
+    // 13 and 32 were nobody's before, so nobody knows what they are for.
     for (const char *name : { "/Doc_0/12.png", "/Doc_0/13.png" })
         EXPECT_EQ(saved.text(name), "picture") << name;
-    for (const char *name : { "/Doc_0/11.png", "/Doc_0/14.png", "/Doc_0/Own.xml" })
+    for (const char *name : { "/Doc_0/22.otf", "/Doc_0/24.otf" })
+        EXPECT_EQ(saved.text(name), "letters") << name;
+    for (const char *name :
+        { "/Doc_0/11.png", "/Doc_0/14.png", "/Doc_0/Own.xml", "/Doc_0/21.otf", "/Doc_0/23.otf" })
         EXPECT_EQ(saved.text(name), "") << name;
     EXPECT_EQ(saved.text("/Doc_0/Res.xml").find("\"11\""), std::string::npos);
 }

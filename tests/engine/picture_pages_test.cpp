@@ -155,6 +155,9 @@ TEST_F(PicturePages, OfAnAnimationShowItsFirstFrame)
         { std::string(2, '\0'), "ff0000 0000ff" } }; // parts of one picture
     for (const auto &[delay, seen] : delays)
         EXPECT_EQ(describe(writeFile("two.gif", before + delay + after)), std::string("16x16: ") + seen);
+    const std::string alone = before + std::string(2, '\0')
+        + after.substr(0, 29); // without the mark of its end
+    EXPECT_EQ(describe(writeFile("one.gif", alone)), "16x16: ff0000 ff0000");
 }
 
 TEST_F(PicturePages, AreAsLargeAsOnPaperAndStandUpright)

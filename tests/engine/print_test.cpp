@@ -185,3 +185,48 @@ TEST_F(Print, PutsPicturesOnSheetsWithoutADarkOutline)
     for (int x = 13; x < 40; ++x)
         EXPECT_EQ(colour(page, x, 40).substr(0, 2), "ff") << x;
 }
+
+// One list of resources for a whole document names the pictures of all its pages. So may that of a form.
+TEST_F(Print, TakesOnlyWhatThePageDrawsAsAllRoadsDo)
+{
+    const std::string picture = "/Subtype/Image/Width 1/Height 1/BitsPerComponent "
+                                "8/ColorSpace/DeviceGray/Name";
+    const std::string source = writeFile("shared.pdf",
+        revisedPdf(readFile(PdfFile({ "", "" }, 50, 50).name),
+            { { 2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]/MediaBox[0 0 99 99]/Resources 20 0 R>>" },
+                { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>" }, { 4, pdfStream("", "/Form Do") },
+                { 5, "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>" }, { 6, pdfStream("", "/Second Do") },
+                { 20, "<</XObject<</First 21 0 R/Second 22 0 R/Form 23 0 R/Bare 24 0 R>>>>" },
+                { 21, pdfStream(picture + "/OfPageOne", "a") },
+                { 22, pdfStream(picture + "/OfPageTwo", "b") },
+                { 23, pdfStream("/Subtype/Form/BBox[0 0 99 99]/Resources 20 0 R", "/Bare Do") },
+                { 24, pdfStream("/Subtype/Form/BBox[0 0 99 99]", "/First Do") } }));
+    const std::string path = testFolder() + "/alone.pdf";
+    const struct {
+        const char *name;
+        std::function<void()> take;
+    } roads[] = {
+        { "export",
+            [&] { EXPECT_EQ(ops->document_convert_range(doc, path.c_str(), "pdf", 1, "1", 0), KWPW_OK); } },
+        { "deletion of the other",
+            [&] {
+                EXPECT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+                EXPECT_EQ(ops->save_document_as(doc, path.c_str()), KWPW_OK);
+            } },
+        { "print",
+            [&] {
+                const float page[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+                kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+                EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+                EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
+                EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+            } },
+    };
+    for (const auto &road : roads) {
+        open(source);
+        road.take();
+        const std::string alone = readFile(path);
+        EXPECT_NE(alone.find("OfPageOne"), alone.npos) << road.name;
+        EXPECT_EQ(alone.find("OfPageTwo"), alone.npos) << road.name;
+    }
+}

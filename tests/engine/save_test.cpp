@@ -505,7 +505,7 @@ TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
               "23 0 R>>>>",
                 "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[@ 0 R 21 0 R 22 0 R]>>",
                 "=21 <</Type/Annot/Subtype/Popup/Rect[9 9 50 50]/Parent @ 0 R/Contents(secret)>>",
-                "=22 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(answer)/IRT @ 0 R>>",
+                "=22 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(answer)/F 30/IRT @ 0 R>>",
                 "=23 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 8>>stream\n(secret)\nendstream" })));
     for (const bool deleted : { false, true }) {
         const std::string copy = writeFile("left.pdf", readFile(name));
@@ -525,6 +525,7 @@ TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
         EXPECT_EQ(left.find("<p>secret"), std::string::npos) << left;
         EXPECT_EQ(left.find("(secret)") == std::string::npos, deleted) << "it still looks as it was drawn";
         EXPECT_NE(left.find("(answer)"), std::string::npos);
+        EXPECT_EQ(left.find("/F 30") == std::string::npos, deleted) << "nobody would see that it is there";
         doc = open(copy);
         page = ops->load_page(doc, 1);
         EXPECT_EQ(ops->page_count_annots(page), deleted ? 1 : 2);

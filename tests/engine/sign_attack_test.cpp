@@ -36,7 +36,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
     const struct {
         const char *what;
         std::vector<Change> before, after;
-        std::string codes;
+        std::string codes, first = "0"; // afterwards, and at once
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
             { { "OFD.xml", "Document.xml", "Old.xml" } }, "203" },
@@ -53,12 +53,12 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
                   "<ofd:PublicRes>Document.xml</ofd:PublicRes><ofd:PublicRes>" },
                 { "Doc_0/Document.xml", "</ofd:Document>", media + "</ofd:Document>" },
                 { "b.png", "", red } },
-            { { "b.png", "", blue } }, "101" },
+            { { "b.png", "", blue } }, "101", "partly" },
         { "a picture in a page that names itself behind its content",
             { { "Doc_0/Pages/Page_0/Content.xml", "</ofd:Page>",
                   "<ofd:PageRes>Content.xml</ofd:PageRes>" + media + "</ofd:Page>" },
                 { "b.png", "", red } },
-            { { "b.png", "", blue } }, "101" },
+            { { "b.png", "", blue } }, "101", "partly" },
         { "a missing picture whose folder is written twice",
             { { "Doc_0/PublicRes.xml", "a.png", "Res/b.png" } }, { { "Doc_0/Res/b.png", "", blue } },
             "partly" },
@@ -75,7 +75,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         Signed prepared(writeFile("prepared.ofd", zipOf(parts)));
         ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
         parts = partsOf(prepared.save());
-        EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), "0") << attack.what;
+        EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), attack.first) << attack.what;
         apply(&parts, attack.after);
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(parts))).verify(provider), attack.codes)
             << attack.what;
@@ -240,6 +240,47 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             "partly" },
         { "other letters by the stated encoding", { { page, "UTF-8", "GBK" }, { page, "甲方章", "甲方" } },
             "partly" },
+        { "the same behind many blanks",
+            { { page, "encoding=\"UTF-8\"", std::string(300, ' ') + "encoding=\"ISO-8859-1\"" } }, "partly" },
+        { "the same behind the mark of UTF-8",
+            { { page, "<?xml", "\xef\xbb\xbf<?xml" }, { page, "UTF-8", "ISO-8859-1" } }, "partly" },
+        { "the mark of UTF-8 and a true encoding", { { page, "<?xml", "\xef\xbb\xbf<?xml" } }, "0" },
+        { "a name that is written in halves of its letters", { { page, "甲方", "\xed\xa1\x82\xed\xbe\xb7" } },
+            "0" },
+        { "letters that XML has not", { { page, "甲方", "\xc1\xb1" } }, "partly" },
+        { "an instruction without a name, at which the page ends here", { { page, "甲方", "<?>" } },
+            "partly" },
+        { "a number that is no letter", { { page, "甲方", "&#4294967345;" } }, "partly" },
+        { "a text of another edition of the standard",
+            { { page, "<ofd:TextObject", "<x:TextObject xmlns:x=\"http://www.ofdspec.org/2099\"" },
+                { page, "</ofd:TextObject", "</x:TextObject" } },
+            "partly" },
+        { "a text within a text, where nothing draws it",
+            { { page, "</ofd:TextObject>", "<ofd:TextObject ID=\"55\"/></ofd:TextObject>" } }, "partly" },
+        { "a text beside all layers", { { page, "</ofd:Layer>", "</ofd:Layer><ofd:TextObject ID=\"55\"/>" } },
+            "partly" },
+        { "a second list of what follows a click",
+            { { page, "</ofd:Page>", "<ofd:Actions/><ofd:Actions/></ofd:Page>" } }, "0" },
+        { "a second list of pages", { { root, "</ofd:Pages>", "</ofd:Pages><ofd:Pages/>" } }, "partly" },
+        { "a second root, of which nobody says which one counts",
+            { { "OFD.xml", "</ofd:DocRoot>", "</ofd:DocRoot><ofd:DocRoot>/Old.xml</ofd:DocRoot>" } },
+            "partly" },
+        { "two current versions",
+            { { "OFD.xml", "</ofd:DocRoot>",
+                "</ofd:DocRoot><ofd:Versions><ofd:Version ID=\"1\" Current=\"true\" BaseLoc=\"a\"/>"
+                "<ofd:Version ID=\"2\" Current=\"true\" BaseLoc=\"b\"/></ofd:Versions>" } },
+            "partly" },
+        { "a page's own picture under the number of another",
+            { { page, "<ofd:Content>", "<ofd:PageRes>Res.xml</ofd:PageRes><ofd:Content>" },
+                { "Doc_0/Pages/Page_0/Res.xml", "",
+                    PackageBuilder::root("Res")
+                        + "<ofd:MultiMedias><ofd:MultiMedia ID=\"4\"><ofd:MediaFile>b.png</ofd:MediaFile>"
+                          "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>" } },
+            "partly" },
+        { "a colour as the standard's schema spells it",
+            { { page, "<ofd:TextCode",
+                "<ofd:FillColor><ofd:LaGourandShd VerticesPerRow=\"2\"/></ofd:FillColor><ofd:TextCode" } },
+            "0" },
         { "an attached page with a document type",
             { { "Doc_0/a.xml", "", "<!DOCTYPE html><html/>" },
                 { root, "</ofd:Document>", "<ofd:Attachments>At.xml</ofd:Attachments></ofd:Document>" },

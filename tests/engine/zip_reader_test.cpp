@@ -267,6 +267,43 @@ TEST_F(ZipReader, ReadsFoldersButNothingOutsideThem)
     fz_drop_archive(ctx, archive);
 }
 
+// Who reads a file from its first byte on finds the next part where a packed one ends, or where a field says
+// so.
+TEST_F(ZipReader, EachByteBelongsToOnePart)
+{
+    RawZip other, zip;
+    other.entries = { { "OFD.xml", "other" } };
+    const std::string record = other.bytes().substr(0, other.bytes().find("PK\1\2"));
+    const std::string packed("\x03\x00", 2); // nothing
+    const auto isProper = [&](const std::string &bytes) {
+        fz_archive *archive = open(bytes);
+        const bool proper = archive && ofd_walk_zip(ctx, archive).proper;
+        fz_drop_archive(ctx, archive);
+        return proper;
+    };
+    zip.entries = { { "OFD.xml", "root" }, { "a", packed, 0, 8 } };
+    EXPECT_TRUE(isProper(zip.bytes()));
+    EXPECT_TRUE(isProper(zip.bytes() + std::string(512, '\0'))) << "as tapes are filled";
+    EXPECT_FALSE(isProper(zip.bytes() + record));
+    zip.entries[1].bytes += record;
+    EXPECT_FALSE(isProper(zip.bytes()));
+
+    zip.entries[1] = { "a", record };
+    std::string large = zip.bytes();
+    EXPECT_TRUE(isProper(large)) << "an attached package";
+    const size_t at = large.find("PK\3\4", 4), end = large.rfind("PK\5\6");
+    large[end + 16] = char(large[end + 16] + 20);
+    large.replace(at + 18, 8, 8, '\xff');
+    large[at + 28] = 20;
+    std::string field("\1\0\20\0", 4); // both sizes
+    put(&field, 0, 8);
+    put(&field, 0, 8);
+    field[4] = field[12] = char(record.size());
+    EXPECT_TRUE(isProper(std::string(large).insert(at + 31, field)));
+    field[4] = field[12] = 1;
+    EXPECT_FALSE(isProper(large.insert(at + 31, field)));
+}
+
 // 图.png in GBK reads as UTF-8, too. Other programs find it under one name only.
 TEST_F(ZipReader, WritesNamesThatCanBeReadInOneWay)
 {

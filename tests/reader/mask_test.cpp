@@ -78,6 +78,20 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
 }
 
+TEST_F(Masks, leaveOtherPagesTheirText)
+{
+    IKWFixedChildFrame *frame = open(write("a.pdf", pdfOf({ "one", "secret", "three" })));
+    mask(frame, 2, placeOf(frame->getDoc(), 2, "secret").adjusted(-2, -2, 2, 2));
+    ASSERT_TRUE(save(frame, folder.filePath("copy.pdf")));
+    IKWDocument *copy = kwGlobal()->docManager()->open(folder.filePath("copy.pdf"), nullptr);
+    ASSERT_TRUE(copy);
+    for (int page : { 1, 2, 3 }) {
+        EXPECT_EQ(copy->textManager()->getText(page).isEmpty(), page == 2);
+        EXPECT_EQ(copy->getThumbnail(page, 1).pixel(10, 10), pageColor(page));
+    }
+    kwGlobal()->docManager()->close(copy);
+}
+
 TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
 {
     QPointer<IKWFixedChildFrame> frame = openSecrets();

@@ -19,6 +19,7 @@
 #include "ui/frame/KWChildFrame.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
 
 namespace {
 
@@ -110,6 +111,7 @@ TEST_F(MainWindow, tabsShowTheirPagesAndTitle)
     tabs->setCurrentItem(tabs->itemAt(0));
     EXPECT_EQ(window->currentChildFrame(), nullptr);
     EXPECT_EQ(window->windowTitle(), "岫云办公套件");
+    EXPECT_EQ(tabs->itemAt(0)->text(), "首页");
 
     QSignalSpy opened(window.get(), &IKWMainWindow::OnPageNoChange);
     emit b->OnPageNoChange("3");

@@ -4,6 +4,7 @@
 #include <QGraphicsView>
 #include <QInputMethod>
 #include <QPointer>
+#include <QClipboard>
 #include <QTextEdit>
 #include <QTimer>
 #include <QToolButton>
@@ -441,6 +442,30 @@ TEST(Revisions, ANewNoteIsWrittenOnItsOwnCardWhateverStandsThere)
     view.finishAnnotDrawing();
     EXPECT_EQ(view.annots->loadAnnot(1).value(0).remark, "");
     EXPECT_EQ(view.annots->loadAnnot(1).value(1).remark, "new");
+}
+
+TEST(Revisions, WhoMayNotWriteRemarksReadsThem)
+{
+    AnnotatedView view;
+    view.resize(1200, 700);
+    const stTextChars text = view.doc->textManager()->getText(1);
+    ASSERT_TRUE(view.annots->addHighLightAnnot(text.mid(0, 2), AnnotCorrection));
+    ASSERT_TRUE(view.annots->setAnnotRemark(view.first().handle, "kept"));
+    view.doc->setDocProperty("PermsAnnot", false);
+    view.doc->setDocProperty("PermsExport", false);
+    view.setReviseColumnVisible(true);
+    QTest::qWait(20); // the cards follow
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {},
+        view.pagePointToViewport(1, { view.doc->pageSize(1).width() + 100.0, view.first().rect.top() + 30 })
+            .toPoint());
+    auto *editor = view.findChild<QTextEdit *>("reviseRemark");
+    ASSERT_TRUE(editor->isVisible());
+    QTest::keyClicks(editor, "typed");
+    editor->selectAll();
+    QGuiApplication::clipboard()->setText("as it was");
+    QTest::keyClick(editor, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "as it was");
+    EXPECT_EQ(editor->toPlainText(), "kept");
 }
 
 TEST(Revisions, HaveRoomForAllThatANoteSays)

@@ -1,4 +1,6 @@
 // Text typed on a page, in place of what stands there.
+#include <QClipboard>
+#include <QMimeData>
 #include <QTextDocument>
 #include <QTimer>
 
@@ -208,6 +210,35 @@ TEST(EditText, WritesTabsAsBlanks)
     view.typeAtEnd("typed");
     view.finishAnnotDrawing();
     EXPECT_EQ(view.pageText().toStdString(), "one line    pasted    typedanother");
+}
+
+// A double click marks the whole line of a Chinese text.
+TEST(EditText, APressOnMarkedTextMarksAnew)
+{
+    EditedView view;
+    view.open();
+    QTextCursor all(view.text->edit()->document());
+    all.select(QTextCursor::Document);
+    view.text->edit()->setTextCursor(all);
+    QWidget *const seen = view.text->edit()->viewport();
+    QTest::mousePress(seen, Qt::LeftButton, {}, seen->rect().center());
+    EXPECT_FALSE(view.text->edit()->textCursor().hasSelection()) << "it would be dragged away";
+    QTest::mouseRelease(seen, Qt::LeftButton, {}, seen->rect().center());
+}
+
+TEST(EditText, PastedLettersLookLikeThoseBesideThem)
+{
+    EditedView view;
+    view.open();
+    auto *const copied = new QMimeData;
+    copied->setHtml("<p><font face='Nowhere' size='7'><b>and more</b></font></p>"); // of any other program
+    copied->setText(" and more");
+    QGuiApplication::clipboard()->setMimeData(copied);
+    QTest::keyClick(view.text->edit(), Qt::Key_End, Qt::ControlModifier);
+    QTest::keyClick(view.text->edit(), Qt::Key_V, Qt::ControlModifier);
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "one line and moreanother");
+    EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
 }
 
 // An input method shows what it composes without giving it to the text.

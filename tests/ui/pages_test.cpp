@@ -97,9 +97,9 @@ TEST(PageGrid, pagesAreChosenAsInAFileManager)
     EXPECT_EQ(grid.selected(), "4");
     grid.click(3);
     grid.click(5, Qt::ShiftModifier);
-    EXPECT_EQ(grid.selected(), "3 4 5");
+    EXPECT_EQ(grid.selected(), "3-5");
     grid.click(1, Qt::ShiftModifier);
-    EXPECT_EQ(grid.selected(), "1 2 3");
+    EXPECT_EQ(grid.selected(), "1-3");
     grid.click(2);
     EXPECT_EQ(grid.selected(), "2") << "a click without a drag chooses one of them";
     grid.scene.setDragMode(PageEditScene::Copy);
@@ -124,7 +124,7 @@ TEST(PageGrid, pagesAreChosenByKeys)
     EXPECT_EQ(press(Qt::Key_Right), "1") << "nothing was chosen";
     EXPECT_EQ(press(Qt::Key_Right), "2");
     EXPECT_EQ(press(Qt::Key_Right, Qt::ShiftModifier), "2 3");
-    EXPECT_EQ(press(Qt::Key_Right, Qt::ShiftModifier), "2 3 4");
+    EXPECT_EQ(press(Qt::Key_Right, Qt::ShiftModifier), "2-4");
     EXPECT_EQ(press(Qt::Key_Left, Qt::ShiftModifier), "2 3");
     EXPECT_EQ(press(Qt::Key_Down), std::to_string(3 + each));
     EXPECT_EQ(press(Qt::Key_End), "40");

@@ -315,6 +315,10 @@ void KWDocViewRevise::edit(const ReviseCard &card)
 {
     keepRemark();
     load(); // the cards that this has changed
+    // Who may not write a remark can still scroll in a long one.
+    m_editor->setTextInteractionFlags(document()->grants(KWRight::Annotates) ? Qt::TextEditorInteraction
+            : document()->grants(KWRight::Exports)                           ? Qt::TextSelectableByMouse
+                                                                             : Qt::NoTextInteraction);
     m_editor->setPlainText(card.mark.remark);
     m_editor->moveCursor(QTextCursor::End);
     showEditor(card);
@@ -370,7 +374,7 @@ void KWDocViewRevise::keepRemark()
         if (hasKeys)
             view()->setFocus();
     }
-    if (!edited.handle || !annots() || (text == edited.remark && !text.isEmpty()))
+    if (!edited.handle || !annots() || m_editor->isReadOnly() || (text == edited.remark && !text.isEmpty()))
         return;
     const QPointer<KWDocViewRevise> alive(this);
     if (!mayAnnotate(view()) || !alive)

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include <QAbstractTextDocumentLayout>
+#include <QGraphicsSceneMouseEvent>
 #include <QGraphicsTextItem>
 #include <QKeyEvent>
 #include <QStyleOptionGraphicsItem>
@@ -42,6 +43,13 @@ protected:
     }
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override
     {
+        // A double click often takes the whole line: who presses there marks a part of it, and drags nothing
+        // away.
+        if (event->button() == Qt::LeftButton && !(event->modifiers() & Qt::ShiftModifier)) {
+            QTextCursor cursor = textCursor();
+            cursor.clearSelection();
+            setTextCursor(cursor);
+        }
         QGraphicsTextItem::mousePressEvent(event);
         emit m_edit->cursorMoved();
     }
@@ -85,6 +93,10 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     m_text->setFocus();
     document()->setDocumentMargin(0);
     document()->setUseDesignMetrics(true);
+    // Pasted and dropped letters look like those beside them: formats of others say nothing that pages know.
+    for (QObject *control : m_text->children())
+        if (control->metaObject()->indexOfProperty("acceptRichText") >= 0)
+            control->setProperty("acceptRichText", false);
     QTextOption option = document()->defaultTextOption();
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     document()->setDefaultTextOption(option);

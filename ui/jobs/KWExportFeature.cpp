@@ -7,6 +7,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
+#include "base/ProcessFolder.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
@@ -170,7 +171,7 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
         && documents->exportImageResources(document()->localFilePath(), folder, wanted))
         return endExport(true);
     // What is open has been changed, or has no file that can be read without its password.
-    const QTemporaryDir own; // that nobody else can read
+    const QTemporaryDir own(processPath()); // that nobody else can read
     const QString copy = own.filePath(QStringLiteral("pages.") + QLatin1String(document()->format().suffix));
     return endExport(!m_progress.stopped && document()->exportToFile(copy, whole ? all : wanted, &m_failure)
         && documents->exportImageResources(copy, folder, whole ? wanted : QStringLiteral("*")));

@@ -10,6 +10,7 @@
 #include <QTableWidget>
 #include <QTemporaryDir>
 
+#include "base/ProcessFolder.h"
 #include "document/IKWDocManager.h"
 #include "document/KWDocKinds.h"
 #include "ui/jobs/FreeName.h"
@@ -134,7 +135,7 @@ private:
     IKWDocManager *m_documents;
     const QString m_source;
     const QStringList m_parts;
-    QTemporaryDir m_folder;
+    QTemporaryDir m_folder{ processPath() };
     QString m_piece;
     int m_first = 1;
 };

@@ -4,6 +4,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
+#include "base/ProcessFolder.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWAbstractFrame.h"
@@ -20,7 +21,7 @@ QString untitledName(IKWMainWindow *window, const QString &suffix)
     return name;
 }
 
-QString draftFolder() { return QDir::tempPath() + QStringLiteral("/quorelreader-new-"); }
+QString draftFolder() { return processPath(QStringLiteral("new-")); }
 
 bool newBlankDocument(IKWMainWindow *window, int kind)
 {

@@ -86,8 +86,15 @@ int deletePages(IKWDocument *document, const QList<int> &pages)
 QString pageList(QList<int> pages, const QString &separator)
 {
     std::sort(pages.begin(), pages.end());
-    QStringList numbers;
-    for (int page : pages)
-        numbers.append(QString::number(page));
-    return numbers.join(separator);
+    QStringList parts;
+    for (int first = 0, next; first < pages.size(); first = next) {
+        for (next = first + 1; next < pages.size() && pages[next] == pages[next - 1] + 1;)
+            ++next;
+        if (next - first == 2) // no shorter with a dash
+            next = first + 1;
+        parts.append(QString::number(pages[first]));
+        if (next - first > 1)
+            parts.last() += QLatin1Char('-') + QString::number(pages[next - 1]);
+    }
+    return parts.join(separator);
 }

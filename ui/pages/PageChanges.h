@@ -16,6 +16,7 @@ KW_EXPORT bool exchangePages(IKWDocument *document, int one, int other);
 KW_EXPORT bool replacePage(IKWDocument *document, int page, const QString &file, const QString &pages);
 KW_EXPORT int deletePages(IKWDocument *document, const QList<int> &pages); // how many went
 
-KW_EXPORT QString pageList(QList<int> pages, const QString &separator = QStringLiteral(",")); // ascending
+// Ascending, as IKWDocument::parsePageDesc() reads them: "1,2,5-12".
+KW_EXPORT QString pageList(QList<int> pages, const QString &separator = QStringLiteral(","));
 
 #endif

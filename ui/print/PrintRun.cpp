@@ -7,6 +7,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
+#include "base/ProcessFolder.h"
 #include "document/IKWDocument.h"
 #include "document/KWSheetFile.h"
 
@@ -45,7 +46,7 @@ void PrintRun::run()
 {
     KW_INFO(KWLogPrint, QStringLiteral("drawPages print start"));
     if (m_order.pdfFile.isEmpty()) {
-        const QTemporaryDir folder; // that nobody else can read
+        const QTemporaryDir folder(processPath()); // that nobody else can read
         const QString path = folder.filePath(QStringLiteral("print.pdf"));
         const QString refused = writeSheets(path) ? sendToPrinter(path, m_order.job, m_stopped)
                                                   : QStringLiteral("无法生成打印数据");

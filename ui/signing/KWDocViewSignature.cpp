@@ -246,9 +246,23 @@ bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLef
         if (m_rotation % 180 != 0)
             std::swap(seal.widthMM, seal.heightMM);
     }
+    seal.mayBeDoubtful = [this] { return mayBeDoubtful(); };
     const WaitCursor waiting;
     return mode == SealTool ? signatures->addSignature(page, topLeft.x(), topLeft.y(), seal, 0)
                             : signatures->addSignature(page, topLeft.x(), centre.y(), seal, 1);
+}
+
+// Nobody learns of it only when others read the document.
+bool KWDocViewSignature::mayBeDoubtful()
+{
+    QApplication::setOverrideCursor(Qt::ArrowCursor); // while he is asked
+    KWMessageBox question(view(), QStringLiteral("提示"),
+        QStringLiteral("印章在这里显示不完整，或者会与页面上的彩色图案混淆，盖章后验证会提示“签章存疑”。\n"
+                       "仍要盖在这里吗？"),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
+    const bool may = question.exec() == KWMessageBox::Yes;
+    QApplication::restoreOverrideCursor();
+    return may;
 }
 
 // A name stamp that signs changes nothing beside its signature.

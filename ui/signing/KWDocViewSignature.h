@@ -24,6 +24,7 @@ class KW_EXPORT KWDocViewSignature : public ViewLayer {
 public:
     using ViewLayer::ViewLayer;
 
+    bool mayBeDoubtful(); // asks the user, as stSealData has it
     void setSealData(const stSealData &record);
     void setChapterStamp(const ChapterPlacement &stamp) { m_chapterStamp = stamp; }
     void setPreSeal(const PreSealPlacement &seal) { m_preSeal = seal; }

@@ -363,8 +363,10 @@ void KWSealingFeature::onStartUseSign(
     } else if (sealProviders()->loadProviders() != 0) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
     } else if (picture.makeFromPicture) {
-        if (sealProviders()->makeSealData(picture, &seal))
+        if (sealProviders()->makeSealData(picture, &seal)) {
+            seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
             signatures->addSignature(page, place.x(), place.y(), seal, 0);
+        }
     } else if (signStamp(page, place, annotation)) {
         annotation = nullptr;
     }
@@ -442,6 +444,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
         return;
     view()->layer<KWDocViewModAnnot>()->clearSelection();
+    seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
     const bool done = document()->signatureManager()->addSignature(page, rect.left(), rect.top(), seal, 0);
     if (!alive || !document())
         return;

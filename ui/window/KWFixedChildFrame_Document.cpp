@@ -397,7 +397,7 @@ void KWFixedChildFrame::onCloseFile()
 // A document that was made from files and never saved leaves its folder behind.
 static void removeDraft(const QFileInfo &draft)
 {
-    if (draft.path().startsWith(draftFolder()))
+    if (!draft.filePath().isEmpty() && draft.path().startsWith(draftFolder()))
         QDir(draft.path()).removeRecursively();
 }
 

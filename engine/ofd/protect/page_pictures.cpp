@@ -41,7 +41,7 @@ public:
         unsigned char *data = nullptr;
         const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
         const std::string_view text(reinterpret_cast<const char *>(data), length);
-        for (const char *name : ofd_media_attributes)
+        for (const char *name : ofd_resource_attributes)
             ofd_scan_attribute(text, name, [&ids](std::string_view id) { ids.emplace(id); });
         const bool hasOwn = text.find("PageRes") != text.npos;
         fz_drop_buffer(ctx, bytes);
@@ -95,7 +95,7 @@ private:
 
     static void addIds(ofd_xml *element, Names *ids)
     {
-        for (const char *name : ofd_media_attributes)
+        for (const char *name : ofd_resource_attributes)
             if (const char *id = fz_xml_att(element, name))
                 ids->insert(id);
         for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))

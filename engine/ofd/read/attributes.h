@@ -6,9 +6,9 @@
 #include <cstring>
 #include <string_view>
 
-// Those that name a picture, sound or film, or a template.
-inline const char *const ofd_media_attributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
-    "TemplateID" };
+// Those that name a resource or a template.
+inline const char *const ofd_resource_attributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
+    "TemplateID", "Font", "DrawParam", "Relative", "ColorSpace" };
 
 // Calls `take(value)` for each; values in character references are given as they are written.
 template <class Take> void ofd_scan_attribute(std::string_view part, std::string_view name, const Take &take)

@@ -126,7 +126,7 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     doc->background_templates.clear();
     doc->foreground_templates.clear();
     doc->tag_index.clear();
-    doc->deleted_media.clear();
+    doc->deleted_uses.clear();
     doc->deleted_resources.clear();
     doc->unit_ids_checked = doc->all_ids_checked = doc->annots_parted = false;
     ofd_drop_signatures(ctx, doc);

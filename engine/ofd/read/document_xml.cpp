@@ -171,7 +171,7 @@ static void raiseByAttributes(ofd_document *doc, std::string_view part)
 {
     const auto raise = [doc](std::string_view id) { raiseMaxUnitId(doc, atoi(std::string(id).c_str())); };
     ofd_scan_attribute(part, "ID", raise);
-    for (const char *name : ofd_media_attributes)
+    for (const char *name : ofd_resource_attributes)
         ofd_scan_attribute(part, name, raise);
 }
 
@@ -179,7 +179,7 @@ static void raiseByAttributes(ofd_document *doc, ofd_xml *node)
 {
     for (; node; node = fz_xml_next(node)) {
         raiseMaxUnitId(doc, ofd_int_attribute(node, "ID", 0));
-        for (const char *name : ofd_media_attributes)
+        for (const char *name : ofd_resource_attributes)
             raiseMaxUnitId(doc, ofd_int_attribute(node, name, 0));
         raiseByAttributes(doc, fz_xml_down(node));
     }

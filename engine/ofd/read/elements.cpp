@@ -1,62 +1,181 @@
 #include "engine/ofd/read/elements.h"
 
 #include <algorithm>
-#include <cstring>
+#include <unordered_map>
 
-// Elements of parents that no row names may stand in any order.
+static const char drawn[] = "TextObject|PathObject|ImageObject|CompositeObject|PageBlock|VideoObject="
+                            "ImageObject|Vector3DObject=ImageObject*";
+
+// What stands below an element of a type, as GB/T 33190 has it: in this order, once or (*) as often as it
+// likes; of those between | one. An element is of the type behind its =, else of that with its name.
 static const struct {
-    const char *parent, *children;
-} orders[] = {
-    { "DocBody", "DocInfo DocRoot Versions Signatures" },
+    const char *type, *children;
+    bool shows = true; // else it tells of what is shown, or follows a click
+} types[] = {
+    { "OFD", "DocBody*" },
+    { "DocBody", "DocInfo DocRoot Versions Signatures=Words" },
     { "DocInfo",
         "DocID Title Author Subject Abstract CreationDate ModDate DocUsage Cover Keywords Creator "
-        "CreatorVersion CustomDatas" },
+        "CreatorVersion CustomDatas",
+        false },
+    { "Keywords", "Keyword*", false },
+    { "CustomDatas", "CustomData*", false },
+    { "Versions", "Version*" },
+    { "DocVersion", "FileList DocRoot" },
+    { "FileList", "File*", false },
     { "Document",
-        "CommonData Pages Outlines Permissions Actions VPreferences Bookmarks Annotations CustomTags "
-        "Attachments Extensions" },
-    { "CommonData", "MaxUnitID PageArea PublicRes DocumentRes TemplatePage DefaultCS" },
-    { "PageArea", "PhysicalBox ApplicationBox ContentBox BleedBox" },
-    { "Permissions", "Edit Annot Export Signature Watermark PrintScreen Print ValidPeriod" },
-    { "Page", "Template PageRes Area Content Actions" },
-    { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox Rotate" },
-    { "Signatures", "MaxSignId Signature" },
-    { "OutlineElem", "Actions OutlineElem" },
-    { "Annot", "Remark Parameters Appearance" },
-    { "PathObject", "Actions Clips StrokeColor FillColor AbbreviatedData" },
-    { "Path", "Actions Clips StrokeColor FillColor AbbreviatedData" }, // of a clip area
-    { "TextObject", "Actions Clips FillColor StrokeColor CGTransform TextCode" },
+        "CommonData Pages Outlines Permissions Actions VPreferences Bookmarks Annotations=Name "
+        "CustomTags=Words Attachments=Words Extensions=Words "
+        "Fields=Words PermissionsEncrypt=Words" }, // this reader's own
+    { "CommonData", "MaxUnitID=Words PageArea PublicRes* DocumentRes* TemplatePage* DefaultCS" },
+    { "PageArea", "PhysicalBox ApplicationBox ContentBox BleedBox CropBox Rotate" }, // these, too
+    { "Pages", "Page=Name*" },
+    { "Outlines", "OutlineElem*", false },
+    { "OutlineElem", "Actions OutlineElem*", false },
+    { "Permissions", "Edit Annot=Name Export Signature Watermark PrintScreen Print ValidPeriod", false },
+    { "VPreferences", "PageMode PageLayout TabDisplay HideToolbar HideMenubar HideWindowUI ZoomMode|Zoom",
+        false },
+    { "Bookmarks", "Bookmark*", false },
+    { "Bookmark", "Dest", false },
+
+    { "Page", "Template* PageRes* Area=PageArea Content Actions" },
+    { "Content", "Layer*" },
+    { "Layer", drawn },
+    { "PageBlock", drawn },
+    { "TextObject", "Actions Clips FillColor=Color StrokeColor=Color CGTransform* TextCode*" },
+    { "CGTransform", "Glyphs" },
+    { "PathObject", "Actions Clips StrokeColor=Color FillColor=Color AbbreviatedData" },
     { "ImageObject", "Actions Clips Border" },
+    { "Border", "BorderColor=Color" },
     { "CompositeObject", "Actions Clips" },
+    { "Clips", "Clip*" },
+    { "Clip", "Area=ClipArea*" },
+    { "ClipArea", "Path=PathObject|Text=TextObject" },
+    { "Color",
+        "Pattern|AxialShd=Shading|RadialShd=Shading|GouraudShd=Mesh|LaGouraudShd=Mesh|LaGourandShd=Mesh" },
+    { "Pattern", "CellContent=PageBlock" },
+    { "Shading", "Segment*" },
+    { "Segment", "Color" },
+    { "Mesh", "Point* BackColor=Color" },
+    { "Point", "Color" },
+    { "Actions", "Action*", false },
+    { "Action", "Region Goto|URI|GotoA|Sound|Movie|Vector3D", false }, // the last is this reader's own
+    { "Goto", "Dest|Bookmark", false },
+    { "Region", "Area=Outline*", false },
+    { "Outline", "Move|Line|QuadraticBezier|CubicBezier|Arc|Close*", false },
+
+    { "Res", "ColorSpaces|DrawParams|Fonts|MultiMedias|CompositeGraphicUnits*" },
+    { "ColorSpaces", "ColorSpace*" },
+    { "ColorSpace", "Palette" },
+    { "Palette", "CV*" },
+    { "DrawParams", "DrawParam*" },
+    { "DrawParam", "FillColor=Color StrokeColor=Color" },
+    { "Fonts", "Font*" },
+    { "Font", "FontFile" },
+    { "MultiMedias", "MultiMedia*" },
+    { "MultiMedia", "MediaFile" },
+    { "CompositeGraphicUnits", "CompositeGraphicUnit*" },
+    { "CompositeGraphicUnit", "Thumbnail=Words Substitution Content=PageBlock" },
+
+    { "Annotations", "Page=AnnotatedPage*" },
+    { "AnnotatedPage", "FileLoc" },
+    { "PageAnnot", "Annot*" },
+    { "Annot", "Remark=Words Parameters Appearance=PageBlock" },
+    { "Parameters", "Parameter*", false },
+
+    { "Signatures", "MaxSignId Signature*", false },
+    { "Words", "", false },
 };
 
-// The place of the name in the row, 0 when it has none.
-static size_t placeOf(const char *row, const char *name)
-{
-    const size_t length = name ? strlen(name) : 0;
-    for (const char *at = length ? row : nullptr; at && (at = strstr(at, name)); at += length) {
-        if ((at == row || at[-1] == ' ') && (!at[length] || at[length] == ' '))
-            return size_t(at - row) + 1;
+namespace {
+
+struct Place {
+    int order = 0; // from 1
+    bool repeats = false;
+    int type = 0;
+};
+
+// Types and names by their numbers, from 1: those of one without a row have none below them.
+struct Schema {
+    Schema()
+    {
+        for (const auto &row : types)
+            numbers.emplace(row.type, int(numbers.size()) + 1);
+        below.resize(numbers.size() + 1);
+        for (const auto &row : types) {
+            int order = 0;
+            for (const std::string_view group : split(row.children, ' ')) {
+                const bool repeats = group.back() == '*';
+                ++order;
+                for (const std::string_view child : split(group.substr(0, group.size() - repeats), '|')) {
+                    const size_t equals = child.find('=');
+                    const std::string_view name = child.substr(0, equals);
+                    const auto type = numbers.find(equals == child.npos ? name : child.substr(equals + 1));
+                    const int number = type == numbers.end() ? 0 : type->second;
+                    below[size_t(numbers[row.type])][name] = { order, repeats, number };
+                    const bool shows = row.shows && (!number || types[number - 1].shows);
+                    int &kind = kinds[name];
+                    kind = std::max(kind, int(shows ? XML_SHOWS : XML_DESCRIBES));
+                    usual.emplace(name, number);
+                }
+            }
+        }
+        for (const auto &[name, number] : numbers) {
+            usual[name] = number;
+            kinds.emplace(name, XML_DESCRIBES);
+        }
     }
-    return 0;
+
+    static std::vector<std::string_view> split(std::string_view text, char mark)
+    {
+        std::vector<std::string_view> parts;
+        for (size_t from = 0; from < text.size();) {
+            const size_t end = std::min(text.find(mark, from), text.size());
+            parts.push_back(text.substr(from, end - from));
+            from = end + 1;
+        }
+        return parts;
+    }
+
+    Place place(int type, std::string_view name) const
+    {
+        const auto &children = below[size_t(std::max(type, 0))];
+        const auto found = children.find(name);
+        return found == children.end() ? Place() : found->second;
+    }
+
+    std::unordered_map<std::string_view, int> numbers, kinds, usual; // the type of a name that stands alone
+    std::vector<std::unordered_map<std::string_view, Place>> below;  // by type
+};
+
+} // namespace
+
+static const Schema &schema()
+{
+    static const Schema schema;
+    return schema;
+}
+
+static int typeOf(std::string_view name)
+{
+    const auto found = schema().usual.find(name);
+    return found == schema().usual.end() ? 0 : found->second;
 }
 
 ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes)
 {
     ofd_xml *element = kw_xml_append_child(ctx, parent, name, attributes);
-    for (const auto &order : orders) {
-        const size_t place = element && fz_xml_is_tag(parent, order.parent) ? placeOf(order.children, name)
-                                                                            : 0;
-        if (!place)
-            continue;
-        ofd_xml *before = nullptr;
-        for (ofd_xml *child = fz_xml_down(parent); child != element; child = fz_xml_next(child)) {
-            const size_t other = placeOf(order.children, fz_xml_tag(child));
-            if (other && other <= place)
-                before = child;
-        }
-        kw_xml_attach_behind(ctx, parent, before, element);
-        break;
+    const char *tag = element ? fz_xml_tag(parent) : nullptr;
+    const int type = tag ? typeOf(tag) : 0, place = schema().place(type, name).order;
+    if (!place)
+        return element;
+    ofd_xml *before = nullptr;
+    for (ofd_xml *child = fz_xml_down(parent); child != element; child = fz_xml_next(child)) {
+        const int other = fz_xml_tag(child) ? schema().place(type, fz_xml_tag(child)).order : 0;
+        if (other && other <= place)
+            before = child;
     }
+    kw_xml_attach_behind(ctx, parent, before, element);
     return element;
 }
 
@@ -81,57 +200,21 @@ void ofd_remove_entry(fz_context *ctx, ofd_xml *element)
 {
     ofd_xml *list = fz_xml_up(element);
     kw_xml_remove(ctx, element);
-    for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias" })
+    for (const char *name : { "Outlines", "Bookmarks", "CustomDatas", "MultiMedias", "Fonts", "ColorSpaces",
+             "DrawParams", "CompositeGraphicUnits" })
         if (list && !fz_xml_down(list) && fz_xml_is_tag(list, name))
             return kw_xml_remove(ctx, list);
 }
 
-// What pages are made of, and where it lies.
-static const char shown[]
-    = "DocBody DocRoot Versions Version Document CommonData PageArea PhysicalBox ApplicationBox ContentBox "
-      "BleedBox "
-      "PublicRes DocumentRes TemplatePage DefaultCS Pages Page Template PageRes Area Content Layer PageBlock "
-      "TextObject PathObject ImageObject CompositeObject Clips Clip Path Text AbbreviatedData FillColor "
-      "StrokeColor "
-      "Pattern CellContent AxialShd RadialShd GouraudShd LaGouraudShd Segment Point BackColor Color "
-      "CGTransform "
-      "Glyphs TextCode Border BorderColor Fonts Font FontFile ColorSpaces ColorSpace Palette CV DrawParams "
-      "DrawParam "
-      "MultiMedias MultiMedia MediaFile CompositeGraphicUnits CompositeGraphicUnit Substitution Annotations "
-      "FileLoc PageAnnot Annot Appearance "
-      // this reader's, and not the standard's
-      "CropBox Rotate VideoObject Vector3DObject";
-
-// What is told of it, and what follows from a click.
-static const char described[] = "OFD DocInfo DocID Title Author Subject Abstract CreationDate ModDate "
-                                "DocUsage Cover Keywords Keyword Creator "
-                                "CreatorVersion CustomDatas CustomData Signatures MaxUnitID Outlines "
-                                "OutlineElem Permissions Edit Export "
-                                "Signature Watermark PrintScreen Print ValidPeriod Actions Action "
-                                "VPreferences PageMode PageLayout TabDisplay "
-                                "HideToolbar HideMenubar HideWindowUI ZoomMode Zoom Bookmarks Bookmark "
-                                "CustomTags Attachments Extensions "
-                                "Region Move Line QuadraticBezier CubicBezier Arc Close Goto Dest URI GotoA "
-                                "Sound Movie Res Thumbnail Remark "
-                                "Parameters Parameter DocVersion FileList File "
-                                // this reader's, and not the standard's
-                                "Fields PermissionsEncrypt";
-
-int ofd_element_kind(std::string_view name)
+kw_xml_place ofd_place_element(int parent, std::string_view name)
 {
-    static const auto kinds = [] {
-        std::unordered_map<std::string_view, int> kinds;
-        for (const auto &[names, kind] : { std::pair<std::string_view, int>(shown, XML_SHOWS),
-                 std::pair<std::string_view, int>(described, XML_DESCRIBES) })
-            for (size_t from = 0; from < names.size();) {
-                const size_t end = std::min(names.find(' ', from), names.size());
-                kinds.emplace(names.substr(from, end - from), kind);
-                from = end + 1;
-            }
-        kinds["PageRes"] |= XML_HAS_PAGE_RES;
-        kinds["CommonData"] |= XML_HAS_COMMON_DATA;
-        return kinds;
-    }();
-    const auto found = kinds.find(name);
-    return found == kinds.end() ? int(XML_UNHEARD_OF) : found->second;
+    const auto kind = schema().kinds.find(name);
+    if (kind == schema().kinds.end())
+        return {};
+    const Place place = schema().place(parent, name);
+    const bool isRoot = parent < 0;
+    return { kind->second | (name == "PageRes" ? XML_HAS_PAGE_RES : 0)
+            | (name == "CommonData" ? XML_HAS_COMMON_DATA : 0),
+        isRoot || place.order > 0, place.repeats || isRoot ? 0 : place.order,
+        isRoot ? typeOf(name) : place.type };
 }

@@ -18,8 +18,8 @@ ofd_xml *ofd_named_or_first(ofd_xml *parent, const char *name);
 // Removes the element, and the list that it leaves empty where there is none without entries.
 void ofd_remove_entry(fz_context *ctx, ofd_xml *element);
 
-// What a package says with such an element: kw_xml_kind. Two of them are looked for.
+// By the schema of GB/T 33190; see kw_xml_schema. Two of them are looked for.
 enum { XML_HAS_PAGE_RES = 0x100, XML_HAS_COMMON_DATA = 0x200 };
-int ofd_element_kind(std::string_view name);
+kw_xml_place ofd_place_element(int parent, std::string_view name);
 
 #endif

@@ -54,7 +54,7 @@ void ofd_run_annot(fz_context *ctx, ofd_annot *annot, ofd_run_context *run)
         run->seal = annot->seal;
         state->matrix = state->position = run->root;
         state->clip = fz_transform_rect(area, page);
-        state->blend = blendOf(annot);
+        state->blend = annot->page->doc->run_flags & RUN_UNBLENDED ? int(FZ_BLEND_NORMAL) : blendOf(annot);
         ofd_parse_children(ctx, annot->page->doc, annot->page, run, appearance);
     }
     fz_always(ctx)

@@ -66,6 +66,19 @@ bool hasTwinAnnotations(fz_context *ctx, ofd_document *doc)
     return any;
 }
 
+// A page may have resources of its own, beside those of the document.
+bool hasTwinOnPage(fz_context *ctx, ofd_document *doc, const std::string &page, const known_ids &shared)
+{
+    known_ids own;
+    for (const std::string &file : ofd_page_resources(ctx, doc, page))
+        if (hasTwinResources(ctx, doc, ofd_part_path(ctx, doc, ofd_path_folder(page), file.c_str()), &own))
+            return true;
+    return std::any_of(own.begin(), own.end(), [&](const auto &id) {
+        const auto found = shared.find(id.first);
+        return found != shared.end() && found->second != id.second;
+    });
+}
+
 bool hasTwins(fz_context *ctx, ofd_document *doc)
 {
     known_ids known;
@@ -73,7 +86,9 @@ bool hasTwins(fz_context *ctx, ofd_document *doc)
         for (const std::string &file : *files)
             if (hasTwinResources(ctx, doc, file, &known))
                 return true;
-    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc);
+    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc)
+        || std::any_of(doc->pages.begin(), doc->pages.end(),
+            [&](const fixpage *page) { return hasTwinOnPage(ctx, doc, page->path, known); });
 }
 
 // ---- parts that others read in another way ----
@@ -150,17 +165,32 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
 // other editions of the standard do no harm.
 bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
 {
+    const int known = XML_IMPROPER | XML_FOREIGN | XML_MISPLACED;
     const int faults = role == PART_ATTACHMENT                ? 0
         : role == PART_TAGS                                   ? int(XML_IMPROPER)
-        : part == "/OFD.xml" || part == doc->active->doc_root ? XML_IMPROPER | XML_FOREIGN
-                                                              : XML_IMPROPER | XML_FOREIGN | XML_UNKNOWN;
+        : part == "/OFD.xml" || part == doc->active->doc_root ? known
+                                                              : known | XML_UNKNOWN;
     return !faults || !(ofd_part_by_the_letter(ctx, doc, part) & faults);
+}
+
+// OFD.xml says which document is shown, together with the file of its current version. Both are open.
+bool mayShowOther(fz_context *ctx, ofd_document *doc)
+{
+    const pagewell *body = doc->active;
+    const auto &versions = body->versions;
+    const auto isCurrent = [](const ofd_version &version) { return version.current; };
+    const std::string file = body->current_version < 0
+        ? ""
+        : ofd_part_path(ctx, doc, "/", versions[size_t(body->current_version)].base_loc.c_str());
+    return !isByTheLetter(ctx, doc, "/OFD.xml", PART_CONTENT)
+        || std::count_if(versions.begin(), versions.end(), isCurrent) > 1
+        || (ofd_has_part(ctx, doc, file) && !isByTheLetter(ctx, doc, file, PART_CONTENT));
 }
 
 bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return !isByTheLetter(ctx, doc, "/OFD.xml", PART_CONTENT)
+    return mayShowOther(ctx, doc)
         || std::any_of(shown.begin(), shown.end(),
             [&](const auto &part) { return !isByTheLetter(ctx, doc, part.first, part.second); })
         || hasOddTrees(ctx, doc) || hasTwins(ctx, doc);

@@ -134,12 +134,15 @@ bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signa
     for (size_t i = 0; i < signature.stamps.size() && !outweighed; ++i) {
         const ofd_page_signature stamp = signature.stamps[i];
         const int number = ofd_stamp_page(doc, &stamp);
-        ofd_page *const page = number > 0 ? ofd_load_page(ctx, doc, number - 1) : nullptr;
+        const ofd_box shown = ofd_stamp_shown_box(&stamp);
+        const bool isNarrow = shown.w < stamp.box.w * kw_narrow_strip
+            || shown.h < stamp.box.h * kw_narrow_strip;
+        ofd_page *const page = number > 0 && !isNarrow ? ofd_load_page(ctx, doc, number - 1) : nullptr;
         if (!page)
             continue;
         int width = 0, height = 0;
         const fz_matrix matrix = kw_paper_matrix(
-            fz_transform_rect(ofd_box_rect(stamp.box), ofd_page_to_device(page, fz_identity)), side, &width,
+            fz_transform_rect(ofd_box_rect(shown), ofd_page_to_device(page, fz_identity)), side, &width,
             &height);
         fz_pixmap *below = nullptr;
         fz_var(below);
@@ -170,6 +173,7 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
     const fz_rect place = fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity));
     const fz_matrix matrix = kw_paper_matrix(place, kw_alike_side, &width, &height);
     fz_pixmap *shown = kw_new_paper(ctx, width, height);
+    auto *const seal = new kw_drawn_seal(ctx, picture);
     bool alike = false;
     fz_var(alike);
     fz_try(ctx)
@@ -178,9 +182,13 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = kw_shows_part(ctx, shown, picture, 0, turn); // whole, and stretched as stamps are
+            alike = seal->shows(shown, 0, turn); // whole, and stretched as stamps are
     }
-    fz_always(ctx) fz_drop_pixmap(ctx, shown);
+    fz_always(ctx)
+    {
+        delete seal;
+        fz_drop_pixmap(ctx, shown);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return alike;
 }
@@ -251,4 +259,22 @@ kw_finding<bool> ofd_shows_seal(
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
         return showsAlone(ctx, doc, signature, picture, stated);
     });
+}
+
+bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)
+{
+    ses_seal stated;
+    ofd_signature signature;
+    signature.stamps = request.stamps;
+    if (!ses_read_seal(der_from(request.seal), &stated))
+        return true; // nothing to be seen
+    return kw_find_out(ctx, "what a new seal will show", false, [&] {
+        fz_image *const picture = ofd_picture_of_seal(ctx, stated);
+        bool shows = false;
+        fz_var(shows);
+        fz_try(ctx) shows = showsAlone(ctx, doc, &signature, picture, stated);
+        fz_always(ctx) fz_drop_image(ctx, picture);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return shows;
+    }).value;
 }

@@ -79,6 +79,16 @@ fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes)
     return isPackage ? imageOfDocument(ctx, bytes) : fz_new_image_from_buffer(ctx, bytes);
 }
 
+fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
+{
+    fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
+    fz_image *picture = nullptr;
+    fz_try(ctx) picture = ofd_new_seal_picture(ctx, bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return picture;
+}
+
 static fz_image *readPicture(fz_context *ctx, fz_buffer *bytes)
 {
     fz_image *image = nullptr;

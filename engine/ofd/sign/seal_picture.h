@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_SEAL_PICTURE_H
 #define ENGINE_OFD_SIGN_SEAL_PICTURE_H
 
+#include "crypto/ses.h"
 #include "engine/ofd/sign/signatures.h"
 
 // Belongs to the signature; null when its seal shows nothing that can be read, and when the signed value does
@@ -15,5 +16,6 @@ void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
 fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes);
+fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal);
 
 #endif

@@ -20,13 +20,18 @@ bool isCovered(fz_context *ctx, ofd_page *page, int)
     const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
         ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
     };
-    return kw_is_covered(
-        ctx, ofd_bound_page(ctx, &page->super),
-        [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); },
-        [&](fz_device *device, fz_matrix matrix) {
-            run(device, matrix, "View", PART_ANNOTS);
-            run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
-        });
+    const auto below = [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); };
+    const auto above = [&](fz_device *device, fz_matrix matrix) {
+        run(device, matrix, "View", PART_ANNOTS);
+        run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
+    };
+    const fz_rect bounds = ofd_bound_page(ctx, &page->super);
+    if (kw_is_covered(ctx, bounds, below, above))
+        return true;
+    page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
+    const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
+    return !fz_is_empty_rect(drawn)
+        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above, kw_erases_content);
 }
 
 // Printers get finer pictures, and other annotations.
@@ -141,6 +146,13 @@ static bool substitutesAnywhere(fz_context *ctx, ofd_document *doc)
     });
 }
 
+static bool drawsFarAnywhere(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    return std::any_of(shown.begin(), shown.end(),
+        [&](const auto &part) { return part.second == PART_CONTENT && ofd_draws_far(ctx, doc, part.first); });
+}
+
 static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
 {
     return std::any_of(doc->pages.begin(), doc->pages.end(),
@@ -166,6 +178,8 @@ ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const
         return {};
     const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
                some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
+    if (askOnce(ctx, doc, "far", drawsFarAnywhere))
+        return { 1, nullptr };
     for (const fixpage *page : doc->pages)
         if (ofd_draws_far(ctx, doc, page->path))
             return { page->number, nullptr };

@@ -13,6 +13,7 @@
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -29,9 +30,9 @@ void withBytes(fz_context *ctx, ofd_document *doc, const std::string &part, cons
     fz_drop_buffer(ctx, bytes);
 }
 
-void addMediaIds(std::string_view part, Names *ids)
+void addResourceIds(std::string_view part, Names *ids)
 {
-    for (const char *attribute : ofd_media_attributes)
+    for (const char *attribute : ofd_resource_attributes)
         ofd_scan_attribute(part, attribute, [ids](std::string_view id) { ids->emplace(id); });
 }
 
@@ -56,22 +57,23 @@ void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &
     ofd_drop_entry(ctx, entry);
 }
 
-// The lists whose elements page objects name, from `list` on.
-ofd_xml *findShown(ofd_xml *list)
+void addResourceIds(ofd_xml *element, Names *ids)
 {
-    while (list && !fz_xml_is_tag(list, "MultiMedias") && !fz_xml_is_tag(list, "CompositeGraphicUnits"))
-        list = fz_xml_next(list);
-    return list;
+    for (const char *attribute : ofd_resource_attributes)
+        if (const char *id = fz_xml_att(element, attribute))
+            ids->insert(id);
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        addResourceIds(child, ids);
 }
 
-// Removes the pictures and drawings of a resource file that nobody names any more.
-void removeMedia(
+// Removes the resources of a file that nobody names any more.
+void removeResources(
     fz_context *ctx, ofd_document *doc, const std::string &path, const Names &unused, Names *files)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_find_part(ctx, doc, path).c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    for (ofd_xml *list = findShown(fz_xml_down(root)), *following; list; list = following) {
-        following = findShown(fz_xml_next(list));
+    for (ofd_xml *list = fz_xml_down(root), *following; list; list = following) {
+        following = fz_xml_next(list);
         for (ofd_xml *element = fz_xml_down(list), *next; element; element = next) {
             next = fz_xml_next(element);
             const char *id = fz_xml_att(element, "ID");
@@ -94,14 +96,14 @@ std::vector<std::string> resourceFiles(const ofd_document *doc)
     return files;
 }
 
-// The parts that go, or change, with these pictures, templates and files.
+// The parts that go, or change, with these resources, templates and files.
 std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const Names &unused, Names files)
 {
     for (const std::string &path : resourceFiles(doc)) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         ofd_xml *root = entry ? entry->xml : nullptr;
-        for (ofd_xml *media = findShown(fz_xml_down(root)); media; media = findShown(fz_xml_next(media)))
-            for (ofd_xml *element = fz_xml_down(media); element; element = fz_xml_next(element)) {
+        for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
+            for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element)) {
                 const char *id = fz_xml_att(element, "ID");
                 if (!id || !unused.count(id))
                     continue;
@@ -129,22 +131,72 @@ struct Places {
     }
 };
 
+// What resources and templates use in their turn, by their IDs: a drawing its pictures and fonts, say.
+struct Uses {
+    std::unordered_map<std::string, Names> byId;
+    Names parts; // where they stand
+
+    // Adds all that these lead to.
+    void follow(Names *ids) const
+    {
+        std::vector<std::string> open(ids->begin(), ids->end());
+        while (!open.empty()) {
+            const auto found = byId.find(open.back());
+            open.pop_back();
+            if (found == byId.end())
+                continue;
+            for (const std::string &id : found->second)
+                if (ids->insert(id).second)
+                    open.push_back(id);
+        }
+    }
+};
+
+Uses readUses(fz_context *ctx, ofd_document *doc)
+{
+    Uses uses;
+    for (const std::string &path : resourceFiles(doc)) {
+        const std::string part = ofd_find_part(ctx, doc, path);
+        ofd_entry *entry = ofd_read_entry(ctx, doc, part.c_str());
+        ofd_xml *root = entry ? entry->xml : nullptr;
+        if (fz_xml_is_tag(root, "Res") && uses.parts.insert(part).second)
+            for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
+                for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element))
+                    if (const char *id = fz_xml_att(element, "ID"))
+                        addResourceIds(element, &uses.byId[id]);
+        ofd_drop_entry(ctx, entry);
+    }
+    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
+        for (const ofd_template_page &page : *list) {
+            const std::string id = std::to_string(page.id);
+            const std::string part = ofd_find_part(ctx, doc, ofd_template_path(ctx, doc, id.c_str()));
+            uses.parts.insert(part);
+            withBytes(ctx, doc, part, [&](std::string_view bytes) { addResourceIds(bytes, &uses.byId[id]); });
+        }
+    for (const fixpage *fix : doc->pages)
+        uses.parts.erase(fix->path); // a page may be a template, too
+    return uses;
+}
+
 // What one look at every part tells.
 struct Remains {
-    Names usedMedia;
+    Names used;                       // by what is neither a resource nor a template
     std::vector<std::string> linking; // parts with links that may lead to deleted pages
 };
 
-Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places)
+Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places, const Uses &uses)
 {
     Remains found;
+    if (doc->default_colorspace >= 0)
+        found.used.insert(std::to_string(doc->default_colorspace));
     for (const ofd_saved_part &saved : ofd_list_parts(ctx, doc)) {
         const std::string part = saved.path();
         if (!ofd_is_xml_name(part.c_str()))
             continue;
         bool links = false;
         withBytes(ctx, doc, part, [&](std::string_view bytes) {
-            addMediaIds(bytes, &found.usedMedia);
+            if (!uses.parts.count(part))
+                addResourceIds(bytes, &found.used);
             if (bytes.find("Goto") == bytes.npos)
                 return;
             links = bytes.find("Bookmark") != bytes.npos;
@@ -183,29 +235,38 @@ void removeDeadLinks(fz_context *ctx, ofd_document *doc, const std::string &part
     ofd_drop_entry(ctx, entry);
 }
 
-// Removes templates that no page shows any more; answers whether there were any. What they use may go then.
-bool removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
+// Removes templates that no page shows any more.
+void removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
 {
     const ofd_document_part document(ctx, doc);
     ofd_xml *common = fz_xml_find_down(document.root(), "CommonData");
-    bool any = false;
     for (ofd_xml *node = fz_xml_down(common), *next; node; node = next) {
         next = fz_xml_next(node);
         const char *id = fz_xml_att(node, "ID");
         if (!id || !fz_xml_is_tag(node, "TemplatePage") || !unused.count(id))
             continue;
-        const std::string path = ofd_template_path(ctx, doc, id);
-        withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
-        ofd_delete_entry(ctx, doc, path.c_str());
+        ofd_delete_entry(ctx, doc, ofd_template_path(ctx, doc, id).c_str());
         for (auto *list : { &doc->background_templates, &doc->foreground_templates })
             list->erase(std::remove_if(list->begin(), list->end(),
                             [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
                 list->end());
         kw_xml_remove(ctx, node);
         document.changed();
-        any = true;
     }
-    return any;
+}
+
+// What only deleted pages have used, by way of drawings and templates, too.
+Names unusedNow(const ofd_document *doc, const Uses &uses, Names used)
+{
+    Names candidates = doc->deleted_uses, unused;
+    uses.follow(&candidates);
+    for (const auto &[id, named] : uses.byId)
+        if (!candidates.count(id)) // nobody knows what it is for, so it stays, with all that it needs
+            used.insert(named.begin(), named.end());
+    uses.follow(&used);
+    std::copy_if(candidates.begin(), candidates.end(), std::inserter(unused, unused.end()),
+        [&used](const std::string &id) { return !used.count(id); });
+    return unused;
 }
 
 // Other documents and older versions in the package may use the same files without our knowledge, and so may
@@ -263,12 +324,12 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
 void ofd_note_deleted_medium(ofd_document *doc, const char *id)
 {
     if (id && standsAlone(doc))
-        doc->deleted_media.insert(id);
+        doc->deleted_uses.insert(id);
 }
 
 void ofd_note_deleted_element(ofd_document *doc, ofd_xml *element)
 {
-    for (const char *attribute : ofd_media_attributes)
+    for (const char *attribute : ofd_resource_attributes)
         ofd_note_deleted_medium(doc, fz_xml_att(element, attribute));
     for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
         ofd_note_deleted_element(doc, child);
@@ -284,7 +345,8 @@ void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string 
 void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part)
 {
     if (standsAlone(doc))
-        withBytes(ctx, doc, part, [doc](std::string_view bytes) { addMediaIds(bytes, &doc->deleted_media); });
+        withBytes(
+            ctx, doc, part, [doc](std::string_view bytes) { addResourceIds(bytes, &doc->deleted_uses); });
 }
 
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
@@ -318,12 +380,11 @@ void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::strin
 
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
-    if (doc->deleted_media.empty() && doc->deleted_resources.empty())
+    if (doc->deleted_uses.empty() && doc->deleted_resources.empty())
         return;
     Names files;
     for (const std::string &path : doc->deleted_resources)
         addFilesOfResources(ctx, doc, path, &files);
-    Names unused;
     Places places;
     for (const fixpage *fix : doc->pages)
         places.pageIds.insert(std::to_string(fix->id));
@@ -331,32 +392,26 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
     for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
         if (mark->dest.page_id)
             places.bookmarks.insert(mark->title);
-    Remains remains = lookThrough(ctx, doc, places);
+    const Uses uses = readUses(ctx, doc);
+    const Remains remains = lookThrough(ctx, doc, places, uses);
     for (const std::string &part : remains.linking)
         if (doc->signatures.empty() || !ofd_is_held(ctx, doc, { part }))
             removeDeadLinks(ctx, doc, part, places);
-    const auto findUnused = [&] {
-        for (const std::string &id : doc->deleted_media)
-            if (!remains.usedMedia.count(id))
-                unused.insert(id);
-    };
-    findUnused();
+    const Names unused = unusedNow(doc, uses, remains.used);
     // A signature that leaves out this page may cover the pictures, or the list of them.
     if (!doc->signatures.empty() && ofd_is_held(ctx, doc, changedWith(ctx, doc, unused, files)))
         return;
-    if (!unused.empty() && removeTemplates(ctx, doc, unused)) {
-        remains = lookThrough(ctx, doc, places);
-        findUnused();
-    }
-    if (!unused.empty())
+    if (!unused.empty()) {
+        removeTemplates(ctx, doc, unused);
         for (const std::string &path : resourceFiles(doc))
-            removeMedia(ctx, doc, path, unused, &files);
+            removeResources(ctx, doc, path, unused, &files);
+    }
     if (!files.empty()) {
         const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
         for (const std::string &path : files)
             if (!shown.count(ofd_part_name(doc, path)))
                 ofd_delete_entry(ctx, doc, path.c_str());
     }
-    doc->deleted_media.clear();
+    doc->deleted_uses.clear();
     doc->deleted_resources.clear();
 }

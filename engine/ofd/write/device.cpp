@@ -99,12 +99,6 @@ void fillPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_o
         });
 }
 
-bool isUniform(fz_matrix m)
-{
-    const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
-    return std::fabs(x - y) <= 0.01f * x && std::fabs(m.a * m.c + m.b * m.d) <= 0.01f * x * y;
-}
-
 void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz_stroke_state *stroke,
     fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
@@ -120,9 +114,8 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
             char value[96];
             ofd_color_text(ctx, device, colorspace, color, alpha, params, value);
             beginPath(ctx, device);
-            // A pen that is wider one way than the other needs the matrix; else the path is the page's own.
             const float scale = fz_matrix_expansion(ctm);
-            const bool uniform = isUniform(ctm);
+            const bool uniform = ofd_is_pen_round(ctm);
             if (!uniform)
                 ofd_put_attribute(ctx, device->out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e, ctm.f }, 6);
             ofd_put_stroke(ctx, device->out, stroke, uniform ? scale : 1);

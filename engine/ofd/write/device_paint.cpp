@@ -96,6 +96,12 @@ void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matri
         --out->len; // the last blank
 }
 
+bool ofd_is_pen_round(fz_matrix m)
+{
+    const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
+    return std::fabs(x - y) <= 0.01f * x && std::fabs(m.a * m.c + m.b * m.d) <= 0.01f * x * y;
+}
+
 void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale)
 {
     // A line of no width is the thinnest that a device can draw.
@@ -189,6 +195,8 @@ void ofd_pop_page_clip(fz_context *ctx, ofd_page_device *device)
 static void makeShape(fz_context *ctx, ofd_clip *clip)
 {
     const bool isText = clip->text != nullptr;
+    const fz_matrix pen = { clip->ctm.a, clip->ctm.b, clip->ctm.c, clip->ctm.d, 0, 0 };
+    const bool isOwn = clip->stroke && !ofd_is_pen_round(pen) && pen.a * pen.d != pen.b * pen.c;
     fz_buffer *shape = fz_new_buffer(ctx, 256);
     fz_path *outline = nullptr;
     fz_var(outline);
@@ -196,8 +204,10 @@ static void makeShape(fz_context *ctx, ofd_clip *clip)
     {
         if (isText)
             outline = ofd_new_text_path(ctx, clip->text);
+        if (isOwn)
+            ofd_put_attribute(ctx, shape, "CTM", { pen.a, pen.b, pen.c, pen.d, 0, 0 }, 6);
         if (clip->stroke) {
-            ofd_put_stroke(ctx, shape, clip->stroke, fz_matrix_expansion(clip->ctm));
+            ofd_put_stroke(ctx, shape, clip->stroke, isOwn ? 1 : fz_matrix_expansion(clip->ctm));
             fz_append_string(ctx, shape, " Stroke=\"true\" Fill=\"false\">");
         } else {
             fz_append_string(ctx, shape,
@@ -205,7 +215,8 @@ static void makeShape(fz_context *ctx, ofd_clip *clip)
                                : " Stroke=\"false\" Fill=\"true\">");
         }
         fz_append_string(ctx, shape, "<ofd:AbbreviatedData>");
-        ofd_put_path(ctx, shape, isText ? outline : clip->path, clip->ctm);
+        ofd_put_path(ctx, shape, isText ? outline : clip->path,
+            isOwn ? fz_concat(clip->ctm, fz_invert_matrix(pen)) : clip->ctm, isOwn ? 6 : 3);
         fz_append_string(ctx, shape, "</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
         clip->shape = shape;
     }

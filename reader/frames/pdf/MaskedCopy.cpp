@@ -1,5 +1,6 @@
 #include "reader/frames/pdf/MaskedCopy.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include <QFile>
@@ -36,6 +37,19 @@ static QImage maskedPage(IKWDocument *document, int page, const QVector<stDispMa
     return picture;
 }
 
+// A page without masks stays what it is, with its text: of thousands, few have some.
+static bool addPlainPage(
+    KWSheetFile *file, IKWDocument *document, int page, const QVector<stDispMask> &masks, const QRectF &sheet)
+{
+    const auto isOnPage = [page](const stDispMask &mask) { return mask.page == page; };
+    if (std::any_of(masks.begin(), masks.end(), isOnPage))
+        return false;
+    KWPrintPageParams params;
+    params.flags = PrintBody | PrintPlainOnly;
+    params.clip = QRectF(QPointF(), QSizeF(document->pageSize(page)));
+    return file->addPage(page, params, sheet);
+}
+
 static bool writePages(
     IKWDocument *document, const QVector<stDispMask> &masks, const QString &path, KWProgress *progress)
 {
@@ -46,7 +60,8 @@ static bool writePages(
         const QRectF sheet(QPointF(), QSizeF(document->pageSize(page)) * 72 / 96);
         progress->done = page - 1;
         if (progress->stopped || !file.beginSheet(sheet.size())
-            || !file.addPicture(maskedPage(document, page, masks), sheet))
+            || !(addPlainPage(&file, document, page, masks, sheet)
+                || file.addPicture(maskedPage(document, page, masks), sheet)))
             return false;
     }
     return count > 0 && file.finish();

@@ -1,5 +1,5 @@
-// A copy of a document for people who may not see all of it. Each page becomes a picture that has the masks
-// in it, so nothing that lay below them, or anywhere else in the document, is in the file.
+// A copy of a document for people who may not see all of it. A page with masks becomes a picture that
+// has them in it, so nothing that lay below them is in the file; nor is anything else but what pages show.
 #ifndef READER_FRAMES_PDF_MASKEDCOPY_H
 #define READER_FRAMES_PDF_MASKEDCOPY_H
 

@@ -1,0 +1,193 @@
+#include "engine/pdf/asked_resources.h"
+
+#include "engine/pdf/names_in_drawing.h"
+
+namespace {
+
+// The names that a drawing asks for, those of forms and letters without resources of their own included.
+struct Asked {
+    kw_pdf_names names;
+    std::vector<std::string> open; // which may be such
+};
+
+void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, Asked *asked)
+{
+    fz_stream *stream = pdf_open_contents_stream(ctx, pdf, drawing);
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        bytes = fz_read_all(ctx, stream, 1024);
+        kw_pdf_find_names(ctx, bytes, [asked](const char *name) {
+            if (asked->names.insert(name).second)
+                asked->open.push_back(name);
+            return false;
+        });
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_drop_stream(ctx, stream);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void addLetters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, Asked *asked)
+{
+    pdf_obj *letters = pdf_dict_get(ctx, font, PDF_NAME(CharProcs));
+    for (int i = 0; i < pdf_dict_len(ctx, letters); ++i)
+        if (pdf_is_stream(ctx, pdf_dict_get_val(ctx, letters, i)))
+            addDrawing(ctx, pdf, pdf_dict_get_val(ctx, letters, i), asked);
+}
+
+void follow(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Asked *asked)
+{
+    while (!asked->open.empty()) {
+        pdf_obj *object = pdf_dict_gets(
+                    ctx, pdf_dict_get(ctx, resources, PDF_NAME(XObject)), asked->open.back().c_str()),
+                *font = pdf_dict_gets(
+                    ctx, pdf_dict_get(ctx, resources, PDF_NAME(Font)), asked->open.back().c_str());
+        asked->open.pop_back();
+        if (pdf_is_stream(ctx, object)
+            && pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Form))
+            && !pdf_dict_get(ctx, object, PDF_NAME(Resources)))
+            addDrawing(ctx, pdf, object, asked);
+        if (!pdf_dict_get(ctx, font, PDF_NAME(Resources)))
+            addLetters(ctx, pdf, font, asked);
+    }
+}
+
+// Colours say nothing, and pictures may name them, too.
+bool isAskedFor(kw_pdf_kind list)
+{
+    return list != KIND_COLOURS && kw_pdf_entry_of(list, "").use == USE_ASKED;
+}
+
+// Of a list that may be as long as the document.
+pdf_obj *newListed(fz_context *ctx, pdf_document *pdf, pdf_obj *entries, const Asked *asked)
+{
+    pdf_obj *found = pdf_new_dict(ctx, pdf, 4);
+    fz_try(ctx) for (const std::string &name : asked->names)
+    {
+        if (pdf_obj *entry = pdf_dict_gets(ctx, entries, name.c_str()))
+            pdf_dict_puts(ctx, found, name.c_str(), entry);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, found);
+        fz_rethrow(ctx);
+    }
+    return found;
+}
+
+// The resources themselves when the drawing asks for all of them.
+pdf_obj *newAsked(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, const Asked *asked)
+{
+    pdf_obj *rest = pdf_copy_dict(ctx, resources);
+    bool same = true;
+    fz_var(same);
+    fz_try(ctx) for (int i = 0; i < pdf_dict_len(ctx, resources); ++i)
+    {
+        pdf_obj *key = pdf_dict_get_key(ctx, resources, i), *entries = pdf_dict_get_val(ctx, resources, i);
+        if (!pdf_is_dict(ctx, entries)
+            || !isAskedFor(kw_pdf_entry_of(KIND_RESOURCES, pdf_to_name(ctx, key)).kind))
+            continue;
+        pdf_obj *left = newListed(ctx, pdf, entries, asked);
+        if (pdf_dict_len(ctx, left) < pdf_dict_len(ctx, entries)) {
+            same = false;
+            pdf_dict_put_drop(ctx, rest, key, left);
+        } else {
+            pdf_drop_obj(ctx, left);
+        }
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, rest);
+        fz_rethrow(ctx);
+    }
+    if (!same)
+        return rest;
+    pdf_drop_obj(ctx, rest);
+    return pdf_keep_obj(ctx, resources);
+}
+
+pdf_obj *resourcesOf(fz_context *ctx, const kw_pdf_part &drawing)
+{
+    switch (drawing.kind) {
+    case KIND_PAGE:
+        return pdf_dict_get_inheritable(ctx, drawing.object, PDF_NAME(Resources));
+    case KIND_DRAWING:
+    case KIND_FONT:
+        return pdf_dict_get(ctx, drawing.object, PDF_NAME(Resources));
+    default:
+        return nullptr;
+    }
+}
+
+} // namespace
+
+pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw_pdf_part &drawing)
+{
+    pdf_obj *resources = resourcesOf(ctx, drawing), *rest = nullptr;
+    if (!pdf_is_dict(ctx, resources))
+        return pdf_keep_obj(ctx, resources);
+    fz_var(rest);
+    Asked *asked = new Asked;
+    fz_try(ctx)
+    {
+        if (drawing.kind == KIND_FONT)
+            addLetters(ctx, pdf, drawing.object, asked);
+        else
+            addDrawing(ctx, pdf,
+                drawing.kind == KIND_PAGE ? pdf_dict_get(ctx, drawing.object, PDF_NAME(Contents))
+                                          : drawing.object,
+                asked);
+        follow(ctx, pdf, resources, asked);
+        rest = newAsked(ctx, pdf, resources, asked);
+    }
+    fz_always(ctx) delete asked;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return rest;
+}
+
+bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part)
+{
+    walk->open.assign(1, part);
+    return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
+        pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
+        pdf_drop_obj(ctx, asked);
+        return asked != resourcesOf(ctx, each);
+    });
+}
+
+void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part)
+{
+    walk->open.assign(1, part);
+    kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
+        pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
+        if (asked && asked != pdf_dict_get(ctx, each.object, PDF_NAME(Resources)))
+            pdf_dict_put_drop(ctx, each.object, PDF_NAME(Resources), asked);
+        else
+            pdf_drop_obj(ctx, asked);
+        return false;
+    });
+}
+
+void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf)
+{
+    kw_pdf_part_walk *walk = new kw_pdf_part_walk;
+    fz_try(ctx)
+    {
+        const int count = pdf_count_pages(ctx, pdf);
+        for (int page = 0; page < count; ++page)
+            kw_pdf_keep_asked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, page), KIND_PAGE });
+        for (int page = 0; page < count; ++page) { // each has its own now
+            pdf_obj *node = pdf_lookup_page_obj(ctx, pdf, page);
+            for (int depth = 0; depth < 64 && (node = pdf_dict_get(ctx, node, PDF_NAME(Parent))); ++depth)
+                if (pdf_dict_get(ctx, node, PDF_NAME(Resources)))
+                    pdf_dict_del(ctx, node, PDF_NAME(Resources));
+        }
+    }
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
