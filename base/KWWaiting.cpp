@@ -1,7 +1,25 @@
 #include "base/KWWaiting.h"
 
-static int s_waiting = 0; // of the window's thread alone
+#include <algorithm>
 
-bool waitsForWork() { return s_waiting > 0; }
-KWWaiting::KWWaiting() { ++s_waiting; }
-KWWaiting::~KWWaiting() { --s_waiting; }
+#include <QObject>
+#include <QVector>
+
+static QVector<const QObject *> s_waiting; // of the window's thread alone
+
+bool waitsForWork(const QObject *who)
+{
+    if (!who || s_waiting.contains(nullptr))
+        return !s_waiting.isEmpty();
+    while (who && !s_waiting.contains(who))
+        who = who->parent();
+    return who;
+}
+
+KWWaiting::KWWaiting(const QObject *where)
+    : m_where(where)
+{
+    s_waiting.append(where);
+}
+
+KWWaiting::~KWWaiting() { s_waiting.removeOne(m_where); }

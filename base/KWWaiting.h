@@ -4,16 +4,22 @@
 
 #include "base/KWExport.h"
 
+class QObject;
+
 // Whoever asks the user now asks him in the middle of something, such as saving: what can wait comes later.
-KW_EXPORT bool waitsForWork();
+// With a part of a window only when that has to wait: a drive that answers no more holds up one document.
+KW_EXPORT bool waitsForWork(const QObject *who = nullptr);
 
 // On the window's thread, for as long as it waits.
 class KW_EXPORT KWWaiting {
 public:
-    KWWaiting();
+    explicit KWWaiting(const QObject *where = nullptr); // null: everybody waits
     ~KWWaiting();
     KWWaiting(const KWWaiting &) = delete;
     KWWaiting &operator=(const KWWaiting &) = delete;
+
+private:
+    const QObject *m_where;
 };
 
 #endif

@@ -6,9 +6,12 @@
 #include "document/DocumentRecords.h"
 #include <QMap>
 #include <QObject>
+#include <QPair>
 #include <QPixmap>
 #include <QPoint>
+#include <QRectF>
 #include <QVariant>
+#include <QVector>
 
 // Of getAnnotProperty() and setAnnotProperty().
 namespace AnnotProperty {
@@ -46,7 +49,8 @@ public:
     virtual bool addMoveInRevise(kwpw_annot *markup, int x, int y, int page) = 0;
     // annotType: one that marksText(), any other highlights. The first annotation made, null when none.
     virtual kwpw_annot *addHighLightAnnot(const stTextChars &selection, int annotType) = 0;
-    virtual bool addMaskAnnot(int page, const QRectF &rect, int maskKind) = 0;
+    // Any number on any pages, beside the window. False when one is missing.
+    virtual bool addMasks(const QVector<QPair<int, QRectF>> &places, int maskKind) = 0;
     // 0: all pages; leaves revisions, read-only and signed ones; 1 when any went
     virtual int deleteAnnots(int page) = 0;
     virtual bool deleteAnnot(kwpw_annot *handle) = 0;

@@ -1,6 +1,8 @@
 #include "document/fixed/KWDocAnnotManager.h"
 
 #include <QDateTime>
+#include <QPointer>
+#include <QSet>
 
 #include "base/KWLog.h"
 #include "document/fixed/KWAnnotKinds.h"
@@ -153,17 +155,33 @@ KWNewAnnot KWDocAnnotManager::drawMask(int page, const QRectF &rect, int maskKin
     return annot;
 }
 
-bool KWDocAnnotManager::addMaskAnnot(int page, const QRectF &rect, int maskKind)
+bool KWDocAnnotManager::addMasks(const QVector<QPair<int, QRectF>> &places, int maskKind)
 {
-    KW_DEBUG(KWLogAnnot, QStringLiteral("addMaskAnnot() start"));
-    const QPoint from = rect.topLeft().toPoint(), to = rect.bottomRight().toPoint();
-    if (from == to)
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addMasks(%1)").arg(places.size()));
+    QSet<int> masked;
+    bool all = false;
+    const QPointer<KWDocAnnotManager> alive(this);
+    m_document->work(QStringLiteral("正在添加遮罩"), [&] {
+        all = true;
+        for (const auto &place : places) {
+            const QPoint from = place.second.topLeft().toPoint(), to = place.second.bottomRight().toPoint();
+            KWNewAnnot mask = from == to ? nullptr
+                                         : drawMask(place.first, QRectF(from, to).normalized(), maskKind);
+            if (mask && sign(mask.get()) && kwEngine()->annot_notify(mask.get()) == KWPW_OK) {
+                mask.release(); // the document's
+                masked.insert(place.first);
+            } else {
+                all = false;
+            }
+        }
+    });
+    if (!alive)
         return false;
-    KWNewAnnot annot = drawMask(page, QRectF(from, to).normalized(), maskKind);
-    if (!annot || !sign(annot.get()) || !keep(std::move(annot), page, maskKind))
-        return false;
-    KW_DEBUG(KWLogAnnot, QStringLiteral("addMaskAnnot() end"));
-    return true;
+    if (!masked.isEmpty())
+        m_document->contentChanged();
+    for (int page : qAsConst(masked))
+        emit addAnnotSuccess(page, maskKind);
+    return all;
 }
 
 bool KWDocAnnotManager::addWacom(const QString &path, const QRectF &rect, int page)

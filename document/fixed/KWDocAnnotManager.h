@@ -26,7 +26,7 @@ public:
     explicit KWDocAnnotManager(KWFixedDocument *document);
 
     bool addAnnotation(const QVector<QPointF> &points, int page) override;
-    bool addMaskAnnot(int page, const QRectF &rect, int maskKind) override;
+    bool addMasks(const QVector<QPair<int, QRectF>> &places, int maskKind) override;
     bool addWacom(const QString &path, const QRectF &rect, int page) override;
     bool addLinkAnnot(const QVector<QPoint> &points, int page, int linkKind, const QString &target,
         const QString &resource) override;

@@ -1,15 +1,19 @@
 // QuorelReader: one instance a user; later starts hand their files and commands to it.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 
+#include <QApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QTextCodec>
 #include <QTimer>
+#include <QWidget>
 
 #include "base/KWSingleInstance.h"
+#include "base/KWWaiting.h"
 #include "reader/launcher/MessageHandler.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWMainWindow.h"
@@ -94,6 +98,17 @@ int main(int argc, char **argv)
     QObject::connect(instance.get(), &KWSingleInstance::messageReceived, &handler, &MessageHandler::handle);
     for (const QString &text : qAsConst(messages)) // the same way as those of later starts
         QTimer::singleShot(0, &handler, [&handler, text] { handler.handle(text); });
+    // The user has decided to wait no longer for what still works, on a drive that answers no more.
+    QObject::connect(&app, &QGuiApplication::lastWindowClosed, [&instance] {
+        if (!waitsForWork())
+            return;
+        // Such a process may stay for as long as its drive; nothing shall be seen of it.
+        instance.reset();
+        for (QWidget *each : QApplication::topLevelWidgets())
+            each->hide();
+        QGuiApplication::sync();
+        std::_Exit(0);
+    });
     const int result = app.exec();
     instance.reset(); // who starts now gets a window of his own, not one that is on its way out
     delete window;

@@ -336,7 +336,7 @@ void KWMainFrame::closeEvent(QCloseEvent *event)
     m_closingWaitsFor = nullptr;
     for (int i = tabs()->count() - 1; i >= 0; --i) {
         IKWChildFrame *frame = frameAt(i);
-        if (!frame || frame == m_home)
+        if (!frame || frame == m_home || frame->isGivenUp())
             continue;
         auto *window = qobject_cast<IKWFixedChildFrame *>(frame);
         if (window && window->getDoc())

@@ -233,7 +233,7 @@ void KWMainFrame::offerReload()
 void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
 {
     const int later = 100; // ms
-    if (waitsForWork())
+    if (waitsForWork(changed))
         return QTimer::singleShot(later, this, &KWMainFrame::offerReload);
     const QPointer<IKWChildFrame> frame = changed;
     IKWDocManager *documents = m_manager->docManager();

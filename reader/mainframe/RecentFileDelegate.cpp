@@ -55,7 +55,7 @@ void RecentFileDelegate::paint(
 
     if (hovered) {
         const QRect cross = crossRect(row);
-        const QPoint mouse = option.widget ? option.widget->mapFromGlobal(QCursor::pos()) : QPoint();
+        const QPoint mouse = option.widget ? option.widget->mapFromGlobal(pointerPlace()) : QPoint();
         if (cross.contains(mouse)) {
             painter->setPen(Qt::NoPen);
             painter->setBrush(QColor(0xD9, 0xE5, 0xFA));

@@ -399,13 +399,13 @@ TEST_P(Annotations, OfOthersStayWhenAllAreDeleted)
 
 TEST_P(Annotations, HideOnPaperOrOnTheScreen)
 {
-    EXPECT_FALSE(annots->addMaskAnnot(1, { 100, 300, 50, 50 }, AnnotRectangle));
-    EXPECT_TRUE(annots->addMaskAnnot(1, { 0, 0, 30, 30 }, AnnotPrintMask));
+    EXPECT_FALSE(annots->addMasks({ { 1, QRectF(100, 300, 50, 50) } }, AnnotRectangle));
+    EXPECT_TRUE(annots->addMasks({ { 1, QRectF(0, 0, 30, 30) } }, AnnotPrintMask));
     EXPECT_EQ(pixel(10, 10), pageColor(1));
     stAnnotProp found;
     EXPECT_TRUE(annots->annotInfoAt(0, 15, 1, &found)) << "it can be selected though it is not shown";
     EXPECT_EQ(found.annotType, AnnotPrintMask);
-    EXPECT_TRUE(annots->addMaskAnnot(1, { 0, 0, 30, 30 }, AnnotDisplayMask));
+    EXPECT_TRUE(annots->addMasks({ { 1, QRectF(0, 0, 30, 30) } }, AnnotDisplayMask));
     EXPECT_EQ(pixel(10, 10), 0xffffffff);
 }
 

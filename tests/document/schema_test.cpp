@@ -71,7 +71,7 @@ static void annotate(IKWDocument *document)
     EXPECT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 50, 50));
     EXPECT_TRUE(annots->addHandwritingImage(picture, {}, 1));
     EXPECT_TRUE(annots->addWacom("M 100 300 B 120 300 150 320 150 350 ", { 100, 300, 50, 50 }, 1));
-    EXPECT_TRUE(annots->addMaskAnnot(1, { 10, 10, 50, 50 }, AnnotKeywordMask));
+    EXPECT_TRUE(annots->addMasks({ { 1, QRectF(10, 10, 50, 50) } }, AnnotKeywordMask));
     EXPECT_TRUE(annots->addLinkAnnot({ { 10, 10 }, { 50, 50 } }, 1, 1, "http://a.example", QString()));
     for (const stAnnotProp &each : annots->loadAnnot(1)) // pictures have no lines
         annots->setAnnotProperty(each.handle, AnnotProperty::StrokeColor, QColor(Qt::green));

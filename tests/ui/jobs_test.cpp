@@ -273,6 +273,26 @@ TEST_F(Jobs, workOnADocumentShowsHowFarItIsAndCanBeStopped)
     EXPECT_TRUE(ended);
 }
 
+// A drive that answers no more holds up the tab whose document lies there, and no other.
+TEST_F(Jobs, workInOneTabHoldsUpThatOne)
+{
+    QWidget window;
+    QWidget tab(&window), other(&window), inTab(&tab);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    std::atomic_bool looked = false;
+    QTimer::singleShot(600, &window, [&] {
+        EXPECT_TRUE(waitsForWork(&inTab));
+        EXPECT_FALSE(waitsForWork(&other));
+        looked = true;
+    });
+    doLongWork(&tab, "busy", [&] {
+        while (!looked)
+            QThread::msleep(5);
+    });
+    EXPECT_FALSE(waitsForWork());
+}
+
 // A question that another program's doing raises over it, before the mark is there or after.
 TEST_F(Jobs, aQuestionDuringTheWorkCanBeAnswered)
 {

@@ -3,6 +3,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QLineEdit>
+#include <QPaintEvent>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTimer>
@@ -391,6 +392,47 @@ TEST(View, StampFollowsThePointerInItsSize)
     EXPECT_EQ(view.viewport()->cursor().shape(), Qt::BlankCursor);
     view.setMouseMode(0);
     EXPECT_NE(view.seen().pixel(400, 300), QColor(Qt::red).rgb());
+}
+
+// Whoever works over a slow line waits for each pixel that is painted.
+TEST(View, PaintsOnlyWhatHasChanged)
+{
+    class Painted : public QObject {
+    public:
+        bool eventFilter(QObject *, QEvent *event) override
+        {
+            if (event->type() == QEvent::Paint)
+                area |= static_cast<QPaintEvent *>(event)->region();
+            return false;
+        }
+        QRegion area;
+    };
+    View view(pdfOf(pages(3)));
+    view.doc->setScale(2);
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&view));
+    QTest::qWait(500); // the pictures come
+    Painted painted;
+    view.viewport()->installEventFilter(&painted);
+    const auto heightAfter = [&](const std::function<void()> &change) {
+        painted.area = QRegion();
+        change();
+        QTest::qWait(100);
+        return painted.area.boundingRect().height();
+    };
+    const int line = 30;
+    EXPECT_EQ(heightAfter([&] { view.verticalScrollBar()->setValue(line); }), line);
+
+    AffixPlacement stamp;
+    stamp.picture = QPixmap(300, 100);
+    stamp.picture.fill(Qt::red);
+    view.layer<KWDocViewSignature>()->setStamp(stamp);
+    view.setMouseMode(RubberStampTool);
+    const auto move = [&](int x) { QTest::mouseMove(view.viewport(), QPoint(x, 300)); };
+    move(400);
+    QTest::qWait(100);
+    const int height = heightAfter([&] { move(420); });
+    EXPECT_GT(height, 0);
+    EXPECT_LT(height, 300);
 }
 
 TEST(View, ProtectedPageOpensWithItsPassword)

@@ -32,5 +32,5 @@ void DryInk::pictureCame(IKWDocViewScene *view, int page)
         return;
     m_all.erase(rest, m_all.end());
     m_picture = QImage();
-    view->viewport()->update();
+    view->updateLayers();
 }

@@ -97,7 +97,7 @@ void HWWacom::penMove(QPointF place, double pressure)
         m_pen.flush();
     else
         fill(&m_ink.picture, m_ink, m_pen.takeSettled());
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void HWWacom::penUp(QPointF place, double pressure)
@@ -129,7 +129,7 @@ bool HWWacom::keyPress(QKeyEvent *event)
     m_pen.path = QPainterPath();
     m_ink.picture = QImage();
     m_rest.start();
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -148,7 +148,7 @@ void HWWacom::keep()
             ink.page, [this, ink](QPainter *painter) { fill(painter, ink, ink.path, ink.style.color); });
     else
         showStatusTip(QStringLiteral("手写批注添加失败"), view());
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 // The outline, as annotations take it.

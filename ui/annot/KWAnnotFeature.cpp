@@ -468,8 +468,7 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
     const QPointer<KWAnnotFeature> alive(this);
     if (PageByPage::of(view())->read(pages, QStringLiteral("正在查找"), search) != PageByPage::Done || !alive)
         return false;
-    QSet<int> masked; // whole pages
-    bool done = true;
+    QVector<QPair<int, QRectF>> places;
     for (const stTextChars &hit : hits) {
         if (hit.isEmpty())
             continue;
@@ -484,11 +483,11 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
             place = QRectF(0, place.top(), size.width(), place.height());
         else if (extent == Page)
             place = QRectF(QPointF(), QSizeF(size));
-        if (extent == Page && masked.contains(page))
-            continue;
-        masked.insert(page);
-        done = annots()->addMaskAnnot(page, place, AnnotKeywordMask) && done;
+        if (extent != Page || places.isEmpty() || places.last().first != page) // hits come in their order
+            places.append({ page, place });
     }
-    view()->reloadPages(-1);
-    return done && !masked.isEmpty(); // true: none is left to be read
+    const bool done = !places.isEmpty() && annots()->addMasks(places, AnnotKeywordMask);
+    if (alive)
+        view()->reloadPages(-1);
+    return done; // true: none is left to be read
 }

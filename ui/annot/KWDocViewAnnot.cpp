@@ -101,7 +101,7 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
     else if ((point - m_sketch.drawn.last()).manhattanLength() * double(document()->scale()) >= leastStep)
         m_sketch.drawn.append(point);
     keepNoteOnPage();
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -185,7 +185,7 @@ void KWDocViewAnnot::add()
     if (type == AnnotLink || type == AnnotPrintArea) {
         if (type == AnnotPrintArea)
             annots()->addPrintArea(page, QRectF(points.first(), points.last()).normalized());
-        view()->viewport()->update();
+        view()->updateLayers();
         if (type == AnnotLink)
             emit view()->addLinkAnnot({ points.first().toPoint(), points.last().toPoint() }, page);
         return;
@@ -280,7 +280,7 @@ void KWDocViewAnnot::showEditor()
         annots()->setAnnotVisable(m_edited, false);
         view()->reloadPages(m_sketch.page);
     }
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewAnnot::editText(kwpw_annot *textBox)
@@ -411,7 +411,7 @@ void KWDocViewAnnot::dropText()
         m_editor->hide();
         view()->setFocus();
     }
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 // ---- the view ----

@@ -126,7 +126,7 @@ bool KWDocViewModAnnot::mouseMove(QMouseEvent *event)
         m_place.setTop(kept(rect.top() + by.y(), 0, rect.bottom() - least));
     if (m_grip == 2 || m_grip == 3)
         m_place.setBottom(kept(rect.bottom() + by.y(), rect.top() + least, page.height()));
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -137,7 +137,7 @@ bool KWDocViewModAnnot::mouseRelease(QMouseEvent *event)
     const QPointF by = view()->viewportToPagePoint(m_selected.page, event->pos()) - m_anchor;
     stAnnotProp annot;
     m_dragging = false;
-    view()->viewport()->update();
+    view()->updateLayers();
     if (by.manhattanLength() * double(document()->scale()) >= 3) // else the hand only trembled
         move();                                                  // this view may be gone afterwards
     else if (find(m_selected.page, m_anchor, &annot) && annot.handle != m_selected.handle)
@@ -189,12 +189,12 @@ void KWDocViewModAnnot::showPrintAreaMenu(int area, QPoint place)
     menu->addAction(QStringLiteral("删除"), this, [this, area] {
         if (annots())
             annots()->removePrintArea(area);
-        view()->viewport()->update();
+        view()->updateLayers();
     });
     menu->addAction(QStringLiteral("全部删除"), this, [this] {
         if (annots())
             annots()->clearPrintAreas();
-        view()->viewport()->update();
+        view()->updateLayers();
     });
     menu->popup(place);
 }
@@ -222,7 +222,7 @@ void KWDocViewModAnnot::clearSelection()
     m_selected = stAnnotProp();
     m_outlined.clear();
     m_dragging = false;
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewModAnnot::selectFound(const stAnnotProp &annot)

@@ -101,7 +101,7 @@ void KWDocViewRevise::load()
             m_cards[page] = cardsOf(page);
     if (!m_editor->isHidden())
         placeEditor(); // its card may stand elsewhere now
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewRevise::forget(int page)
@@ -226,7 +226,7 @@ bool KWDocViewRevise::wheel(QWheelEvent *event)
                  most = qMax(0.0, m_cards[page].last().place.bottom() - height);
     const double before = m_scrolled.value(page);
     m_scrolled[page] = qBound(least, before - event->angleDelta().y() / 2.0, most);
-    view()->viewport()->update();
+    view()->updateLayers();
     return m_scrolled[page] != before; // at the end the pages go on
 }
 
@@ -245,7 +245,7 @@ bool KWDocViewRevise::keyPress(QKeyEvent *event)
 void KWDocViewRevise::selectByHandle(kwpw_annot *handle)
 {
     if (handle == m_current.handle) // a card stays below the pointer that has pressed it
-        return view()->viewport()->update();
+        return view()->updateLayers();
     for (const QVector<ReviseCard> &cards : qAsConst(m_cards)) {
         for (const ReviseCard &card : cards) {
             if (card.mark.handle == handle)
@@ -263,7 +263,7 @@ void KWDocViewRevise::setCurrent(const stAnnotProp &mark)
         if (m_cards.contains(page))
             m_cards[page] = cardsOf(page);
     }
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewRevise::goTo(const stAnnotProp &mark)
@@ -333,7 +333,7 @@ void KWDocViewRevise::showEditor(const ReviseCard &card)
     m_editor->show();
     m_editor->raise();
     m_editor->setFocus();
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 // The pages move as far as it takes.

@@ -35,14 +35,14 @@ void KWDocViewObject::activate(int mode)
         if (readable)
             m_picture = QPixmap::fromImageReader(&reader);
     }
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewObject::leave()
 {
     m_sketch = Sketch();
     m_picture = QPixmap();
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewObject::documentEnds() { m_sketch = m_dry = Sketch(); }
@@ -107,7 +107,7 @@ bool KWDocViewObject::mouseMove(QMouseEvent *event)
 {
     if (m_sketch.page)
         m_sketch.to = placeOn(m_sketch.page, event->pos());
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -130,7 +130,7 @@ bool KWDocViewObject::mouseRelease(QMouseEvent *event)
     if (sketch.page && (sketch.to - sketch.from).manhattanLength() >= least)
         add(sketch);
     else
-        view()->viewport()->update();
+        view()->updateLayers();
     return true;
 }
 
@@ -139,7 +139,7 @@ bool KWDocViewObject::keyPress(QKeyEvent *event)
     if (event->key() != Qt::Key_Escape || !m_sketch.page)
         return false;
     m_sketch = Sketch();
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -173,7 +173,7 @@ void KWDocViewObject::pictureCame(int page)
     if (page != m_dry.page)
         return;
     m_dry = Sketch();
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewObject::paint(QPainter *painter)
@@ -182,8 +182,7 @@ void KWDocViewObject::paint(QPainter *painter)
     paint(painter, m_sketch);
     if (m_picture.isNull())
         return;
-    const QPoint pointer = view()->viewport()->mapFromGlobal(
-        QCursor::pos()); // the screen's server has to answer
+    const QPoint pointer = view()->viewport()->mapFromGlobal(pointerPlace());
     if (view()->viewport()->rect().contains(pointer))
         paint(painter, pictureAt(pointer));
 }

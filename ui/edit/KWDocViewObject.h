@@ -23,6 +23,7 @@ public:
     bool isDragging() const override { return m_sketch.page > 0; }
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
+    bool paintsAtPointer() const override { return !m_picture.isNull(); }
     void pictureCame(int page) override;
     void activate(int mode) override;
     void leave() override;

@@ -65,7 +65,7 @@ void KWFixedDocEditScene::refreshObjectFrames()
     dropFrames();
     readVisiblePages();
     if (alive)
-        view()->viewport()->update();
+        view()->updateLayers();
 }
 
 GraphicsEditRectItem *KWFixedDocEditScene::frameOf(int page, int place)
@@ -106,7 +106,7 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
 void KWFixedDocEditScene::setHovered(GraphicsEditRectItem *frame)
 {
     if (frame != m_hovered)
-        view()->viewport()->update();
+        view()->updateLayers();
     m_hovered = frame;
 }
 
@@ -172,7 +172,7 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
     if (!(goesOn ? editor->goOn(page, index, place) : editor->begin(page, index, place)))
         return false;
     m_open = editor;
-    view()->viewport()->update();
+    view()->updateLayers();
     emit editBegun(editor);
     return true;
 }
@@ -238,7 +238,7 @@ bool KWFixedDocEditScene::mouseMove(QMouseEvent *event)
 {
     if (m_pressed && event->buttons() & Qt::LeftButton) {
         m_pressed->mouseMove(event);
-        view()->viewport()->update();
+        view()->updateLayers();
         return true;
     }
     setHovered(frameAt(event->pos()));
@@ -254,8 +254,8 @@ bool KWFixedDocEditScene::mouseRelease(QMouseEvent *event)
     m_pressed = nullptr;
     if (frame && event->button() == Qt::LeftButton)
         frame->mouseRelease(event);
-    view()->viewport()->update(); // a drag that changed nothing leaves no trace
-    if (frame && !m_chosen)       // it was moved
+    view()->updateLayers(); // a drag that changed nothing leaves no trace
+    if (frame && !m_chosen) // it was moved
         m_chosen = frameAt(event->pos());
     return true;
 }
@@ -299,7 +299,7 @@ bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
         endEdit(false);
     }
     m_pressed = nullptr;
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -307,7 +307,7 @@ bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
 
 bool KWFixedDocEditScene::cursor(QCursor *cursor) const
 {
-    const QPoint pointer = view()->viewport()->mapFromGlobal(QCursor::pos());
+    const QPoint pointer = view()->viewport()->mapFromGlobal(pointerPlace());
     *cursor = view()->mouseMode() == InsertTextTool ? QCursor(Qt::IBeamCursor)
         : m_hovered                                 ? m_hovered->cursor(pointer)
                                                     : QCursor(Qt::ArrowCursor);
@@ -349,7 +349,7 @@ void KWFixedDocEditScene::leave()
 {
     endEdit();
     dropFrames();
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 std::function<void()> KWFixedDocEditScene::finish()

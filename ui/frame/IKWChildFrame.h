@@ -31,6 +31,8 @@ public:
     // Asks what close() would ask, and stays open: true when its document may go. The answer to a question
     // comes in the same way.
     virtual bool mayClose() = 0;
+    // The user waits no longer for what works on its document: the window closes without closing it.
+    virtual bool isGivenUp() const { return false; }
     virtual bool save() = 0;                              // false when there was nothing to save
     virtual bool saveFileAs(const QString &fileName) = 0; // empty: asks
     // 0 without a document, 60 local, 24 from an address, 8 that with the creation flag

@@ -96,7 +96,7 @@ void KWDocViewSignature::activate(int mode)
 
 void KWDocViewSignature::clear()
 {
-    view()->viewport()->update();
+    view()->updateLayers();
     m_picture = m_scaled = QPixmap();
 }
 
@@ -115,7 +115,7 @@ bool KWDocViewSignature::cursor(QCursor *cursor) const
 
 bool KWDocViewSignature::mouseMove(QMouseEvent *)
 {
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
@@ -152,8 +152,7 @@ void KWDocViewSignature::paint(QPainter *painter)
 {
     if (m_picture.isNull())
         return;
-    const QPoint pointer = view()->viewport()->mapFromGlobal(
-        QCursor::pos()); // the screen's server has to answer
+    const QPoint pointer = view()->viewport()->mapFromGlobal(pointerPlace());
     if (!view()->viewport()->rect().contains(pointer))
         return;
     const double density = view()->devicePixelRatioF();

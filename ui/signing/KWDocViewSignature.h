@@ -41,6 +41,7 @@ public:
     bool mouseRelease(QMouseEvent *event) override;
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
+    bool paintsAtPointer() const override { return !m_picture.isNull(); }
     void activate(int mode) override;
     void leave() override;
     void viewChanged() override { m_scaled = QPixmap(); }

@@ -25,7 +25,7 @@ const stSignInfo *SealMarks::recordAt(const QVector<stSignInfo> &records, int pa
 void SealMarks::select(int index)
 {
     m_selected = index;
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 int SealMarks::under(int page, QPointF point)

@@ -121,6 +121,7 @@ public:
     virtual bool isCoverMode() = 0;
     virtual void setCoverMode(bool on) = 0;
     virtual IKWMainWindow *mainWindow() = 0;
+    virtual void updateLayers() = 0;             // one paints something else now
     virtual void addLayer(ViewLayer *layer) = 0; // the view's child, asked before those that are there
     // What it can do about one subject: layer<KWDocViewSignature>(). Null when nobody has added one.
     template <class T> T *layer() const { return findChild<T *>(QString(), Qt::FindDirectChildrenOnly); }

@@ -1,6 +1,7 @@
 #include "ui/view/KWDocViewHand.h"
 
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/widgets/KWTools.h"
 
 KWDocViewHand::KWDocViewHand(KWDocViewScene *view)
     : ViewLayer(view)
@@ -16,7 +17,7 @@ void KWDocViewHand::hover()
 {
     if (!m_scene->d || m_dragging || m_scene->isViewLocked() || view()->mouseMode() > HandOverLink)
         return;
-    const QPoint pointer = view()->viewport()->mapFromGlobal(QCursor::pos());
+    const QPoint pointer = view()->viewport()->mapFromGlobal(pointerPlace());
     if (m_scene->d->renderer->isBusy())
         m_hovering.start();
     else if (view()->viewport()->rect().contains(pointer))

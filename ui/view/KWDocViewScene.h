@@ -95,10 +95,13 @@ public slots:
     void onPageNoChanged();      // open actions of the page, as soon as they are known
     void createContextMenu();    // the page menu
 
+    void updateLayers() override;
+
 protected:
     bool viewportEvent(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    void scrollContentsBy(int x, int y) override;
     void showEvent(QShowEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
@@ -117,11 +120,16 @@ private:
     QVector<ViewLayer *> layersOf(int mode) const { return m_layersOfMode.value(mode); }
     template <class Event> bool offer(bool (ViewLayer::*handler)(Event *), Event *event);
     void updateCursor();
+    void paintLayers(QPainter *painter);
+    void compareLayers();
+    bool showsPointer() const; // a picture under it
     void showToolTip(QHelpEvent *event);
 
     IKWMainWindow *m_window;
     const char *m_zoomTitle = "缩放";
     QVector<ViewLayer *> m_layers;                  // in the order of painting
+    QImage m_layersSeen;                            // what they have painted; null when nobody knows
+    bool m_layersAsk = false, m_layersWait = false; // to be compared; to be painted as they were then
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
     KWDocViewHand *m_hand;
     KWDocViewText *m_text;

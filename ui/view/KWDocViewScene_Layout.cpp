@@ -213,6 +213,7 @@ void KWDocViewScenePrivate::scrollBy(QPoint distance)
         - from;
     if (!delayScrollTimer.isActive()) {
         delayScrollTimer.start();
+        lastStep.invalidate();
         view->onDelayScrollTimeOut();
     }
 }
@@ -221,7 +222,11 @@ void KWDocViewScene::onDelayScrollTimeOut()
 {
     if (!d)
         return;
-    const auto part = [](int rest) { return qAbs(rest) <= 3 ? rest : int(rest * 0.4); };
+    // Where showing a step takes long, the next one is longer.
+    const qint64 late = d->lastStep.isValid() ? d->lastStep.elapsed() : 0;
+    d->lastStep.start();
+    const double left = std::pow(0.6, qMax(1.0, double(late) / d->delayScrollTimer.interval()));
+    const auto part = [left](int rest) { return qAbs(rest) <= 3 ? rest : int(rest * (1 - left)); };
     const QPoint step(part(d->scrollLeft.x()), part(d->scrollLeft.y()));
     if (step.isNull()) {
         d->delayScrollTimer.stop();

@@ -74,7 +74,8 @@ void KWDocViewScene::mouseDoubleClickEvent(QMouseEvent *event) { offer(&ViewLaye
 void KWDocViewScene::leaveEvent(QEvent *event)
 {
     m_hand->rest();
-    viewport()->update(); // without the picture under the pointer
+    if (showsPointer())
+        viewport()->update(); // without it
     IKWDocViewScene::leaveEvent(event);
 }
 

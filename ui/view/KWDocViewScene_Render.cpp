@@ -2,7 +2,9 @@
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewText.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include <QIcon>
 #include <QPaintEvent>
@@ -309,6 +311,26 @@ void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRe
             QStringLiteral("此页无法读取，内容没有显示"));
 }
 
+bool KWDocViewScene::showsPointer() const
+{
+    return std::any_of(
+        m_layers.begin(), m_layers.end(), [](const ViewLayer *layer) { return layer->paintsAtPointer(); });
+}
+
+// What shows already is moved where it is seen: the screen may stand at the end of a slow line.
+void KWDocViewScene::scrollContentsBy(int x, int y)
+{
+    const auto children = viewport()->findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly);
+    const bool typing = std::any_of(
+        children.begin(), children.end(), [](const QWidget *child) { return !child->isHidden(); });
+    if (typing || showsPointer())
+        viewport()->update();
+    else
+        viewport()->scroll(x, y, viewport()->rect());
+    m_layersSeen = QImage();
+    m_layersWait = false;
+}
+
 void KWDocViewScene::paintEvent(QPaintEvent *event)
 {
     QPainter painter(viewport());
@@ -325,9 +347,70 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
     for (int i = rows.first; i <= rows.second; ++i)
         for (int position = d->layout.rows()[i].first; position <= d->layout.rows()[i].last; ++position)
             d->paintPage(&painter, position, clip);
+    paintLayers(&painter);
+    if (!std::exchange(m_layersWait, false))
+        m_layersSeen = QImage();
+}
+
+void KWDocViewScene::paintLayers(QPainter *painter)
+{
     for (ViewLayer *layer : m_layers) {
-        painter.save();
-        layer->paint(&painter);
-        painter.restore();
+        painter->save();
+        layer->paint(painter);
+        painter->restore();
     }
+}
+
+// The rows and columns in which two pictures of one size differ.
+static QRect difference(const QImage &a, const QImage &b)
+{
+    const auto row = [](const QImage &image, int y) {
+        return reinterpret_cast<const QRgb *>(image.constScanLine(y));
+    };
+    const int width = a.width();
+    int left = width, right = 0, top = -1, bottom = -1; // right and bottom lie within
+    for (int y = 0; y < a.height(); ++y) {
+        const QRgb *one = row(a, y), *other = row(b, y);
+        if (std::equal(one, one + width, other))
+            continue;
+        top = top < 0 ? y : top;
+        bottom = y;
+        left = int(std::mismatch(one, one + left, other).first - one);
+        int last = width - 1;
+        while (last > right && one[last] == other[last])
+            --last;
+        right = last;
+    }
+    return top < 0 ? QRect() : QRect(QPoint(left, top), QPoint(right, bottom));
+}
+
+// Whoever moves a seal over the page changes little of it, and all that is painted goes to the screen.
+void KWDocViewScene::updateLayers()
+{
+    if (!std::exchange(m_layersAsk, true)) // a pen tells its place more often than a screen shows it
+        QMetaObject::invokeMethod(this, &KWDocViewScene::compareLayers, Qt::QueuedConnection);
+}
+
+void KWDocViewScene::compareLayers()
+{
+    m_layersAsk = false;
+    const double density = viewport()->devicePixelRatioF();
+    QImage now((QSizeF(viewport()->size()) * density).toSize(), QImage::Format_ARGB32_Premultiplied);
+    if (!d || now.isNull())
+        return viewport()->update();
+    now.setDevicePixelRatio(density);
+    now.fill(Qt::transparent);
+    {
+        QPainter painter(&now);
+        paintLayers(&painter);
+    }
+    const int smooth = 2; // pixels, at the edges
+    const QRect changed = m_layersSeen.size() == now.size() ? difference(m_layersSeen, now) : now.rect();
+    if (changed.isEmpty())
+        return;
+    viewport()->update(QRectF(QPointF(changed.topLeft()) / density, QSizeF(changed.size()) / density)
+                           .toAlignedRect()
+                           .adjusted(-smooth, -smooth, smooth, smooth));
+    m_layersSeen = now;
+    m_layersWait = true;
 }

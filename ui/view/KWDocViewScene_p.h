@@ -2,6 +2,7 @@
 #ifndef UI_VIEW_KWDOCVIEWSCENE_P_H
 #define UI_VIEW_KWDOCVIEWSCENE_P_H
 
+#include <QElapsedTimer>
 #include <QPointer>
 #include <QScrollBar>
 #include <QSet>
@@ -54,8 +55,9 @@ public:
     bool placing = false; // the scroll bars move by code
     ViewAnchor zoomAnchor;
     QTimer delayScrollTimer;
-    QPoint scrollLeft; // of a scroll under way
-    QPoint wheelRest;  // turns of the wheel too small to act on
+    QElapsedTimer lastStep; // of it
+    QPoint scrollLeft;      // of a scroll under way
+    QPoint wheelRest;       // turns of the wheel too small to act on
 
     // _Render
     void wantPictures();

@@ -135,7 +135,7 @@ void KWDocViewText::setSelection(const stTextChars &characters)
     clearSelection();
     m_selection = characters;
     m_runs = textRuns(characters);
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewText::clearSelection()
@@ -146,7 +146,7 @@ void KWDocViewText::clearSelection()
     m_selection.clear();
     m_runs.clear();
     m_pageRuns.clear();
-    view()->viewport()->update();
+    view()->updateLayers();
 }
 
 void KWDocViewText::leave()
@@ -259,7 +259,7 @@ void KWDocViewText::updateSelection()
     m_selection = manager->getText(
         m_startPage, m_start.toPoint(), m_endPage, m_end.toPoint(), &m_box, m_selection);
     m_runs = textRuns(m_selection);
-    view()->viewport()->update();
+    view()->updateLayers();
     if (m_missedRelease)
         endDrag();
 }
@@ -275,7 +275,7 @@ void KWDocViewText::endDrag()
 {
     leave();
     m_missedRelease = false;
-    view()->viewport()->update();
+    view()->updateLayers();
     if (IKWDocTextManager *manager = document()->textManager())
         manager->releaseTextCache();
     const int mode = view()->mouseMode();

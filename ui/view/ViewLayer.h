@@ -53,6 +53,7 @@ public:
     virtual int under(int /*page*/, QPointF /*point*/) { return HandTool; }
     virtual QString toolTip(int /*page*/, QPointF /*point*/) { return QString(); }
     virtual void paint(QPainter *) { } // in every mouse mode, over the pages, in pixels of the viewport
+    virtual bool paintsAtPointer() const { return false; } // what does not move with the pages
 
     virtual void activate(int /*mode*/) { } // one of its mouse modes was chosen, or is chosen again
     virtual void leave() { }                // another layer's was; what was begun is given up

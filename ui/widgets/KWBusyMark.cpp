@@ -5,7 +5,7 @@
 #include <QPushButton>
 #include <QResizeEvent>
 
-#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTools.h"
 
 KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
@@ -70,7 +70,7 @@ void KWBusyMark::resizeEvent(QResizeEvent *)
 void KWBusyMark::showEvent(QShowEvent *)
 {
     raise();
-    m_timer.start(30, this);
+    m_timer.start(100, this); // each turn is a picture for a screen that may be far away
 }
 
 void KWBusyMark::hideEvent(QHideEvent *) { m_timer.stop(); }
@@ -116,12 +116,14 @@ bool KWBusyMark::isAsked(const QWidget *widget) const
     return widget;
 }
 
-// Who only has to wait for one document goes on in another.
-bool KWBusyMark::leadsAway(const QWidget *widget) const
+// Who only has to wait for one document goes on in another, or closes the window.
+bool KWBusyMark::leadsAway(const QWidget *widget, bool closes) const
 {
     if (!m_typingWaits || parentWidget()->isWindow())
         return false;
-    while (widget && !qobject_cast<const KWNavigationBar *>(widget))
+    if (widget == window())
+        return closes;
+    while (widget && !qobject_cast<const KWTitleBar *>(widget))
         widget = widget->parentWidget();
     return widget;
 }
@@ -149,7 +151,7 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     }
     const auto *widget = qobject_cast<QWidget *>(watched);
     const bool onlyPassesOn = watched->isWindowType(); // to the widget in the window
-    if (onlyPassesOn || isAsked(widget) || leadsAway(widget))
+    if (onlyPassesOn || isAsked(widget) || leadsAway(widget, event->type() == QEvent::Close))
         return false;
     if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
         emit cancelBtnClicked();
@@ -166,6 +168,6 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
 
 void KWBusyMark::timerEvent(QTimerEvent *)
 {
-    m_angle = (m_angle + 9) % 360;
+    m_angle = (m_angle + 30) % 360;
     update(ringRect());
 }

@@ -45,7 +45,7 @@ private:
     QRect ringRect() const;
     bool refuses(QObject *watched, QEvent *event);
     bool isAsked(const QWidget *widget) const;
-    bool leadsAway(const QWidget *widget) const;
+    bool leadsAway(const QWidget *widget, bool closes) const;
     bool keep(QObject *watched, QEvent *event);
 
     QLabel *m_text;

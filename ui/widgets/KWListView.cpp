@@ -49,7 +49,7 @@ protected:
         QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
         const bool selected = selectionModel()->isSelected(index);
-        const bool hovered = indexAt(viewport()->mapFromGlobal(QCursor::pos())) == index && underMouse();
+        const bool hovered = indexAt(viewport()->mapFromGlobal(pointerPlace())) == index && underMouse();
         const QRect row(0, option.rect.top(), viewport()->width(), option.rect.height());
         painter->fillRect(row, back.of(selected, hovered));
         if (lines)

@@ -1,5 +1,6 @@
 #include "ui/widgets/KWLongWork.h"
 
+#include <memory>
 #include <thread>
 
 #include <QApplication>
@@ -57,7 +58,7 @@ private:
 void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
-    const KWWaiting waiting;
+    auto waiting = std::make_unique<KWWaiting>();
     const QPointer<QWidget> before = QApplication::activeModalWidget();
     window = dialogParent(window);
     const bool canGiveUp = progress && progress->giveUp, inDialog = progress && !canGiveUp;
@@ -95,6 +96,8 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         loop.quit(); // and on, with the user: a click on the mark must not reach the window afterwards
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (mark && !window->isWindow()) // who has another tab before him goes on
+        waiting = std::make_unique<KWWaiting>(window);
     while (!ended && !inDialog)
         loop.exec();
     if (!ended) {

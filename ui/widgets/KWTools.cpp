@@ -11,6 +11,7 @@
 #include <QLabel>
 #include <QMenu>
 #include <QPainter>
+#include <QPointer>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QStyledItemDelegate>
@@ -86,6 +87,39 @@ public:
         event->setAccepted(redo.isAccepted());
         return true;
     }
+};
+
+class PointerWatch : public QObject {
+public:
+    PointerWatch()
+        : QObject(qApp)
+    {
+        qApp->installEventFilter(this);
+    }
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        const int farAway = -100000;
+        switch (event->type()) {
+        case QEvent::Leave:
+            if (watched->isWindowType())
+                place = QPoint(farAway, farAway);
+            break;
+        case QEvent::Enter:
+            if (const auto *enter = dynamic_cast<QEnterEvent *>(event))
+                place = enter->globalPos();
+            break;
+        case QEvent::MouseMove:
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonRelease:
+            place = static_cast<QMouseEvent *>(event)->globalPos();
+            break;
+        default:
+            break;
+        }
+        return false;
+    }
+
+    QPoint place = QCursor::pos();
 };
 
 // The style sheets are made for light windows; a dark desktop would put white text on them.
@@ -248,6 +282,12 @@ void showStatusTip(const QString &text, QWidget *widget)
     tip->show();
     tip->raise();
     QTimer::singleShot(qMax(2000, 100 * text.size()), tip, &QObject::deleteLater); // as long as reading takes
+}
+
+QPoint pointerPlace()
+{
+    static const QPointer<PointerWatch> watch(new PointerWatch);
+    return watch ? watch->place : QCursor::pos();
 }
 
 void prepareWindows()

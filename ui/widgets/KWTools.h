@@ -62,6 +62,10 @@ KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
+// Where the pointer was last seen over this program's windows, on the screen; far away when it has left them.
+// QCursor::pos() waits for the screen's server, which may stand at the end of a slow line.
+KW_EXPORT QPoint pointerPlace();
+
 // To be called once at program start, after the application object was made: how all windows look and behave,
 // whatever the desktop is. Fonts that documents and windows ask for fall back to installed families; colours
 // are light, icons sharp, tips plain text. Screen readers get names, Ctrl+Y does again what was taken back,

@@ -37,6 +37,7 @@ public:
     bool closeTab() override;
     bool close() override;
     bool mayClose() override;
+    bool isGivenUp() const override { return m_givenUp; }
     bool save() override;
     bool saveFileAs(const QString &fileName) override;
     int tabMenuFlags() override;
@@ -91,6 +92,7 @@ private:
     void applyViewPreferences();
     bool settleChanges(); // saved or given up; false as mayClose()
     void askBeforeClosing();
+    void askToGiveUp();       // what still works on the document
     void openOutsidePeriod(); // by its permission password
     void ask(KWDialog *question);
     bool isComplete() const; // all of it is here
@@ -148,6 +150,7 @@ private:
     bool m_saveRight = true, m_printRight = true;
     bool m_opening = false, m_closing = false, m_saving = false;
     bool m_onlyAsked = false; // the answer before closing does not close it yet
+    bool m_givenUp = false;   // the window may close although something still works on the document
     bool m_panelOpen = false;
     int m_currentTool = 0;
     QString m_saveUrl; // a document from an address is then saved there
@@ -159,7 +162,7 @@ private:
     KWNaviPanel *m_panel = nullptr;
     QPointer<KWFrameRibbon> m_ribbon;
     QPointer<KWBusyMark> m_busyMark;
-    QPointer<KWMessageBox> m_closeQuestion;
+    QPointer<KWMessageBox> m_closeQuestion, m_giveUpQuestion;
 
     QVector<KWFrameFeature *> m_features;
     KWCommandTable m_commands; // of the window and its features; empty: to be collected

@@ -121,8 +121,16 @@ void KWFixedChildFrame::workInTab(
     const QPointer<KWFixedChildFrame> alive(this);
     const bool before = std::exchange(m_saving, true);
     doLongWork(progress ? static_cast<QWidget *>(m_window) : this, text, work, progress);
-    if (alive)
-        m_saving = before;
+    if (!alive)
+        return;
+    m_saving = before;
+    if (m_saving)
+        return;
+    m_givenUp = false;
+    if (m_giveUpQuestion) { // he wants the window to close, and now it can
+        m_giveUpQuestion->reject();
+        QMetaObject::invokeMethod(m_window, &QWidget::close, Qt::QueuedConnection);
+    }
 }
 
 bool KWFixedChildFrame::isComplete() const
@@ -295,6 +303,10 @@ bool KWFixedChildFrame::mayClose()
 
 bool KWFixedChildFrame::settleChanges()
 {
+    if (m_saving && m_onlyAsked) {
+        askToGiveUp();
+        return false;
+    }
     if (m_opening || m_saving) {
         m_window->onChildFrameClosed(this, false);
         return false;
@@ -326,6 +338,27 @@ bool KWFixedChildFrame::settleChanges()
     else
         m_window->onChildFrameClosed(this, false);
     return false;
+}
+
+// The window closes by itself when the work is done. A drive that answers no more holds nobody here.
+void KWFixedChildFrame::askToGiveUp()
+{
+    if (m_giveUpQuestion)
+        return m_giveUpQuestion->raise();
+    const int givesUp = KWMessageBox::Yes, cancel = KWMessageBox::Cancel;
+    m_giveUpQuestion = new KWMessageBox(this, QStringLiteral("提示"),
+        QStringLiteral("正在处理文件\"%1\"，完成后窗口将关闭。\n如果磁盘或服务器没有响应，可以不再等待，"
+                       "尚未保存的修改将丢失。")
+            .arg(tab() ? tab()->text() : currentFileName()),
+        givesUp | cancel, KWMessageBox::Warning);
+    m_giveUpQuestion->setButtonText(givesUp, QStringLiteral("不再等待"));
+    m_giveUpQuestion->setButtonText(cancel, QStringLiteral("取消"));
+    connect(m_giveUpQuestion, &QDialog::finished, this, [this, question = m_giveUpQuestion] {
+        m_givenUp = m_saving && question && question->clickedButton() == KWMessageBox::Yes;
+        m_giveUpQuestion = nullptr;
+        m_window->onChildFrameClosed(this, m_givenUp);
+    });
+    ask(m_giveUpQuestion);
 }
 
 void KWFixedChildFrame::askBeforeClosing()

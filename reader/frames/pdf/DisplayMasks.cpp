@@ -41,7 +41,7 @@ bool DisplayMasks::mousePress(QMouseEvent *event)
     menu->addAction(QStringLiteral("删除"), this, [this, mask] {
         if (mask < m_masks.size())
             m_masks.remove(mask);
-        view()->viewport()->update();
+        view()->updateLayers();
         emit removed();
     });
     menu->popup(event->globalPos());
@@ -56,7 +56,7 @@ bool DisplayMasks::mouseMove(QMouseEvent *event)
         const QRectF sheet(QPointF(), QSizeF(document()->pageSize(m_drawn.page)));
         const QPointF point = view()->viewportToPagePoint(m_drawn.page, event->pos());
         m_drawn.rect = QRectF(m_start, point).normalized() & sheet;
-        view()->viewport()->update();
+        view()->updateLayers();
     }
     return true;
 }
@@ -79,7 +79,7 @@ bool DisplayMasks::keyPress(QKeyEvent *event)
     if (event->key() != Qt::Key_Escape || m_drawn.page < 1)
         return false;
     m_drawn = stDispMask();
-    view()->viewport()->update();
+    view()->updateLayers();
     return true;
 }
 
