@@ -104,10 +104,11 @@ void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Conten
             missing |= pdf_is_indirect(ctx, part);
             continue;
         }
-        contents->parts[contents->count] = { pdf_keep_obj(ctx, part), nullptr };
-        fz_stream *decoded = contents->parts[contents->count++].decoded = openPart(ctx, part);
+        Contents::Part &added = contents->parts[contents->count++]; // also when the next line raises
+        added = { pdf_keep_obj(ctx, part), nullptr };
+        added.decoded = openPart(ctx, part);
         any = true;
-        lost |= !decoded;
+        lost |= !added.decoded;
     }
     lost |= missing && (!any || pdf->repair_attempted);
 }
