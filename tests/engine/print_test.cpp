@@ -193,6 +193,27 @@ TEST_F(Print, ReadsAPageOnceForAllItsPieces)
     }
 }
 
+// MuPDF takes what unpacks to more than 100 MB for an attack; engineers draw it.
+TEST_F(Print, LeavesTheLargestPlanADrawing)
+{
+    const TestContext ctx;
+    const std::string drawing = std::string(101 << 20, ' ') + "1 0 0 rg 0 0 72 144 re f";
+    size_t length = 0;
+    unsigned char *packed = fz_new_deflated_data(ctx, &length,
+        reinterpret_cast<const unsigned char *>(drawing.data()), drawing.size(), FZ_DEFLATE_BEST_SPEED);
+    const std::string content(reinterpret_cast<const char *>(packed), length);
+    fz_free(ctx, packed);
+    open(writeFile(
+        "large.pdf", revisedPdf(readFile(file.name), { { 4, pdfStream("/Filter/FlateDecode", content) } })));
+    const std::string path = testFolder() + "/large-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 192 }, place[4] = { 0, 0, 72, 144 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 144), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    EXPECT_NE(readFile(path).find("/Subtype/Form"), std::string::npos);
+}
+
 // Smoothing mixes the colour of what cannot be seen into the edge.
 TEST_F(Print, PutsPicturesOnSheetsWithoutADarkOutline)
 {
