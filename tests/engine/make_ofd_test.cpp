@@ -1,6 +1,7 @@
 // PDF documents and pictures as OFD packages.
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/font_subset.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
@@ -487,6 +488,33 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         "BT /F 20 Tf 10 60 Td (abc) Tj ET", "<61> <7532> <62> <2F45> <63> <2F3E>");
     for (const std::string &file : { pdf, convert(pdf) })
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
+// A plan that draws a million lines made a page of 700 MB, which nobody could open.
+TEST_F(MakeOfd, JoinsTheLinesOfLargePlans)
+{
+    const int lines = 160000;
+    std::string content = "1 0 0 RG 2 w\n";
+    for (int i = 0; i < lines; ++i) {
+        const std::string y = std::to_string(i % 100 + 20);
+        content += "10 " + y + " m 90 " + y + " l S\n";
+    }
+    content += "0 0 1 RG 20 10 m 20 130 l S 0 0 0 RG 40 10 m 40 130 l S";
+    const std::string source = writeFile(
+        "plan.pdf", revisedPdf(readFile(PdfFile({ "" }, 50, 50).name), { { 4, pdfStream("", content) } }));
+    open(convert(source));
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 100, 100), "ff0000");
+    EXPECT_EQ(colour(page, 26, 100), "0000ff");
+    EXPECT_EQ(colour(page, 53, 100), "000000");
+    ops->drop_page(page);
+
+    const TestContext ctx;
+    fz_archive *package = fz_open_archive(ctx, target.c_str());
+    const std::string written = textOf(
+        ctx, fz_read_archive_entry(ctx, package, "Doc_0/Pages/Page_0/Content.xml"));
+    fz_drop_archive(ctx, package);
+    EXPECT_LT(written.size(), size_t(20 << 20));
 }
 
 // Other programs leave them out, too: operators within a line, whatever stands behind a value.
