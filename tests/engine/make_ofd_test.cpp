@@ -179,6 +179,22 @@ TEST_F(MakeOfd, LooksLikeTheSource)
     }
 }
 
+// Plans draw most lines so: as strong as they can be at any zoom. They had all but vanished.
+TEST_F(MakeOfd, ShowsLinesOfNoWidth)
+{
+    const std::vector<std::string> pages = { "0 1 0 RG 0 w 0 50 m 200 50 l S",
+        "0 1 0 RG 9 0 0 .1 0 0 cm 0 w 0 500 m 20 500 l S" };
+    open(convert(pdfFile(pages)));
+    for (size_t i = 0; i < pages.size(); ++i) {
+        kwpw_page *page = ops->load_page(doc, int(i) + 1);
+        std::string darkest = "ffffff";
+        for (int y = 60; y < 75; ++y)
+            darkest = std::min(darkest, colour(page, 90, y));
+        EXPECT_LT(darkest, "800000") << pages[i];
+        ops->drop_page(page);
+    }
+}
+
 TEST_F(MakeOfd, KeepsTextLinksAndOutline)
 {
     const std::string link = "/Annots[<</Subtype/Link/Rect[10 10 60 30]/Dest[32 0 R/Fit]>>"

@@ -144,7 +144,7 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
             beginPath(ctx, device);
             const size_t pen = device->out->len;
             const float scale = fz_matrix_expansion(ctm);
-            const bool uniform = ofd_is_pen_round(ctm);
+            const bool uniform = ofd_is_pen_round(stroke, ctm);
             if (!uniform)
                 ofd_put_attribute(ctx, device->out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e, ctm.f }, 6);
             ofd_put_stroke(ctx, device->out, stroke, uniform ? scale : 1);

@@ -125,7 +125,7 @@ bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm);
 void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matrix ctm, int decimals = 3);
 void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale);
 // One that is wider one way than the other needs the matrix; else the path is the page's own.
-bool ofd_is_pen_round(fz_matrix ctm);
+bool ofd_is_pen_round(const fz_stroke_state *stroke, fz_matrix ctm);
 // ' Value="255 0 0"' and the alpha.
 void ofd_color_text(fz_context *ctx, const ofd_page_device *device, fz_colorspace *colorspace,
     const float *color, float alpha, fz_color_params params, char text[96]);
