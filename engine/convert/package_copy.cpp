@@ -3,14 +3,18 @@
 #include "engine/convert/choose_pages.h"
 #include "engine/convert/source.h"
 #include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/edit/custom_tags.h"
+#include "engine/ofd/edit/forms.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/gray_seals.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
@@ -51,6 +55,26 @@ void removeInformation(fz_context *ctx, ofd_document *doc)
         }
     if (!cover.empty())
         ofd_delete_entry(ctx, doc, cover.c_str());
+    const ofd_document_part document(ctx, doc);
+    while (ofd_xml *extensions = fz_xml_find_down(document.root(), "Extensions")) {
+        kw_xml_remove(ctx, extensions);
+        document.changed();
+    }
+}
+
+// What other programs have put into the package without a word of it. Forms have files that only they know.
+void removeUnnamedParts(fz_context *ctx, ofd_document *doc)
+{
+    if (ofd_has_forms(ctx, doc))
+        return;
+    ofd_shown_parts named = ofd_list_shown_parts(ctx, doc);
+    named.emplace("/OFD.xml", PART_CONTENT);
+    for (const auto &version : doc->active->versions)
+        named.emplace(
+            ofd_part_name(doc, ofd_part_path(ctx, doc, "/", version.base_loc.c_str())), PART_CONTENT);
+    for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
+        if (!named.count(ofd_part_name(doc, part.path())))
+            ofd_delete_entry(ctx, doc, part.path().c_str());
 }
 
 // Those that belonged to the pages that are gone.
@@ -100,8 +124,11 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     code = code ? code : keepPages(ctx, copy, pages);
     if (!code && !all)
         code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });
-    if (!code && !all)
+    if (!code && !all) {
         removeInformation(ctx, copy);
+        ofd_remove_idle_customtags(ctx, copy);
+        removeUnnamedParts(ctx, copy);
+    }
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;

@@ -36,7 +36,17 @@ PackageBuilder twoPages()
                            "Annotations.xml</ofd:Annotations><ofd:Bookmarks><ofd:Bookmark "
                            "Name=\"hidden\"><ofd:Dest "
                            "Type=\"Fit\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>"
-                           "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+                           "<ofd:CustomTags>Tags.xml</ofd:CustomTags>"
+                           "<ofd:Attachments>Attachments.xml</ofd:Attachments>"
+                           "<ofd:Extensions>Extensions.xml</ofd:Extensions>";
+    package.part("Doc_0/Tags.xml",
+        PackageBuilder::root("CustomTags")
+            + "<ofd:CustomTag><ofd:FileLoc>Tag.xml</ofd:FileLoc></ofd:CustomTag></ofd:CustomTags>");
+    package.part("Doc_0/Tag.xml",
+        "<t:a xmlns:t=\"http://h\" xmlns:ofd=\"http://www.ofdspec.org/2016\"><t:b v=\"hidden\">"
+        "<ofd:ObjectRef PageRef=\"100\">8</ofd:ObjectRef></t:b></t:a>");
+    package.part("Doc_0/Extensions.xml", PackageBuilder::root("Extensions") + "hidden</ofd:Extensions>");
+    package.part("Doc_0/Old/Content.xml", "hidden"); // nobody names it
     package.part("Doc_0/Annotations.xml",
         PackageBuilder::root("Annotations")
             + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Notes.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
