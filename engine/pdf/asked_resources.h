@@ -1,6 +1,7 @@
 // Pages share lists of resources, where each finds the pictures, fonts and forms that it draws by their
 // names. Some programs write one list for a whole document: who takes a page out of it would take the
-// pictures of all others along, unseen.
+// pictures of all others along, unseen. The same holds for scans in JBIG2: many pages share one list of the
+// signs that stand on them, in the order of reading. Such a picture becomes one without a list.
 #ifndef ENGINE_PDF_ASKED_RESOURCES_H
 #define ENGINE_PDF_ASKED_RESOURCES_H
 

@@ -157,3 +157,50 @@ TEST_F(ChosenPages, LeaveTheOthersBehind)
                 EXPECT_EQ(ops->count_doc_bodies(doc), kind == "ofd" ? 1 : ops->count_doc_bodies(doc));
             }
 }
+
+// Scans share one list of the signs that stand on them; here it says what it would show.
+TEST_F(ChosenPages, LeaveTheSignsOfOtherScansBehind)
+{
+    const std::string signs("\0\0\0\0\x3e\0\0\0\0\0\x0e\x20\0\0\0a\0hidden\0\0", 25),
+        scan("\0\0\0\1\x30\0\1\0\0\0\x13\0\0\0\x08\0\0\0\x08\0\0\0\0\0\0\0\0\4\0\0", 30);
+    const auto stream = [](const std::string &head, const std::string &bytes) {
+        return "<<" + head + "/Length " + std::to_string(bytes.size()) + ">>stream\n" + bytes + "\nendstream";
+    };
+    std::vector<std::string> objects = { "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count 3/Kids[4 0 R 6 0 R 8 0 R]/MediaBox[0 0 90 90]>>", stream("", signs) };
+    for (int page = 0; page < 3; ++page) {
+        const std::string number = std::to_string(2 * page + 5);
+        objects.push_back(
+            "<</Type/Page/Parent 2 0 R/Contents 10 0 R/Resources<</XObject<</I " + number + " 0 R>>>>>>");
+        objects.push_back(stream("/Type/XObject/Subtype/Image/Width 8/Height 8/BitsPerComponent 1/ColorSpace"
+                                 "/DeviceGray/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 3 0 R>>",
+            scan));
+    }
+    objects.push_back(stream("", "q 90 0 0 90 0 0 cm /I Do Q"));
+    std::string text = "%PDF-1.7\n";
+    for (size_t i = 0; i < objects.size(); ++i)
+        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    const std::string source = writeFile("scans.pdf", text + "trailer<</Root 1 0 R/Size 11>>\n%%EOF\n");
+    const std::string chosen = testFolder() + "/chosen.pdf", printed = testFolder() + "/printed.pdf";
+    open(source);
+    ASSERT_EQ(ops->document_convert_range(doc, chosen.c_str(), "pdf", 1, "2-3", 0), KWPW_OK);
+    kwpw_sheets *sheets = ops->new_sheets(doc, printed.c_str());
+    const float area[4] = { 0, 0, 120, 120 }, place[4] = { 0, 0, 90, 90 };
+    for (const int page : { 2, 3 }) {
+        ASSERT_EQ(ops->sheets_begin(sheets, 90, 90), KWPW_OK);
+        ASSERT_EQ(ops->sheets_add_page(sheets, page, 0, area, place, 0x10f, 96), KWPW_OK);
+    }
+    ASSERT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    EXPECT_NE(contentOf(source).find("hidden"), std::string::npos);
+    for (const std::string &name : { chosen, printed }) {
+        const std::string content = contentOf(name);
+        EXPECT_EQ(content.find("hidden"), std::string::npos) << name;
+        size_t scans = 0;
+        for (size_t at = readFile(name).size(); (at = content.find("/Width 8/", at)) != std::string::npos;
+             ++at)
+            ++scans;
+        EXPECT_EQ(scans, 2u) << name;
+        open(name);
+        EXPECT_EQ(ops->count_pages(doc), 2);
+    }
+}
