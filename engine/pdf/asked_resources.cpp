@@ -124,18 +124,21 @@ bool sharesSigns(fz_context *ctx, pdf_obj *object)
 void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
     fz_buffer *rows = pdf_load_stream(ctx, picture), *packed = nullptr;
+    unsigned char *data = nullptr; // of which most is room
     fz_var(packed);
+    fz_var(data);
     fz_try(ctx)
     {
         size_t length = 0;
-        unsigned char *data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
-        packed = fz_new_buffer_from_data(ctx, data, length);
+        data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
+        packed = fz_new_buffer_from_copied_data(ctx, data, length);
         pdf_update_stream(ctx, pdf, picture, packed, 1);
         pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(FlateDecode));
         pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
     }
     fz_always(ctx)
     {
+        fz_free(ctx, data);
         fz_drop_buffer(ctx, packed);
         fz_drop_buffer(ctx, rows);
     }
@@ -191,7 +194,8 @@ bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *
     });
 }
 
-void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part)
+void kw_pdf_keep_asked(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole)
 {
     walk->open.assign(1, part);
     kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
@@ -200,7 +204,7 @@ void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *wal
             pdf_dict_put_drop(ctx, each.object, PDF_NAME(Resources), asked);
         else
             pdf_drop_obj(ctx, asked);
-        if (sharesSigns(ctx, each.object))
+        if (!whole && sharesSigns(ctx, each.object))
             keepOwnSigns(ctx, pdf, each.object);
         return false;
     });

@@ -16,8 +16,10 @@ bool kw_pdf_lists_unasked(
     fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part);
 
 // Leaves the part, and all that it leads to, nothing but what is asked for. Others that have the same lists
-// keep them. It may raise.
-void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part);
+// keep them. `whole`: all pages that share signs came along, and show all, so scans keep theirs. It may
+// raise.
+void kw_pdf_keep_asked(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole = false);
 void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf); // all pages
 
 #endif
