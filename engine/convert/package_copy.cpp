@@ -108,7 +108,7 @@ bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
 // A copy that loses the other pages. It does so before it becomes a file, so that none with all pages is left
 // when that fails.
 int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages,
-    std::set<int> *linked, const char *path)
+    std::set<int> *linked, ofd_embedded_fonts *fonts, const char *path)
 {
     const bool all = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
     fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
@@ -124,6 +124,8 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     code = code ? code : keepPages(ctx, copy, pages);
     if (!code && !all)
         code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });
+    if (!code && fonts) // with the letters of these pages alone
+        code = tried(ctx, [&] { return ofd_embed_fonts(ctx, copy, fonts), KWPW_OK; });
     if (!code && !all) {
         removeInformation(ctx, copy);
         ofd_remove_idle_customtags(ctx, copy);
@@ -139,16 +141,16 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
 int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> *pages,
     bool embed_fonts, const char *path)
 {
-    ofd_embedded_fonts added;
+    ofd_embedded_fonts added, ofPages;
     std::set<int> *linked = new std::set<int>;
     int code = KWPW_CONVERT_FAILED;
     fz_var(code);
     fz_try(ctx)
     {
-        if (embed_fonts)
+        if (embed_fonts && !pages)
             ofd_embed_fonts(ctx, doc, &added);
         if (pages)
-            code = copyPages(ctx, doc, body, *pages, linked, path);
+            code = copyPages(ctx, doc, body, *pages, linked, embed_fonts ? &ofPages : nullptr, path);
         else
             code = ofd_save_copy(ctx, doc, path) ? KWPW_CONVERT_FAILED : KWPW_OK;
     }

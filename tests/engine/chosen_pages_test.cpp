@@ -158,6 +158,43 @@ TEST_F(ChosenPages, LeaveTheOthersBehind)
             }
 }
 
+// Fonts that come along have no letters of other pages.
+TEST_F(ChosenPages, BringTheirOwnLetters)
+{
+    const auto fontsOf = [this](const PackageBuilder &package, const char *pages) {
+        const std::string target = testFolder() + "/letters.ofd";
+        open(package.file("source.ofd"));
+        EXPECT_EQ(ops->document_convert_range(doc, target.c_str(), "ofd", 1, pages, 0), KWPW_OK);
+        const TestContext ctx;
+        fz_archive *zip = fz_open_zip_archive(ctx, target.c_str());
+        size_t length = 0;
+        for (int i = 0; i < fz_count_archive_entries(ctx, zip); ++i) {
+            const std::string name = fz_list_archive_entry(ctx, zip, i);
+            if (name.find("font_") != name.npos)
+                length += textOf(ctx, fz_read_archive_entry(ctx, zip, name.c_str())).size();
+        }
+        fz_drop_archive(ctx, zip);
+        return length;
+    };
+    const auto page = [](const char *text) {
+        return "<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+               "Y=\"6\">"
+            + std::string(text) + "</ofd:TextCode></ofd:TextObject>";
+    };
+    PackageBuilder both, one;
+    for (PackageBuilder *package : { &both, &one }) {
+        package->commonData = "<ofd:PublicRes>Res.xml</ofd:PublicRes>";
+        package->part("Doc_0/Res.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
+    }
+    both.page(page("诸葛文博欧阳静雯")).page(page("甲"));
+    one.page(page("甲"));
+    const size_t length = fontsOf(one, "1");
+    EXPECT_GT(length, 0u);
+    EXPECT_EQ(fontsOf(both, "2"), length);
+}
+
 // Scans share one list of the signs that stand on them; here it says what it would show.
 TEST_F(ChosenPages, LeaveTheSignsOfOtherScansBehind)
 {
