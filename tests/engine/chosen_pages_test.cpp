@@ -195,14 +195,71 @@ TEST_F(ChosenPages, BringTheirOwnLetters)
     EXPECT_EQ(fontsOf(both, "2"), length);
 }
 
+namespace {
+
+std::string stream(const std::string &head, const std::string &bytes)
+{
+    return "<<" + head + "/Length " + std::to_string(bytes.size()) + ">>stream\n" + bytes + "\nendstream";
+}
+
+std::string pdfOf(const std::vector<std::string> &objects)
+{
+    std::string text = "%PDF-1.7\n";
+    for (size_t i = 0; i < objects.size(); ++i)
+        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    return writeFile("source.pdf",
+        text + "trailer<</Root 1 0 R/Size " + std::to_string(objects.size() + 1) + ">>\n%%EOF\n");
+}
+
+// Takes the pages 2 and 3 out in each way that keeps them as they are.
+std::vector<std::string> takenOut(const kwpw_ops *ops, kwpw_document *doc)
+{
+    const std::string chosen = testFolder() + "/chosen.pdf", printed = testFolder() + "/printed.pdf";
+    EXPECT_EQ(ops->document_convert_range(doc, chosen.c_str(), "pdf", 1, "2-3", 0), KWPW_OK);
+    kwpw_sheets *sheets = ops->new_sheets(doc, printed.c_str());
+    const float area[4] = { 0, 0, 120, 120 }, place[4] = { 0, 0, 90, 90 };
+    for (const int page : { 2, 3 }) {
+        EXPECT_EQ(ops->sheets_begin(sheets, 90, 90), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, page, 0, area, place, 0x10f, 96), KWPW_OK);
+    }
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    return { chosen, printed };
+}
+
+} // namespace
+
+// Programs list what each code of a font stands for as it comes in the text.
+TEST_F(ChosenPages, LeaveTheWordsOfSharedFontsBehind)
+{
+    const std::string letters = "begincmap 1 begincodespacerange <00> <ff> endcodespacerange 8 beginbfchar "
+                                "<61> <8bf8> <62> <845b> <63> <6587> <64> <535a> <77> <6b27> <78> <9633> "
+                                "<79> "
+                                "<9759> <7a> <96ef> endbfchar endcmap";
+    const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</Font<</F 3 0 R>>>>/Contents ";
+    open(pdfOf({ "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count 3/Kids[5 0 R 6 0 R 7 0 R]/MediaBox[0 0 90 90]>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 4 0 R>>", stream("", letters),
+        page + "8 0 R>>", page + "9 0 R>>", page + "10 0 R>>", stream("", "BT /F 9 Tf 9 9 Td (abcd) Tj ET"),
+        stream("", "BT /F 9 Tf 9 9 Td (wx) Tj ET"), stream("", "BT /F 9 Tf 9 9 Td (yz) Tj ET") }));
+    for (const std::string &name : takenOut(ops, doc)) {
+        const std::string content = contentOf(name);
+        EXPECT_EQ(content.find("8BF8"), std::string::npos) << name;
+        EXPECT_EQ(content.find("8bf8"), std::string::npos) << name;
+        open(name);
+        kwpw_page *shown = ops->load_page(doc, 2);
+        kwpw_text *text = nullptr;
+        EXPECT_EQ(ops->page_load_text(shown, &text), KWPW_OK);
+        EXPECT_NE(ops->search_text(doc, text, "静雯", 0, 0, 0), nullptr) << name;
+        ops->page_drop_text(shown, text);
+        ops->drop_page(shown);
+    }
+}
+
 // Scans share one list of the signs that stand on them; here it says what it would show.
 TEST_F(ChosenPages, LeaveTheSignsOfOtherScansBehind)
 {
     const std::string signs("\0\0\0\0\x3e\0\0\0\0\0\x0e\x20\0\0\0a\0hidden\0\0", 25),
         scan("\0\0\0\1\x30\0\1\0\0\0\x13\0\0\0\x08\0\0\0\x08\0\0\0\0\0\0\0\0\4\0\0", 30);
-    const auto stream = [](const std::string &head, const std::string &bytes) {
-        return "<<" + head + "/Length " + std::to_string(bytes.size()) + ">>stream\n" + bytes + "\nendstream";
-    };
     std::vector<std::string> objects = { "<</Type/Catalog/Pages 2 0 R>>",
         "<</Type/Pages/Count 3/Kids[4 0 R 6 0 R 8 0 R]/MediaBox[0 0 90 90]>>", stream("", signs) };
     for (int page = 0; page < 3; ++page) {
@@ -214,22 +271,10 @@ TEST_F(ChosenPages, LeaveTheSignsOfOtherScansBehind)
             scan));
     }
     objects.push_back(stream("", "q 90 0 0 90 0 0 cm /I Do Q"));
-    std::string text = "%PDF-1.7\n";
-    for (size_t i = 0; i < objects.size(); ++i)
-        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    const std::string source = writeFile("scans.pdf", text + "trailer<</Root 1 0 R/Size 11>>\n%%EOF\n");
-    const std::string chosen = testFolder() + "/chosen.pdf", printed = testFolder() + "/printed.pdf";
+    const std::string source = pdfOf(objects);
     open(source);
-    ASSERT_EQ(ops->document_convert_range(doc, chosen.c_str(), "pdf", 1, "2-3", 0), KWPW_OK);
-    kwpw_sheets *sheets = ops->new_sheets(doc, printed.c_str());
-    const float area[4] = { 0, 0, 120, 120 }, place[4] = { 0, 0, 90, 90 };
-    for (const int page : { 2, 3 }) {
-        ASSERT_EQ(ops->sheets_begin(sheets, 90, 90), KWPW_OK);
-        ASSERT_EQ(ops->sheets_add_page(sheets, page, 0, area, place, 0x10f, 96), KWPW_OK);
-    }
-    ASSERT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
     EXPECT_NE(contentOf(source).find("hidden"), std::string::npos);
-    for (const std::string &name : { chosen, printed }) {
+    for (const std::string &name : takenOut(ops, doc)) {
         const std::string content = contentOf(name);
         EXPECT_EQ(content.find("hidden"), std::string::npos) << name;
         size_t scans = 0;
