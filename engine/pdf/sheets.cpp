@@ -1,5 +1,6 @@
 #include "engine/pdf/sheets.h"
 
+#include "engine/mupdf/graft_map.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/own_letters.h"
@@ -166,6 +167,7 @@ pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
         }
         if (!sheets->grafted)
             sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
+        kw_grow_graft_map(ctx, sheets->grafted);
         imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
         if (!sheets->between)
             kw_pdf_note_letters(ctx, &sheets->letters, &page->super, resources, sheets->grafted);
