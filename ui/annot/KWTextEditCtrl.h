@@ -48,7 +48,8 @@ private:
     void showLooks();
     void chooseColor();
     void fit();
-    QFont font(double zoom) const;
+    double em() const; // px of the screen
+    QFont font() const;
 
     QWidget *m_tools;
     QToolButton *m_bold, *m_italic, *m_colorButton;
