@@ -202,11 +202,6 @@ void KWTextEditCtrl::showLooks()
         QStringLiteral("#annotText{background:transparent;border:1px dashed #3B86F5;color:%1;}")
             .arg(m_color.name()));
     m_text->setFont(font());
-    QTextCursor all(m_text->document());
-    all.select(QTextCursor::Document);
-    QTextBlockFormat lines;
-    lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
-    all.mergeBlockFormat(lines);
     m_letters->halves = hasHalfLetters(m_family->currentText());
     m_letters->em = em();
     m_letters->rehighlight();
@@ -243,9 +238,31 @@ void KWTextEditCtrl::setZoom(double zoom)
     showLooks();
 }
 
+// Pasted text brings lines without a distance. Who takes it back takes back no step more.
+void KWTextEditCtrl::spaceLines()
+{
+    QFont asInDocument = font(); // which rounds the size of the unzoomed letters
+    asInDocument.setPixelSize(qMax(1, qRound(em() / m_zoom)));
+    const double height = (QFontMetricsF(asInDocument).height() + lineDistance) * m_zoom;
+    QTextBlockFormat lines;
+    lines.setLineHeight(height - QFontMetricsF(font()).height(), QTextBlockFormat::LineDistanceHeight);
+    for (QTextBlock block = m_text->document()->begin(); block.isValid(); block = block.next()) {
+        if (block.blockFormat().lineHeight() == lines.lineHeight())
+            continue;
+        const QSignalBlocker quiet(m_text);
+        QTextCursor all(m_text->document());
+        all.joinPreviousEditBlock();
+        all.select(QTextCursor::Document);
+        all.mergeBlockFormat(lines);
+        all.endEditBlock();
+        return;
+    }
+}
+
 // The text keeps its width and grows downwards.
 void KWTextEditCtrl::fit()
 {
+    spaceLines();
     const int left = qRound(marginLeft * m_zoom);
     // The document has its letters stand one em below the margin, however high their font is.
     const double ascent = QFontMetricsF(m_text->document()->defaultFont()).ascent();

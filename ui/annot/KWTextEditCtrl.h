@@ -47,6 +47,7 @@ private:
     QStringList textLines() const; // as they are laid out
     void showLooks();
     void chooseColor();
+    void spaceLines();
     void fit();
     double em() const; // px of the screen
     QFont font() const;
