@@ -1,5 +1,5 @@
 // Where the data of a picture ends early MuPDF shows black, and other readers the paper. Can go once it
-// leaves the rest white, and tells when that is all.
+// leaves the rest white, and tells when that is all, and knows how wide a part of a turned picture is.
 #include "engine/fitz/lost_pictures.h"
 
 #include "engine/mupdf/faxes.h"
