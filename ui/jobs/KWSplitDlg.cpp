@@ -43,7 +43,6 @@ public:
         m_each->setValidator(new QIntValidator(1, qMax(1, pageCount), m_each));
         m_each->setFixedWidth(dpiScaled(60));
         m_range->setPlaceholderText(QStringLiteral("如:1,3,5-12"));
-        m_range->setToolTip(QStringLiteral("用分号隔开的各段分别保存为一份文档，如 1-2;3;4-8"));
         auto *row = new QHBoxLayout;
         auto *every = new QLabel(QStringLiteral("每隔")),
              *pages = new QLabel(QStringLiteral("页保存为一份文档"));
@@ -65,27 +64,13 @@ public:
     }
 
     bool isRange() const { return m_kind->currentIndex() == 1; }
-    QString range() const { return m_range->text(); }
+    QString range() const { return m_range->text().trimmed(); }
     int pagesEach() const { return m_each->text().toInt(); }
 
 private:
     QComboBox *m_kind;
     QLineEdit *m_each, *m_range;
 };
-
-// With a semicolon between two: "1-2;3;4-8".
-QStringList listedParts(QString list)
-{
-    QStringList parts;
-    list.replace(QStringLiteral("；"), QLatin1String(";"));
-    for (const QString &pages : list.split(QLatin1Char(';'))) {
-        const QString part = pages.simplified();
-        const int page = part.toInt();
-        if (!part.isEmpty())
-            parts.append(page > 0 ? QStringLiteral("%1-%1").arg(page) : part);
-    }
-    return parts;
-}
 
 // The first and the last page of those that are cut.
 class PageSpan : public QWidget {
@@ -116,20 +101,6 @@ QString countedFrom(int page, const QString &range)
     return QStringLiteral("%1-%2").arg(number(0)).arg(number(1));
 }
 
-// "1-2", "3-3", "6-9".
-bool followEachOther(const QStringList &parts)
-{
-    int end = 0;
-    for (const QString &part : parts) {
-        const int first = part.section(QLatin1Char('-'), 0, 0).toInt();
-        const int last = part.section(QLatin1Char('-'), 1, 1).toInt();
-        if (first <= end || last < first || part != QStringLiteral("%1-%2").arg(first).arg(last))
-            return false;
-        end = last;
-    }
-    return true;
-}
-
 // Each part is cut out of all of its source. Where there are many, they are cut out of larger pieces.
 class Cutter {
 public:
@@ -137,12 +108,11 @@ public:
         : m_documents(documents)
         , m_source(source)
         , m_parts(parts)
-        , m_inPieces(parts.size() > 2 * each && followEachOther(parts))
     {
     }
     bool cut(int index, const QString &target)
     {
-        if (!m_inPieces)
+        if (m_parts.size() <= 2 * each)
             return write(m_source, target, m_parts[index]);
         if (index % each == 0) {
             const QString last = m_parts[qMin(index + each, m_parts.size()) - 1];
@@ -165,7 +135,6 @@ private:
     IKWDocManager *m_documents;
     const QString m_source;
     const QStringList m_parts;
-    const bool m_inPieces;
     QTemporaryDir m_folder{ processPath() };
     QString m_piece;
     int m_first = 1;
@@ -252,8 +221,9 @@ QStringList KWSplitDlg::parts(int row) const
 {
     const auto *settings = static_cast<SplitSettings *>(table()->cellWidget(row, FileColumn));
     const auto *span = static_cast<PageSpan *>(table()->cellWidget(row, SpanColumn));
-    return settings->isRange() ? listedParts(settings->range())
-                               : splitPages(span->first(), span->last(), settings->pagesEach());
+    if (!settings->isRange())
+        return splitPages(span->first(), span->last(), settings->pagesEach());
+    return settings->range().isEmpty() ? QStringList() : QStringList(settings->range());
 }
 
 QVector<KWBatchThread::Task> KWSplitDlg::tasks()
