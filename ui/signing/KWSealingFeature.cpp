@@ -468,28 +468,47 @@ bool KWSealingFeature::signForHost(const std::function<bool()> &step)
     const QPointer<Feature> alive(this);
     m_signsForHost = true;
     const bool done = step();
-    if (alive)
+    if (alive) {
         m_signsForHost = false;
+        QMetaObject::invokeMethod(
+            this, &Feature::tellSealed, Qt::QueuedConnection); // another step may follow
+    }
     return done;
 }
 
 // Signed is what is stored.
 void KWSealingFeature::storeSigned()
 {
-    if (!m_signsForHost && document() && document()->isModified()
-        && (!document()->isCloudFile() || frame()->hasSaveAddress()))
-        frame()->save(); // tells what went wrong; the document then stays modified
+    if (m_signsForHost || !document() || !document()->isModified()
+        || (document()->isCloudFile() && !frame()->hasSaveAddress()))
+        return;
+    const QPointer<Feature> alive(this);
+    ++m_storing;
+    frame()->save(); // tells what went wrong; the document then stays modified
+    if (!alive)
+        return;
+    --m_storing;
+    tellSealed();
+}
+
+// A host that hears of a seal goes on with the document at once: by then it is stored.
+void KWSealingFeature::tellSealed()
+{
+    const QPointer<Feature> alive(this);
+    while (alive && document() && m_storing == 0 && !m_signsForHost && !m_sealed.isEmpty())
+        emit frame()->OnAddSignature(placeOfSeal(m_sealed.takeFirst()));
 }
 
 void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
 {
     const QPointer<Feature> alive(this);
+    m_sealed.append(sealName);
     if (m_stored > 0)
         --m_stored;
     else
         storeSigned();
-    if (alive && document())
-        emit frame()->OnAddSignature(placeOfSeal(sealName));
+    if (alive)
+        tellSealed();
 }
 
 void KWSealingFeature::onFailure(const QString &reason)

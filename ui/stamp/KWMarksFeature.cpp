@@ -84,11 +84,11 @@ bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
     if (!watermarks)
         return false;
     if (document()->parsePageDesc(mark.pages).isEmpty()) {
-        goesUnheard(frame(), QStringLiteral("文档中没有这些页面：%1").arg(mark.pages));
+        tellHost(frame(), QStringLiteral("文档中没有这些页面：%1").arg(mark.pages));
         return false;
     }
     if (!watermarks->addWatermark(mark, kind)) {
-        goesUnheard(frame(), QStringLiteral("添加失败，文档没有改变。可能整个内容都在页面之外"));
+        tellHost(frame(), QStringLiteral("添加失败，文档没有改变。可能整个内容都在页面之外"));
         return false;
     }
     view()->reloadPages(-1);
