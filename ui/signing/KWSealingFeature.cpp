@@ -1,6 +1,7 @@
 #include "ui/signing/KWSealingFeature.h"
 
 #include <QMenu>
+#include <QEvent>
 #include <QPointer>
 #include <QProcess>
 
@@ -25,6 +26,7 @@
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -137,6 +139,14 @@ void KWSealingFeature::documentEnds()
 {
     if (m_isWriting)
         sealProviders()->giveUp();
+}
+
+// It may also call him before the last one has finished.
+bool KWSealingFeature::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::Hide && m_isWriting && isHostCalling())
+        sealProviders()->giveUp();
+    return KWFrameFeature::eventFilter(watched, event);
 }
 
 // What the signatures that are there say to one more. Nobody types a PIN for a document that takes no seal.
@@ -272,9 +282,11 @@ void KWSealingFeature::triggeredHandWritingSign()
     if (!mayBegin(true))
         return;
     m_isWriting = true;
+    frame()->installEventFilter(this);
     const bool written = manager->handWrite(manager->currentProvider(), &texts);
     if (!alive)
         return;
+    frame()->removeEventFilter(this);
     m_isWriting = false;
     if (!written || !document())
         return;

@@ -35,6 +35,9 @@ public:
     // of it are not saved one by one.
     bool signForHost(const std::function<bool()> &step);
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     bool mayBegin(bool byHand = false);
     bool mayShowMasked();
