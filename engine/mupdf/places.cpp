@@ -223,7 +223,9 @@ void readPlaces(
     fz_try(ctx)
     {
         kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
-        kw_share_work(kw_steady_descriptor(pdf->file) >= 0 && meanwhile, walkHere, [&] {
+        const int64_t least = 1 << 19; // bytes, before another thread is worth it
+        const bool isShared = meanwhile && pdf->file_size > least && kw_steady_descriptor(pdf->file) >= 0;
+        kw_share_work(isShared, walkHere, [&] {
             if (meanwhile)
                 meanwhile(ctx, pdf, user);
             walkHere();

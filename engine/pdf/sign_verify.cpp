@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -134,7 +135,7 @@ int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *c
     const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
     const byte_source data = [&](const byte_sink &sink) {
-        std::vector<unsigned char> block(1 << 18);
+        std::vector<unsigned char> block(1 << 16);
         for (int part = 0; part < 4; part += 2)
             for (int64_t done = 0; done < value.range[part + 1];) {
                 const int64_t left = value.range[part + 1] - done;
@@ -536,7 +537,10 @@ private:
     std::thread helper;
 };
 
-void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
+// `meanwhile` runs while the signature is digested, if this is the first check.
+template <class Meanwhile>
+void fitValues(
+    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked, const Meanwhile &meanwhile)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
@@ -544,6 +548,7 @@ void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values
         return;
     DigestBeside digest(ctx, pdf, id);
     *checked = newValues(ctx, pdf);
+    meanwhile();
     digest.keep(ctx, pdf, *checked);
 }
 
@@ -555,7 +560,7 @@ kw_pdf_digesting *kw_pdf_begin_digesting(
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return nullptr;
-    fitValues(ctx, pdf, id, checked);
+    fitValues(ctx, pdf, id, checked, [] {});
     const auto known = (*checked)->by_id.find(id);
     if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
         || !coversFile(ctx, pdf, *checked, value))
@@ -568,7 +573,7 @@ void kw_pdf_digest(kw_pdf_digesting *work)
     const kw_pdf_signature_value &value = work->result.value;
     bool whole = true;
     const byte_source data = [&](const byte_sink &sink) {
-        std::vector<unsigned char> block(1 << 20);
+        std::vector<unsigned char> block(1 << 16);
         for (int part = 0; part < 4; part += 2)
             for (int64_t done = 0; done < value.range[part + 1] && whole;) {
                 const int64_t left = value.range[part + 1] - done;
@@ -597,7 +602,12 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    fitValues(ctx, pdf, signature->id, checked);
+    std::optional<kw_finding<bool>> shown;
+    const auto lookAtSeal = [&] {
+        const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
+        shown = kw_pdf_shows_seal(ctx, pdf, signature, seal);
+    };
+    fitValues(ctx, pdf, signature->id, checked, lookAtSeal);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
@@ -661,19 +671,18 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
-    const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
-    const kw_finding<bool> shown = ofd_is_wrong(code) ? kw_finding<bool>{ true, nullptr }
-                                                      : kw_pdf_shows_seal(ctx, pdf, signature, files.seal);
-    if (!shown.value) {
+    if (!ofd_is_wrong(code) && !shown)
+        lookAtSeal();
+    if (!ofd_is_wrong(code) && !shown->value) {
         const std::string words = signature->verdict;
-        signature->verdict = shown.untold ? kw_untold_text(shown.untold, "页面上的图案是否为这枚印章的图样")
-                                          : ofd_verify_text(OTHER_PICTURE);
+        signature->verdict = shown->untold ? kw_untold_text(shown->untold, "页面上的图案是否为这枚印章的图样")
+                                           : ofd_verify_text(OTHER_PICTURE);
         if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
             signature->verdict += ofd_signer_doubt_too(code, words);
         code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);
-    readSeal(provider, files, signature);
+    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;
 }
 
