@@ -2,6 +2,7 @@
 
 #include "engine/fitz/pdf_bytes.h"
 
+#include <algorithm>
 #include <cstring>
 
 static const int mostDigits = 7; // before the point: 3,500 km in points
@@ -17,17 +18,17 @@ static bool hasLongNumber(std::string_view text)
     static_assert(mostDigits + 1 == 8, "is found by doubling");
     for (size_t begin = 0; begin < text.size(); begin += piece) {
         Byte bytes[piece + 8] = {}, rows[piece + 8], found = 0; // with the one before them
-        const size_t first = begin ? 0 : 1;
+        const size_t first = begin ? 0 : 1, count = std::min(piece, text.size() - begin);
         text.copy(reinterpret_cast<char *>(bytes) + first, sizeof bytes - first, begin + first - 1);
-        for (size_t i = 0; i < piece + 8; ++i)
+        for (size_t i = 0; i < count + 8; ++i)
             rows[i] = Byte(bytes[i] - '0') < 10;
-        for (size_t i = 0; i < piece + 7; ++i)
+        for (size_t i = 0; i < count + 7; ++i)
             rows[i] &= rows[i + 1];
-        for (size_t i = 0; i < piece + 5; ++i)
+        for (size_t i = 0; i < count + 5; ++i)
             rows[i] &= rows[i + 2];
-        for (size_t i = 0; i < piece + 1; ++i)
+        for (size_t i = 0; i < count + 1; ++i)
             rows[i] &= rows[i + 4];
-        for (size_t i = 0; i < piece; ++i) {
+        for (size_t i = 0; i < count; ++i) {
             const Byte before = bytes[i];
             const bool goesOn = Byte(before - '0') < 10 || Byte((before | 32) - 'a') < 26 || before == '.'
                 || before == '<';

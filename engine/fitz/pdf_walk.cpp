@@ -24,6 +24,7 @@ struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, count = -1, first = -1, size = -1, file_length = -1;
     int64_t before = 1, beside = 1; // where other tables stand
     bool is_pack = false, is_outside = false, is_linearized = false;
+    bool is_filtered = false, is_flate = false, has_parameters = false;
 };
 
 class Value {
@@ -226,7 +227,9 @@ private:
     struct Key { // of the entries that say how an object is to be read
         uint64_t sum;
         int64_t Facts::*number;
-        bool Facts::*is;
+        bool Facts::*is;            // it is there
+        bool Facts::*has = nullptr; // this value
+        uint64_t value = 0;
     };
     const Key *findKey(const kw_pdf_token &token)
     {
@@ -236,7 +239,11 @@ private:
             { name("Size"), &Facts::size, nullptr }, { name("L"), &Facts::file_length, nullptr },
             { name("Prev"), &Facts::before, nullptr }, { name("XRefStm"), &Facts::beside, nullptr },
             { name("F"), nullptr, &Facts::is_outside },
-            { name("Linearized"), nullptr, &Facts::is_linearized }, { name("Type"), nullptr, nullptr } };
+            { name("Linearized"), nullptr, &Facts::is_linearized },
+            { name("DecodeParms"), nullptr, &Facts::has_parameters },
+            { name("DP"), nullptr, &Facts::has_parameters },
+            { name("Filter"), nullptr, &Facts::is_filtered, &Facts::is_flate, name("FlateDecode") },
+            { name("Type"), nullptr, nullptr, &Facts::is_pack, name("ObjStm") } };
         for (const Key &each : all)
             if (token.sum == each.sum) {
                 if (each.is)
@@ -252,9 +259,8 @@ private:
             facts.*key->number = numbers[1].value < 0 ? value.number : -1; // more than one word is no number
             if (key->number == &Facts::length && value.sum == kw_pdf_words.r)
                 facts.length_holder = numbers[0].value;
-        } else if (!key->is) {
-            static const uint64_t pack = kw_pdf_sum_of(KW_NAME, "ObjStm");
-            facts.is_pack = value.sum == pack;
+        } else if (key->has) {
+            facts.*key->has = value.sum == key->value;
         }
     }
 
@@ -291,6 +297,7 @@ public:
         , value(listed, found)
         , seen(listed.objects.size())
     {
+        found->streams.resize(seen.size());
     }
 
     bool run()
@@ -386,7 +393,7 @@ private:
             linearizedEnd = -1;
         const bool isHead = last.sum == kw_pdf_words.obj;
         if (last.sum == kw_pdf_words.stream)
-            last = readStream(facts, counts);
+            last = readStream(facts, counts, isCurrent ? size_t(number) : 0);
         if (isHead)
             text.go(value.head);
         else if (last.sum != kw_pdf_words.endobj && last.kind != KW_NO_WORD)
@@ -418,8 +425,8 @@ private:
     }
 
     // Where its length does not lead to its end, it ends with the first word for that. Answers the word
-    // behind it.
-    kw_pdf_token readStream(const Facts &facts, bool counts)
+    // behind it. `number`: of the object, if its tables list it.
+    kw_pdf_token readStream(const Facts &facts, bool counts, size_t number)
     {
         while (text.peek() == ' ')
             text.next();
@@ -434,6 +441,8 @@ private:
         }
         if (!fits)
             text.go(begin);
+        else if (number && !facts.has_parameters && facts.is_filtered == facts.is_flate)
+            findings->streams[number] = { begin, size_t(length), facts.is_flate };
         kw_pdf_token last = { KW_NO_WORD, begin };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);

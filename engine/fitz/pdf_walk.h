@@ -30,6 +30,12 @@ struct kw_pdf_stretch {
     int64_t begin, end;
 };
 
+struct kw_pdf_stored_stream { // as it lies in the file
+    int64_t begin;            // 0: it does not, or only MuPDF can make it out
+    size_t length;
+    bool packed; // by zlib
+};
+
 struct kw_pdf_pack { // an object that packs others
     int number;
     int64_t place, count, first;
@@ -53,6 +59,7 @@ struct kw_pdf_findings {
     int64_t passed_over = 0;             // where the last object or table ends that the tables pass over
     std::vector<kw_pdf_stretch> strings; // long ones in hexadecimal, as signatures are written
     std::vector<kw_pdf_pack> packs;
+    std::vector<kw_pdf_stored_stream> streams; // by the number of the object
 };
 
 // False when a part of the file cannot be read. It raises nothing.

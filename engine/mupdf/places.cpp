@@ -274,7 +274,7 @@ void compareTwins(fz_context *ctx, pdf_document *pdf, Reading *all)
 }
 
 void readPlaces(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, kw_pdf_meanwhile meanwhile, void *user)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> *meanwhile)
 {
     const auto all = new Reading;
     const auto walkHere = [=] { walk(ctx, pdf, all); };
@@ -289,7 +289,7 @@ void readPlaces(
         const bool isShared = meanwhile && pdf->file_size > least && kw_steady_descriptor(pdf->file) >= 0;
         kw_share_work(isShared, walkHere, [&] {
             if (meanwhile)
-                meanwhile(ctx, pdf, user);
+                (*meanwhile)();
             walkHere();
         });
         if (all->failed)
@@ -307,6 +307,8 @@ void readPlaces(
         places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
             || places->passed_over;
         places->strings.swap(all->findings.strings);
+        if (!kw_pdf_crypt(pdf) && kw_steady_descriptor(pdf->file) >= 0 && !pdf_has_unsaved_changes(ctx, pdf))
+            places->streams.swap(all->findings.streams);
     }
     fz_always(ctx) delete all;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -322,15 +324,15 @@ bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
 }
 
 void kw_pdf_settle(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, kw_pdf_meanwhile meanwhile, void *user)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> *meanwhile)
 {
     const int repaired = pdf->repair_attempted;
-    readPlaces(ctx, pdf, places, meanwhile, user);
+    readPlaces(ctx, pdf, places, meanwhile);
     // MuPDF reads the file anew as soon as it misses the object. But perhaps nothing leads there.
     if (places->lost && !pdf->repair_attempted)
         kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
     if (pdf->repair_attempted != repaired)
-        readPlaces(ctx, pdf, places, meanwhile, user);
+        readPlaces(ctx, pdf, places, meanwhile);
 }
 
 bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)

@@ -1,6 +1,5 @@
 #include "engine/mupdf/stored_streams.h"
 
-#include "engine/fitz/pdf_walk.h"
 #include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
@@ -120,7 +119,7 @@ bool isPackedAsUsual(fz_context *ctx, pdf_obj *stream, pdf_obj *filter)
     if (pdf_array_len(ctx, filter) == 1)
         filter = pdf_array_get(ctx, filter, 0);
     return pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode))
-        && !pdf_dict_get(ctx, stream, PDF_NAME(DecodeParms));
+        && !pdf_dict_geta(ctx, stream, PDF_NAME(DecodeParms), PDF_NAME(DP));
 }
 
 } // namespace

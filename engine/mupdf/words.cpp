@@ -213,8 +213,8 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     if (kw_content_words *const content = kw_pdf_content_words(stream))
         return nextInContent(ctx, stream, word, content);
     pdf_token token = readWord(ctx, stream, word);
-    if (objectWords) {
-        while (objectWords->isStray(token))
+    if (ObjectWords *const object = objectWords) {
+        while (object->isStray(token))
             token = readWord(ctx, stream, word);
         return token;
     }

@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <system_error>
 #include <thread>
@@ -468,25 +469,21 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-void checkDrawings(fz_context *ctx, pdf_document *pdf, void *doubts)
-{
-    *static_cast<kw_finding<kw_pdf_drawing_doubts> *>(doubts) = kw_find_out(
-        ctx, "what drawings say", kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf); });
-}
-
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, 0, {} };
-    kw_finding<kw_pdf_drawing_doubts> drawings = { {}, nullptr };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         std::vector<int64_t> &ends = checked->places.signed_ends;
         readSignedEnds(ctx, pdf, &ends);
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &drawings);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || drawings.value.end_early
+            kw_pdf_settle(ctx, pdf, &checked->places, meanwhile);
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous
             || (!ends.empty() && checked->places.passed_over > ends.front());
     });
-    checked->places.ambiguous = found.value;
+    const kw_finding<kw_pdf_drawing_doubts> drawings = kw_find_out(ctx, "what drawings say",
+        kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams); });
+    checked->places.streams = std::vector<kw_pdf_stored_stream>();
+    checked->places.ambiguous = found.value || drawings.value.end_early;
     checked->untold = found.untold ? found.untold : drawings.untold;
     checked->far_page = drawings.value.far_page;
     return checked;
@@ -537,18 +534,16 @@ private:
     std::thread helper;
 };
 
-// `meanwhile` runs while the signature is digested, if this is the first check.
-template <class Meanwhile>
-void fitValues(
-    fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked, const Meanwhile &meanwhile)
+// `meanwhile` runs while the signature is digested and the file is read, if this is the first check.
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked,
+    const std::function<void()> *meanwhile = nullptr)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
     DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf);
-    meanwhile();
+    *checked = newValues(ctx, pdf, meanwhile);
     digest.keep(ctx, pdf, *checked);
 }
 
@@ -560,7 +555,7 @@ kw_pdf_digesting *kw_pdf_begin_digesting(
     kw_pdf_signature_value value;
     if (kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return nullptr;
-    fitValues(ctx, pdf, id, checked, [] {});
+    fitValues(ctx, pdf, id, checked);
     const auto known = (*checked)->by_id.find(id);
     if ((known != (*checked)->by_id.end() && isSame(known->second.value, value))
         || !coversFile(ctx, pdf, *checked, value))
@@ -603,11 +598,11 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
     std::optional<kw_finding<bool>> shown;
-    const auto lookAtSeal = [&] {
+    const std::function<void()> lookAtSeal = [&] {
         const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
         shown = kw_pdf_shows_seal(ctx, pdf, signature, seal);
     };
-    fitValues(ctx, pdf, signature->id, checked, lookAtSeal);
+    fitValues(ctx, pdf, signature->id, checked, &lookAtSeal);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
