@@ -130,7 +130,7 @@ bool kw_pdf_add_stored(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_p
     if (!number || kw_pdf_crypt(pdf) || kw_steady_descriptor(pdf->file) < 0 || !pdf_is_stream(ctx, stream))
         return false;
     const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
-    pdf_obj *filter = pdf_dict_get(ctx, stream, PDF_NAME(Filter));
+    pdf_obj *filter = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
     const int64_t length = pdf_dict_get_int(ctx, stream, PDF_NAME(Length));
     if (!entry || entry->type != 'n' || entry->stm_buf || entry->stm_ofs <= 0 || length < 0
         || entry->stm_ofs + length > pdf->file_size || (filter && !isPackedAsUsual(ctx, stream, filter)))
