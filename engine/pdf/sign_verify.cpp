@@ -132,23 +132,29 @@ std::string methodName(const kw_pdf_value_info &info)
                                           : method->digest + std::string("WithRSA");
 }
 
+// False when they cannot all be read.
+bool passOnSignedBytes(const kw_pdf_signature_value &value, const byte_sink &sink, const kw_pdf_read &read)
+{
+    std::vector<unsigned char> block(1 << 16);
+    for (int part = 0; part < 4; part += 2)
+        for (int64_t done = 0, count = 0; done < value.range[part + 1]; done += count) {
+            const int64_t left = value.range[part + 1] - done;
+            count = read(value.range[part] + done, block.data(),
+                size_t(std::min<int64_t>(left, int64_t(block.size()))));
+            if (count <= 0)
+                return false;
+            sink({ block.data(), size_t(count) });
+        }
+    return true;
+}
+
 int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
     const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
-    const byte_source data = [&](const byte_sink &sink) {
-        std::vector<unsigned char> block(1 << 16);
-        for (int part = 0; part < 4; part += 2)
-            for (int64_t done = 0; done < value.range[part + 1];) {
-                const int64_t left = value.range[part + 1] - done;
-                const int64_t count = readFile(ctx, pdf, value.range[part] + done, block.data(),
-                    size_t(std::min<int64_t>(left, int64_t(block.size()))));
-                if (count <= 0)
-                    return false;
-                sink({ block.data(), size_t(count) });
-                done += count;
-            }
-        return true;
+    const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
+        return readFile(ctx, pdf, place, bytes, length);
     };
+    const byte_source data = [&](const byte_sink &sink) { return passOnSignedBytes(value, sink, read); };
     return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
                                                 : int(SES_BAD_SIGNATURE);
@@ -567,19 +573,11 @@ void kw_pdf_digest(kw_pdf_digesting *work)
 {
     const kw_pdf_signature_value &value = work->result.value;
     bool whole = true;
+    const kw_pdf_read read = [&](int64_t place, unsigned char *bytes, size_t length) -> int64_t {
+        return kw_may_go_on(0, 0) ? pread(kw_steady_descriptor(work->file), bytes, length, place) : -1;
+    };
     const byte_source data = [&](const byte_sink &sink) {
-        std::vector<unsigned char> block(1 << 16);
-        for (int part = 0; part < 4; part += 2)
-            for (int64_t done = 0; done < value.range[part + 1] && whole;) {
-                const int64_t left = value.range[part + 1] - done;
-                const ssize_t count = pread(kw_steady_descriptor(work->file), block.data(),
-                    size_t(std::min<int64_t>(left, int64_t(block.size()))), value.range[part] + done);
-                whole = count > 0 && kw_may_go_on(0, 0);
-                if (whole)
-                    sink({ block.data(), size_t(count) });
-                done += count;
-            }
-        return whole;
+        return whole = passOnSignedBytes(value, sink, read);
     };
     work->result.code = kw_pdf_value_verify(
         value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
