@@ -1,5 +1,7 @@
 // Screen, paper and files show one page.
 #include "engine/fitz/far_places.h"
+#include "engine/fitz/steady_file.h"
+#include "engine/mupdf/places.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/clear_drawings.h"
 #include "tests/engine/pdf_file.h"
@@ -293,9 +295,23 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
     const TestContext ctx;
     for (const auto &one : cases) {
         draw(one.drawing);
-        fz_document *file = fz_open_document(ctx, name.c_str());
-        EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf_specifics(ctx, file)).far_page, one.far) << one.drawing;
-        fz_drop_document(ctx, file);
+        std::string rows; // of one byte each, behind the way in which it was predicted
+        for (const char *letter = one.drawing; *letter; ++letter)
+            rows += { '\0', *letter };
+        const std::string predicted = writeFile("predicted.pdf",
+            revisedPdf(readFile(name),
+                { { 4, pdfStream("/Filter/FlateDecode/DP<</Predictor 12/Columns 1>>", packed(rows)) } }));
+        for (const std::string &each : { name, predicted }) {
+            fz_stream *file = kw_open_steady_file(ctx, each.c_str());
+            pdf_document *pdf = pdf_open_document_with_stream(ctx, file);
+            kw_pdf_places places;
+            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf).far_page, one.far) << one.drawing;
+            kw_pdf_settle(ctx, pdf, &places);
+            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf, &places.streams).far_page, one.far) << one.drawing;
+            EXPECT_TRUE(each == predicted || places.streams[4].begin);
+            pdf_drop_document(ctx, pdf);
+            fz_drop_stream(ctx, file);
+        }
     }
     EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));
     EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject CTM=\"1 0 0 1 1e9 0\">"));
