@@ -233,6 +233,23 @@ TEST_F(OnePage, EndsWithItsDashes)
     EXPECT_GT(darkness(1), 5);
 }
 
+TEST_F(OnePage, HasHatchingAsLightInPackages)
+{
+    draw("/Pattern cs /P scn 0 0 99 99 re f", "/Pattern<</P 5 0 R>>",
+        { { 5,
+            pdfStream(
+                "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 .8 .8]/XStep .8/YStep .8/Resources<<>>",
+                ".1 w .4 0 m .4 1 l S") } });
+    const std::string package = testFolder() + "/hatching.ofd";
+    ASSERT_EQ(ops->document_convert(doc, package.c_str(), "ofd", 1), KWPW_OK);
+    for (const float zoom : { 0.5f, 1.f, 3.f }) {
+        open(name);
+        const int dark = darkness(zoom);
+        open(package);
+        EXPECT_NEAR(darkness(zoom), dark, 5) << zoom;
+    }
+}
+
 // What is painted with a pattern clips what follows, too.
 TEST_F(OnePage, KeepsAClipThatAPatternFills)
 {
