@@ -71,7 +71,7 @@ QString failureReason(kwpw_result result, const QString &cause)
     if (result == KWPW_NO_MEMORY)
         return QStringLiteral("内存空间不足");
     if (result == KWPW_OPEN_FAILED)
-        return QStringLiteral("不支持这种格式，或文件已损坏");
+        return QStringLiteral("格式不符或已损坏");
     static const struct {
         int code;
         const char *text;

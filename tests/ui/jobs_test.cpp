@@ -84,7 +84,7 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     run(&dialog);
     EXPECT_EQ(state(&dialog, one), "转换成功");
     EXPECT_EQ(state(&dialog, two), "转换成功");
-    EXPECT_EQ(state(&dialog, broken), "转换失败：不支持这种格式，或文件已损坏");
+    EXPECT_EQ(state(&dialog, broken), "转换失败：格式不符或已损坏");
     EXPECT_EQ(state(&dialog, locked), "转换失败：文档已加密");
     EXPECT_EQ(content("out/a_1.pdf"), "1");
     EXPECT_EQ(content("out/a_2.pdf"), "2");
