@@ -10,5 +10,7 @@
 fz_path *kw_new_letter_shape(fz_context *ctx, fz_font *font, int glyph, fz_matrix matrix);
 // Adds one path to another.
 void kw_append_path(fz_context *ctx, fz_path *path, const fz_path *more, fz_matrix matrix = fz_identity);
+// Whether the path is one upright rectangle, or nothing at all.
+bool kw_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix matrix);
 
 #endif

@@ -439,7 +439,8 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
     const std::string picture = ".8 0 0 .8 0 0 cm BI/IM true/W 4/H 4/BPC 1/F/AHx ID 5f8f0faf> EI";
     const struct {
         std::string letter, unit, size; // the unit of the letters: an em, or a pixel
-    } cases[] = { { shape, "1", "20" }, { picture, "1", "20" }, { picture, "100", ".2" } };
+    } cases[] = { { shape, "1", "20" }, { picture, "1", "20" },
+        { "0 0 .8 .8 re W n " + picture, "100", ".2" } };
     for (const auto &one : cases) {
         std::string bytes = readFile(
             pdfFile({ "BT /T " + one.size + " Tf 10 30 Td (aa) Tj /F " + one.size + " Tf (b) Tj ET" }));
