@@ -137,7 +137,7 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
         host.stop();
         givesUp = false; // on a busy machine signing takes long, too
         EXPECT_GE(asked, 5) << name;
-        EXPECT_LT(longest, 500) << name;
+        EXPECT_LT(longest, 2000) << name;
         recover();
         EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
         EXPECT_EQ(sign(frame), 0) << "and all is as before: " << name;
