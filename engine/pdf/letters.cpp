@@ -2,7 +2,6 @@
 
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/take_text.h"
-#include "engine/mupdf/letter_bounds.h"
 #include "engine/records/text.h"
 
 #include <cmath>
@@ -147,8 +146,6 @@ fz_device *kw_new_letter_device(fz_context *ctx, kw_letters *letters)
     kw_take_text<addText>(&device->super);
     device->super.drop_device = [](fz_context *c, fz_device *own) {
         fz_drop_text(c, reinterpret_cast<LetterDevice *>(own)->latest);
-        kw_reads_letters = false;
     };
-    kw_reads_letters = true;
     return &device->super;
 }

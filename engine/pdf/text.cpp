@@ -1,6 +1,7 @@
 #include "engine/pdf/text.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/mupdf/letter_bounds.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/fields.h"
@@ -22,6 +23,7 @@ kw_letters *kw_new_letters(fz_context *ctx, fz_page *page, fz_cookie *cookie, pd
     fz_try(ctx)
     {
         device = kw_new_letter_device(ctx, letters);
+        kw_reads_letters = pdf_page_from_fz_page(ctx, page);
         if (annot)
             pdf_run_annot(ctx, annot, device, fz_identity, cookie);
         else
@@ -29,12 +31,17 @@ kw_letters *kw_new_letters(fz_context *ctx, fz_page *page, fz_cookie *cookie, pd
         if (annots)
             fz_run_page_annots(ctx, page, device, fz_identity, cookie);
         fz_close_device(ctx, device);
+        kw_reads_letters = false;
         if (cookie->incomplete)
             fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
         if (!annot && (cookie->errors & kw_content_lost || (cookie->errors && letters->all.empty())))
             fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
     }
-    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_always(ctx)
+    {
+        kw_reads_letters = false;
+        fz_drop_device(ctx, device);
+    }
     fz_catch(ctx)
     {
         delete letters;
