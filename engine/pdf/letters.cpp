@@ -49,8 +49,10 @@ Span readSpan(fz_context *ctx, const fz_text_span *span, fz_matrix ctm)
 
 bool isBlank(int code)
 {
-    return code == '\t' || code == 0xa0 || code == 0x1680 || code == 0x180e
-        || (code >= 0x2000 && code <= 0x200a) || code == 0x202f || code == 0x205f || code == 0x3000;
+    if (code < 0xa0)
+        return code == '\t';
+    return code == 0xa0 || code == 0x1680 || code == 0x180e || (code >= 0x2000 && code <= 0x200a)
+        || code == 0x202f || code == 0x205f || code == 0x3000;
 }
 
 // What is read from the right may be drawn in any order.

@@ -18,6 +18,7 @@ static fz_point middleOf(fz_rect box) { return { (box.x0 + box.x1) / 2, (box.y0 
 kw_letters *kw_new_letters(fz_context *ctx, fz_page *page, fz_cookie *cookie, pdf_annot *annot, bool annots)
 {
     auto *const letters = new kw_letters;
+    letters->all.reserve(2000); // for most pages
     fz_device *device = nullptr;
     fz_var(device);
     fz_try(ctx)
@@ -140,14 +141,14 @@ public:
         const fz_point at = letter.from;
         if (letter.size < smallest || !(std::fabs(at.x) < farthest && std::fabs(at.y) < farthest))
             return false;
-        const float scale = cellsOfPoint(letter.size);
-        const auto cell = [=](float place) { return unsigned((place + 2 * farthest) * scale); };
-        const unsigned left = cell(at.x - reach), right = cell(at.x + reach), top = cell(at.y - reach),
-                       bottom = cell(at.y + reach);
+        const float scale = cellsOfPoint(letter.size), x = (at.x + 2 * farthest) * scale,
+                    y = (at.y + 2 * farthest) * scale, around = reach * scale;
+        const unsigned left = unsigned(x - around), right = unsigned(x + around), top = unsigned(y - around),
+                       bottom = unsigned(y + around);
         float nearest = reach;
-        for (unsigned x = left; x <= right; ++x)
-            for (unsigned y = top; y <= bottom; ++y)
-                for (int i = latest[placeOf(hashOf(letter.code, x, y))]; i >= 0;
+        for (unsigned column = left; column <= right; ++column)
+            for (unsigned row = top; row <= bottom; ++row)
+                for (int i = latest[placeOf(hashOf(letter.code, column, row))]; i >= 0;
                      i = struck[size_t(i)].before) {
                     const Struck &other = struck[size_t(i)];
                     if (other.code == letter.code)
@@ -155,7 +156,7 @@ public:
                             nearest, std::max(std::fabs(other.at.x - at.x), std::fabs(other.at.y - at.y)));
                 }
         if (nearest > reach / 2) // a shadow may have many steps
-            add({ letter.code, hashOf(letter.code, cell(at.x), cell(at.y)), at, -1 });
+            add({ letter.code, hashOf(letter.code, unsigned(x), unsigned(y)), at, -1 });
         return nearest < reach;
     }
 
@@ -163,7 +164,7 @@ private:
     static constexpr float farthest = 1e5f; // no page reaches so far
     // A cell is so large that few letters reach into another one, and so small that it takes few of them.
     // Sizes that programs use are far from those where it changes.
-    static float cellsOfPoint(float size) { return size < 3.7f ? 0.5f : size < 7.3f ? 0.25f : 0.125f; }
+    static float cellsOfPoint(float size) { return size < 3.7f ? 0.25f : size < 7.3f ? 0.125f : 0.0625f; }
     static unsigned hashOf(int code, unsigned x, unsigned y)
     {
         return unsigned(code) * 0x9e3779b1 ^ x * 0x85ebca6b ^ y * 0xc2b2ae35;
@@ -266,7 +267,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
 
 void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
 {
-    const size_t count = text->chars.size() + letters->all.size();
+    const size_t count = text->chars.size() + letters->all.size() * 5 / 4; // some get a blank
     if (count > text->chars.capacity())
         text->chars.reserve(std::max(count, text->chars.size() * 2));
     bool goesOn = false;
