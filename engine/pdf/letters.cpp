@@ -31,16 +31,17 @@ float along(fz_point direction, fz_point step) { return direction.x * step.x + d
 Span readSpan(fz_context *ctx, const fz_text_span *span, fz_matrix ctm)
 {
     const fz_matrix matrix = fz_concat(span->trm, ctm);
-    const float ascent = fz_font_ascender(ctx, span->font), descent = fz_font_descender(ctx, span->font);
-    const bool vertical = span->wmode, tall = ascent - descent > 1;
+    const bool vertical = span->wmode;
     const fz_point step = vertical ? fz_make_point(-matrix.c, -matrix.d) : fz_make_point(matrix.a, matrix.b);
     const fz_point up = vertical ? fz_make_point(matrix.a, matrix.b) : fz_make_point(matrix.c, matrix.d);
-    const float top = vertical ? 1
-        : tall                 ? ofd_letter_top
-                               : ascent,
-                bottom = vertical ? 0
-        : tall                    ? ofd_letter_bottom
-                                  : descent;
+    float top = fz_font_ascender(ctx, span->font), bottom = fz_font_descender(ctx, span->font);
+    if (vertical) {
+        top = 1;
+        bottom = 0;
+    } else if (top - bottom > 1) {
+        top = ofd_letter_top;
+        bottom = ofd_letter_bottom;
+    }
     return { step, fz_normalize_vector(step), fz_matrix_expansion(matrix),
         { std::min(up.x * top, up.x * bottom), std::min(up.y * top, up.y * bottom),
             std::max(up.x * top, up.x * bottom), std::max(up.y * top, up.y * bottom) },
@@ -106,7 +107,7 @@ void addToSign(LetterDevice *device, const Span &span, int code)
 void addSpan(fz_context *ctx, LetterDevice *device, const fz_text_span *text, fz_matrix ctm)
 {
     const Span span = readSpan(ctx, text, ctm);
-    for (int i = 0; i < text->len; ++i) {
+    for (int i = 0; i < text->len && device->letters->all.size() < ofd_most_letters; ++i) {
         const fz_text_item &item = text->items[i];
         if (item.ucs == -1)
             continue;

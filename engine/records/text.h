@@ -35,6 +35,8 @@ struct kwpw_text {
 
 void ofd_page_drop_text(kwpw_text *text);
 
+const size_t ofd_most_letters = 1 << 20; // a page that has more is no page
+
 // How far the box of a letter reaches above and below the baseline, by its size.
 const float ofd_letter_top = 5 / 6.0f, ofd_letter_bottom = -1 / 6.0f;
 
