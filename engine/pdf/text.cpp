@@ -97,7 +97,8 @@ float usualGap(const kw_letter *first, const kw_letter *last, fz_point direction
     Furthest furthest = {};
     for (const kw_letter *letter = first; letter != last && letter != first + most; ++letter) {
         furthest.goOn(letter, direction);
-        gaps.push_back(stepFrom(furthest.letter->to, letter, direction));
+        const float gap = stepFrom(furthest.letter->to, letter, direction);
+        gaps.push_back(std::isnan(gap) ? 0 : gap); // between places that no page has; it has no order
     }
     const auto middle = gaps.begin() + long(gaps.size() / 2);
     std::nth_element(gaps.begin(), middle, gaps.end());
