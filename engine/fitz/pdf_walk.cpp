@@ -68,6 +68,7 @@ private:
         uint64_t key, beginning, value;
         int64_t named; // the object that is its value
         int words;     // of the value
+        bool is_text;
     };
     struct Number {
         int64_t value, place;
@@ -135,7 +136,8 @@ private:
             const bool isReference = token.sum == kw_pdf_words.r;
             if (counts && isReference && !fits(numbers[0].value, numbers[1].value))
                 findings->ambiguous = true;
-            addValue(token.sum, isReference ? numbers[0].value : 0);
+            addValue(token.sum, isReference ? numbers[0].value : 0,
+                token.kind == KW_STRING || token.kind == KW_DIGITS);
         }
         numbers[0] = numbers[1];
         numbers[1] = { token.number, token.place };
@@ -157,13 +159,13 @@ private:
     {
         Level &level = open.back();
         level.awaits_key = false;
-        pairs.push_back({ token.sum, token.beginning, 0, 0, 0 });
+        pairs.push_back({ token.sum, token.beginning, 0, 0, 0, false });
         if (open.size() == 1)
             key = findKey(token);
         numbers[0] = numbers[1] = { -1, 0 };
     }
 
-    void addValue(uint64_t sum, int64_t named = 0)
+    void addValue(uint64_t sum, int64_t named = 0, bool is_text = false)
     {
         if (open.empty())
             return;
@@ -178,17 +180,19 @@ private:
         Pair &pair = pairs.back();
         pair.value = kw_pdf_add_sum(pair.value, sum);
         pair.named = ++pair.words == 3 ? named : 0;
+        pair.is_text = pair.words == 1 && is_text;
     }
 
     // Of two values (7.3.7) one program takes this, another that. Nobody sees it where they say the same, or
-    // only describe the document.
+    // are texts that only describe the document: what leads further may be a part of pages, too.
     void noteTwins(const Pair &one, const Pair &other)
     {
         static const uint64_t words[] = { kw_pdf_sum_of(KW_NAME, "Title"), kw_pdf_sum_of(KW_NAME, "Author"),
             kw_pdf_sum_of(KW_NAME, "Subject"), kw_pdf_sum_of(KW_NAME, "Keywords"),
             kw_pdf_sum_of(KW_NAME, "Creator"), kw_pdf_sum_of(KW_NAME, "Producer"),
             kw_pdf_sum_of(KW_NAME, "CreationDate"), kw_pdf_sum_of(KW_NAME, "ModDate") };
-        if (describes && std::count(std::begin(words), std::end(words), one.key))
+        if (describes && one.is_text && other.is_text
+            && std::count(std::begin(words), std::end(words), one.key))
             findings->careless = true;
         else if (one.named > 0 && other.named > 0)
             findings->twins.emplace_back(one.named, other.named);
