@@ -11,6 +11,7 @@
 // pages. Here such a page is null, as is one whose object is missing; only loading it raises.
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
@@ -129,7 +130,7 @@ void listPages(fz_context *ctx, pdf_document *pdf)
     const int most = pdf_count_pages(ctx, pdf);
     bool whole = false;
     fz_var(whole);
-    if (isListed(pdf) || pdf->linear_pos == notListable || most < 2 || most > pdf_xref_len(ctx, pdf))
+    if (isListed(pdf) || pdf->linear_pos == notListable || most < 1 || most > pdf_xref_len(ctx, pdf))
         return;
     fz_try(ctx)
     {
@@ -147,6 +148,12 @@ void listPages(fz_context *ctx, pdf_document *pdf)
 }
 
 } // namespace
+
+bool kw_pdf_counts_its_pages(fz_context *ctx, pdf_document *pdf)
+{
+    listPages(ctx, pdf);
+    return isListed(pdf);
+}
 
 fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
 {
