@@ -152,7 +152,11 @@ void listPages(fz_context *ctx, pdf_document *pdf)
 bool kw_pdf_counts_its_pages(fz_context *ctx, pdf_document *pdf)
 {
     listPages(ctx, pdf);
-    return isListed(pdf);
+    const int number = pdf_to_num(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages"));
+    pdf_obj *const stored = number ? pdf_load_unencrypted_object(ctx, pdf, number) : nullptr;
+    const bool same = !stored || pdf_dict_get_int(ctx, stored, PDF_NAME(Count)) == pdf_count_pages(ctx, pdf);
+    pdf_drop_obj(ctx, stored); // as it says itself: what nobody believes was mended in memory
+    return same && isListed(pdf);
 }
 
 fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)

@@ -133,6 +133,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             "0", { { 7, "<</FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" } }, "2" },
         { "a size that is nothing, and so inherited", {}, "0", { { 5, page(ownPage + "/MediaBox null") } },
             "0" },
+        { "more pages than there are", {}, "0",
+            { { 2, replaced(pdfObject(original, 2), "Count 2", "Count 99") } }, "partly" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
@@ -443,16 +445,19 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
     }
 }
 
-// The number is right, the generation is not.
+// The number is right, the generation is not; or there are more pages than the tree says.
 TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
 {
     TestProvider provider;
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
-    Signed document(writeFile("other.pdf", replaced(readFile(file.name), "[3 0 R 5 0 R", "[3 0 R 5 7 R")));
-    EXPECT_NE(document.sign(provider), KWPW_OK);
-    const std::string copy = testFolder() + "/copy.pdf";
-    ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
-    EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
+    const std::string original = readFile(file.name), copy = testFolder() + "/copy.pdf";
+    for (const std::string &text :
+        { replaced(original, "[3 0 R 5 0 R", "[3 0 R 5 7 R"), replaced(original, "/Count 2", "/Count 1") }) {
+        Signed document(writeFile("other.pdf", text));
+        EXPECT_NE(document.sign(provider), KWPW_OK);
+        ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
+        EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
+    }
 }
 
 // What stands before the lost part would come to light in a page that is written anew.
