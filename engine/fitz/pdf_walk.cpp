@@ -134,7 +134,8 @@ private:
             if (key && open.size() == 1)
                 learn(token);
             const bool isReference = token.sum == kw_pdf_words.r;
-            if (counts && isReference && !fits(numbers[0].value, numbers[1].value))
+            // An object that is nothing but a name leads on for one program, and nowhere for another.
+            if (counts && isReference && (open.empty() || !fits(numbers[0].value, numbers[1].value)))
                 findings->ambiguous = true;
             addValue(token.sum, isReference ? numbers[0].value : 0,
                 token.kind == KW_STRING || token.kind == KW_DIGITS);
@@ -701,7 +702,10 @@ void kw_pdf_walk_pack(
         if (!all[i].counts)
             continue;
         kw_pdf_text one(text, begin, std::clamp(end, begin, text.size()));
-        value.read(one, all[i].number, false, true);
+        kw_pdf_token last = value.read(one, all[i].number, false, true);
+        if (last.number >= 0 && kw_pdf_read_word(one, &last) && kw_pdf_read_word(one, &last)
+            && last.sum == kw_pdf_words.r) // as it is seen above
+            findings->ambiguous = true;
         if (!value.isWhole()) // another one begins within it
             findings->ambiguous = true;
         if (value.long_twins)

@@ -135,6 +135,8 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             "0" },
         { "more pages than there are", {}, "0",
             { { 2, replaced(pdfObject(original, 2), "Count 2", "Count 99") } }, "partly" },
+        { "a name of a name", {}, "0", { { 1, "+/Lang 90 0 R" }, { 90, "91 0 R" }, { 91, "(zh)" } },
+            "partly" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
@@ -324,6 +326,7 @@ TEST(PreparedPdf, PackedObjectsHaveOneReading)
         { "1 0", "<</A/A/A/B>>", true },
         { "1 0", "<</A 2 0 R/B[3 3 R 7 7 R]>>", false },
         { "1 0", "<</A 2 1 R>>", true },
+        { "1 0", "2 0 R", true },
         { "1 0", "<</A[2 1/Q 2 1/P 2 1/S]>>", false }, // none of which is an R
         { "1 0", "[3 0 R]", true },
         { "1 0 2 8 ", "<</A 1>>[2 0 R]", false },
