@@ -686,6 +686,7 @@ void kw_pdf_walk_pack(
         const kw_pdf_listed object = which < tables.objects.size() ? tables.objects[which] : kw_pdf_listed();
         const bool counts = object.pack == pack.number;
         all.push_back({ pack.first + place.number, number.number, counts });
+        findings->ambiguous = findings->ambiguous || (counts && object.generation != i); // 7.5.8.3
         if (counts)
             numbers.push_back(number.number);
         else if (object.place && object.place <= pack.place)

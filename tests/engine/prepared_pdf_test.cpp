@@ -309,8 +309,8 @@ TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
 // An object whose entries have two values each, or bytes of two objects.
 TEST(PreparedPdf, PackedObjectsHaveOneReading)
 {
-    const kw_pdf_listed packed = { 1, 9, 0 }, aged = { 1, 0, 3 };
-    const kw_pdf_tables tables = { { {}, packed, packed, aged }, {}, {} };
+    const kw_pdf_listed first = { 1, 9, 0 }, second = { 1, 9, 1 }, aged = { 1, 0, 3 };
+    const kw_pdf_tables tables = { { {}, first, second, aged }, {}, {} };
     const struct {
         const char *heads, *text;
         bool ambiguous;
@@ -330,6 +330,7 @@ TEST(PreparedPdf, PackedObjectsHaveOneReading)
         { "1 0", "<</A[2 1/Q 2 1/P 2 1/S]>>", false }, // none of which is an R
         { "1 0", "[3 0 R]", true },
         { "1 0 2 8 ", "<</A 1>>[2 0 R]", false },
+        { "2 0 1 8 ", "<</A 1>>[2 0 R]", true }, // some go by the place in this list
         { "1 0 2 1 ", "[[2 0 R]]", true },
         { "1 0 1 8 ", "<</A 1>><</A 1>>", true },
         { "1 0 7 8 ", "<</A 1>><</A 1/A 2>>", false }, // which stands elsewhere
