@@ -206,6 +206,12 @@ bool changesColours(fz_context *ctx, pdf_obj *state)
     return false;
 }
 
+// Others leave out a mask that is no group (11.6.5.2), and show what it hides here.
+bool isOddMask(fz_context *ctx, pdf_obj *mask)
+{
+    return pdf_is_dict(ctx, mask) && !pdf_is_dict(ctx, pdf_dict_getp(ctx, mask, "G/Group"));
+}
+
 bool isOdd(fz_context *ctx, looks *all, const kw_pdf_part &part)
 {
     switch (part.kind) {
@@ -217,6 +223,8 @@ bool isOdd(fz_context *ctx, looks *all, const kw_pdf_part &part)
         return pdf_is_dict(ctx, part.object) && isOddFont(ctx, all, part.object);
     case KIND_STATE:
         return changesColours(ctx, part.object);
+    case KIND_MASK:
+        return isOddMask(ctx, part.object);
     case KIND_LAYER:
         return isTwoFacedLayer(ctx, all, part.object);
     default:

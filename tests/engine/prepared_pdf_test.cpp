@@ -231,6 +231,10 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources<</XObject<</X 7 0 R>>>>/Contents 6 0 R") }, { 6, pdfStream("", "/X Do") },
                 { 7, pdfStream("/Subtype/Form", red) } },
             "partly", {}, "partly" },
+        { "a mask that only hides here",
+            { { 5, page("/Resources<</ExtGState<</G<</SMask<</S/Luminosity/G 7 0 R>>>>>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "/G gs " + black) }, { 7, picture("") } },
+            "partly", {}, "partly" },
         { "colours that others change",
             { { 5, page("/Resources<</ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]>>>>>>>>") } },
             "partly", {}, "partly" },
@@ -449,7 +453,8 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
     }
 }
 
-// The number is right, the generation is not; or there are more pages than the tree says.
+// The number is right, the generation is not; there are more pages than the tree says, or one
+// names a parent that it doesn't hang from.
 TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
 {
     TestProvider provider;
