@@ -3,6 +3,7 @@
 #include "engine/fitz/below.h"
 #include "engine/fitz/far_places.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
@@ -151,7 +152,7 @@ bool addStored(
     return true;
 }
 
-// Null when it cannot be read: then nobody sees it.
+// Null when it cannot be read.
 fz_buffer *load(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
 {
     fz_stream *stream = nullptr;
@@ -178,9 +179,11 @@ using IsUsual = bool (*)(std::string_view text, bool is_page);
 
 bool isUsual(fz_context *ctx, pdf_document *pdf, const Drawing &drawing, IsUsual is)
 {
+    kw_pdf_take_lost();
     fz_buffer *bytes = load(ctx, pdf, drawing);
-    const bool usual = !bytes
-        || is({ reinterpret_cast<const char *>(bytes->data), bytes->len }, drawing.page);
+    // Others may show what is lost here.
+    const bool usual = !kw_pdf_take_lost()
+        && (!bytes || is({ reinterpret_cast<const char *>(bytes->data), bytes->len }, drawing.page));
     fz_drop_buffer(ctx, bytes);
     return usual;
 }

@@ -235,6 +235,14 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources<</ExtGState<</G<</SMask<</S/Luminosity/G 7 0 R>>>>>>>>/Contents 6 0 R") },
                 { 6, pdfStream("", "/G gs " + black) }, { 7, picture("") } },
             "partly", {}, "partly" },
+        { "a picture whose mask is none",
+            { { 5, page("/Resources<</XObject<</I 7 0 R>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "99 0 0 99 0 0 cm /I Do") },
+                { 7,
+                    pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/SMask<<>>",
+                        "9") } },
+            "partly", {}, "partly" },
         { "colours that others change",
             { { 5, page("/Resources<</ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]>>>>>>>>") } },
             "partly", {}, "partly" },
@@ -469,14 +477,14 @@ TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
     }
 }
 
-// What stands before the lost part would come to light in a page that is written anew.
+// Other programs may show what stands before the lost part.
 TEST(PreparedPdf, APageThatNobodyHasSeenIsNotSealed)
 {
     TestProvider provider;
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     Signed document(writeFile("lost.pdf",
         revisedPdf(readFile(file.name),
-            { { 5, page("/Resources<<>>/Contents[6 0 R 7 0 R]") }, { 6, pdfStream("", red + " endobj") },
+            { { 5, page("/Resources<<>>/Contents[6 0 R 7 0 R]") }, { 6, pdfStream("", red) },
                 { 7, pdfStream("/Filter/FlateDecode", std::string(99, 'x')) } })));
     kwpw_page *page = kwpw_load_page(document, 2);
     kwpw_pixmap *pixmap = nullptr;
