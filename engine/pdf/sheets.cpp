@@ -1,6 +1,6 @@
 #include "engine/pdf/sheets.h"
 
-#include "engine/fitz/util.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/make_pdf.h"
