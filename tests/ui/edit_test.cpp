@@ -241,7 +241,7 @@ TEST(EditText, PastedLettersLookLikeThoseBesideThem)
     EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
 }
 
-TEST(EditText, WhatReplacedMarkedTextIsTakenBackInOneStep)
+TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
 {
     const auto compose = [](KWTextEdit *edit, const QString &seen, const QString &given) {
         QInputMethodEvent event(seen, {});
@@ -261,14 +261,19 @@ TEST(EditText, WhatReplacedMarkedTextIsTakenBackInOneStep)
     EditedView view;
     view.open();
     KWTextEdit *const edit = view.text->edit();
-    for (const auto &replace : ways) {
+    const auto mark = [&] {
         QTextCursor cursor = edit->textCursor();
-        cursor.setPosition(0);
-        cursor.setPosition(3, QTextCursor::KeepAnchor);
+        cursor.setPosition(4);
+        cursor.setPosition(8, QTextCursor::KeepAnchor);
         edit->setTextCursor(cursor);
+    };
+    mark();
+    view.text->setColor(Qt::red);
+    for (const auto &replace : ways) {
+        mark();
         replace(edit);
-        EXPECT_TRUE(edit->document()->toPlainText().endsWith(" line"));
-        EXPECT_FALSE(edit->document()->toPlainText().startsWith("one"));
+        EXPECT_NE(edit->document()->toPlainText().toStdString(), "one line");
+        EXPECT_EQ(edit->textCursor().charFormat().foreground().color(), QColor(Qt::red));
         QTest::keyClick(edit, Qt::Key_Z, Qt::ControlModifier);
         EXPECT_EQ(edit->document()->toPlainText().toStdString(), "one line");
     }

@@ -66,7 +66,11 @@ private:
     {
         QTextCursor cursor = textCursor();
         if (begins && cursor.hasSelection()) {
+            QTextCursor first(document());
+            first.setPosition(cursor.selectionStart() + 1);
+            const QTextCharFormat looks = first.charFormat();
             cursor.removeSelectedText();
+            cursor.setCharFormat(looks); // else it has those of the letter before
             m_edit->setTextCursor(cursor);
             m_dropped = true;
         }
