@@ -1,5 +1,7 @@
 #include "engine/pdf/sheets.h"
 
+#include "engine/mupdf/recording.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/make_pdf.h"
 
@@ -171,6 +173,88 @@ pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
     return imported;
 }
 
+bool hasLayers(fz_context *ctx, pdf_document *pdf)
+{
+    return pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties");
+}
+
+bool hasFile(fz_context *ctx, pdf_obj *font)
+{
+    pdf_obj *descendant = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
+    pdf_obj *descriptor = pdf_dict_get(ctx, descendant ? descendant : font, PDF_NAME(FontDescriptor));
+    return pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile))
+        || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2))
+        || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
+}
+
+// Whether the page itself draws with fonts of its document.
+bool hasFontFiles(fz_context *ctx, pdf_page *page)
+{
+    pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE });
+    kw_pdf_part_walk *walk = new kw_pdf_part_walk;
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        walk->open.push_back({ resources, KIND_RESOURCES });
+        found = kw_pdf_find_part(ctx, walk,
+            [=](const kw_pdf_part &part) { return part.kind == KIND_FONT && hasFile(ctx, part.object); });
+    }
+    fz_always(ctx)
+    {
+        delete walk;
+        pdf_drop_obj(ctx, resources);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
+}
+
+// Text behind a scan is not seen, but found.
+void fillUnseen(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
+{
+    const float black = 0;
+    fz_fill_text(ctx, device, text, ctm, fz_device_gray(ctx), &black, 0, fz_default_color_params);
+}
+
+struct letters_device {
+    fz_device super;
+    std::map<std::pair<fz_font *, int>, int> *letters;
+    bool mixed;
+};
+
+// Fonts of such text may have one glyph for all letters: in a new font it could mean but one.
+bool mixesLetters(fz_context *ctx, fz_display_list *list)
+{
+    letters_device *device = fz_new_derived_device(ctx, letters_device);
+    device->super.fill_text = [](fz_context *, fz_device *own, const fz_text *text, fz_matrix,
+                                  fz_colorspace *, const float *, float, fz_color_params) {
+        letters_device *self = reinterpret_cast<letters_device *>(own);
+        for (const fz_text_span *span = text->head; span; span = span->next)
+            for (int i = 0; i < span->len; ++i)
+                if (span->items[i].gid >= 0 && span->items[i].ucs > ' ')
+                    self->mixed |= self->letters
+                                       ->try_emplace({ span->font, span->items[i].gid }, span->items[i].ucs)
+                                       .first->second
+                        != span->items[i].ucs;
+    };
+    bool mixed = true;
+    fz_var(mixed);
+    fz_try(ctx)
+    {
+        device->letters = new std::map<std::pair<fz_font *, int>, int>;
+        fz_run_display_list(ctx, list, &device->super, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, &device->super);
+        mixed = device->mixed;
+    }
+    fz_always(ctx)
+    {
+        delete device->letters;
+        fz_drop_device(ctx, &device->super);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return mixed;
+}
+
 struct probe_device {
     fz_device super;
     bool *fails;
@@ -232,8 +316,7 @@ pdf_obj *kw_pdf_draw_form(
 
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
-    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
-    if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
+    if (hasLayers(ctx, page->doc)) // which paper may not show
         return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
@@ -258,6 +341,30 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
         fz_drop_buffer(ctx, content);
         pdf_drop_obj(ctx, resources);
     }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return form;
+}
+
+pdf_obj *kw_pdf_redraw_form(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, const char *layers, fz_matrix *toPage)
+{
+    if (hasLayers(ctx, page->doc) || !hasFontFiles(ctx, page))
+        return nullptr;
+    const fz_rect bounds = pdf_bound_page(ctx, page);
+    fz_cookie cookie = {};
+    fz_display_list *list = kw_record(ctx, bounds, [&](fz_device *device) {
+        device->ignore_text = fillUnseen;
+        kw_run_in_time(ctx, &cookie, kw_longest_page,
+            [&] { pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, layers, &cookie); });
+    });
+    pdf_obj *form = nullptr;
+    fz_var(form);
+    fz_try(ctx)
+    {
+        if (!cookie.errors && kw_pdf_device_can_write(ctx, list) && !mixesLetters(ctx, list))
+            form = kw_pdf_draw_form(ctx, sheets, list, bounds, toPage);
+    }
+    fz_always(ctx) fz_drop_display_list(ctx, list);
     fz_catch(ctx) fz_rethrow(ctx);
     return form;
 }

@@ -1,9 +1,10 @@
+#include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
 namespace {
 
-enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400 };
+enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400, APART = 0x4000 };
 
 class Print : public TableTest {
 protected:
@@ -228,5 +229,36 @@ TEST_F(Print, TakesOnlyWhatThePageDrawsAsAllRoadsDo)
         const std::string alone = readFile(path);
         EXPECT_NE(alone.find("OfPageOne"), alone.npos) << road.name;
         EXPECT_EQ(alone.find("OfPageTwo"), alone.npos) << road.name;
+    }
+}
+
+// A font that all pages share would tell of the others, letter by letter.
+TEST_F(Print, LeavesTheLettersOfOtherPagesBehind)
+{
+    const auto text = [](const char *letters) {
+        return std::string("<ofd:TextObject ID=\"10\" Boundary=\"20 20 90 10\" Font=\"3\" Size=\"5\">"
+                           "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 2 5\">")
+            + letters + "</ofd:TextCode></ofd:TextObject>";
+    };
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
+    package.page(text("甲乙丙")).page(text("龚翀璟"));
+    const std::string source = testFolder() + "/letters.pdf", path = testFolder() + "/apart.pdf";
+    ASSERT_EQ(ops->document_convert_file(package.file().c_str(), source.c_str(), "", "pdf", 1, nullptr, 0),
+        KWPW_OK);
+    const float page[4] = { 0, 0, 794, 1123 }, place[4] = { 0, 0, 595, 842 };
+    for (const bool apart : { false, true }) {
+        open(source);
+        kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 595, 842), KWPW_OK);
+        EXPECT_EQ(
+            ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | (apart ? APART : 0), 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        const std::string alone = contentOf(path);
+        EXPECT_NE(alone.find("<7532>"), alone.npos) << "its own can still be found";
+        EXPECT_EQ(alone.find("<9f9a>") == alone.npos, apart);
     }
 }
