@@ -102,6 +102,11 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
         code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });
     if (!code && !all)
         removeInformation(ctx, copy);
+    if (!code)
+        code = tried(ctx, [&] {
+            ofd_cut_fonts(ctx, copy);
+            return 0;
+        });
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;

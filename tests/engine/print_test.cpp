@@ -261,4 +261,28 @@ TEST_F(Print, LeavesTheLettersOfOtherPagesBehind)
         EXPECT_NE(alone.find("<7532>"), alone.npos) << "its own can still be found";
         EXPECT_EQ(alone.find("<9f9a>") == alone.npos, apart);
     }
+
+    const std::string whole = testFolder() + "/letters.ofd", part = testFolder() + "/apart.ofd";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), whole.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(whole.c_str(), part.c_str(), "", "ofd", 1, "1", 0), KWPW_OK);
+    const auto has = [](const std::string &file, int character) {
+        const TestContext ctx;
+        bool found = false;
+        fz_archive *archive = fz_open_zip_archive(ctx, file.c_str());
+        for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
+            const std::string name = fz_list_archive_entry(ctx, archive, i);
+            if (name.find("tf", name.size() - 2) == name.npos)
+                continue;
+            fz_buffer *bytes = fz_read_archive_entry(ctx, archive, name.c_str());
+            fz_font *font = fz_new_font_from_buffer(ctx, nullptr, bytes, 0, 0);
+            found |= fz_encode_character(ctx, font, character) > 0;
+            fz_drop_font(ctx, font);
+            fz_drop_buffer(ctx, bytes);
+        }
+        fz_drop_archive(ctx, archive);
+        return found;
+    };
+    EXPECT_TRUE(has(whole, 0x9f9a));
+    EXPECT_TRUE(has(part, 0x7532));
+    EXPECT_FALSE(has(part, 0x9f9a));
 }
