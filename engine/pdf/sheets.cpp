@@ -187,18 +187,28 @@ bool hasFile(fz_context *ctx, pdf_obj *font)
         || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
 }
 
-// Whether the page itself draws with fonts of its document.
-bool hasFontFiles(fz_context *ctx, pdf_page *page)
+// What MuPDF's PDF device does not write: how thin lines are drawn, and which inks lie over others.
+bool isSpecial(fz_context *ctx, pdf_obj *state)
+{
+    return pdf_to_bool(ctx, pdf_dict_gets(ctx, state, "SA")) || pdf_dict_get_bool(ctx, state, PDF_NAME(OP))
+        || pdf_dict_get_bool(ctx, state, PDF_NAME(op));
+}
+
+// Whether the page itself draws with fonts of its document, and in no special way.
+bool showsOwnFonts(fz_context *ctx, pdf_page *page)
 {
     pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE });
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
-    bool found = false;
+    bool found = false, special = false;
     fz_var(found);
+    fz_var(special);
     fz_try(ctx)
     {
         walk->open.push_back({ resources, KIND_RESOURCES });
-        found = kw_pdf_find_part(ctx, walk,
-            [=](const kw_pdf_part &part) { return part.kind == KIND_FONT && hasFile(ctx, part.object); });
+        special = kw_pdf_find_part(ctx, walk, [&](const kw_pdf_part &part) {
+            found = found || (part.kind == KIND_FONT && hasFile(ctx, part.object));
+            return part.kind == KIND_STATE && isSpecial(ctx, part.object);
+        });
     }
     fz_always(ctx)
     {
@@ -206,7 +216,7 @@ bool hasFontFiles(fz_context *ctx, pdf_page *page)
         pdf_drop_obj(ctx, resources);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+    return found && !special;
 }
 
 // Text behind a scan is not seen, but found.
@@ -222,8 +232,9 @@ struct letters_device {
     bool mixed;
 };
 
-// Fonts of such text may have one glyph for all letters: in a new font it could mean but one.
-bool mixesLetters(fz_context *ctx, fz_display_list *list)
+// Fonts of such text may have one glyph for all letters: in a new font it could mean but one. And some
+// programs draw thin lines paler within a group, which MuPDF makes of a whole page.
+bool suffers(fz_context *ctx, fz_display_list *list)
 {
     letters_device *device = fz_new_derived_device(ctx, letters_device);
     device->super.fill_text = [](fz_context *, fz_device *own, const fz_text *text, fz_matrix,
@@ -237,6 +248,8 @@ bool mixesLetters(fz_context *ctx, fz_display_list *list)
                                        .first->second
                         != span->items[i].ucs;
     };
+    device->super.begin_group = [](fz_context *, fz_device *own, fz_rect, fz_colorspace *, int, int, int,
+                                    float) { reinterpret_cast<letters_device *>(own)->mixed = true; };
     bool mixed = true;
     fz_var(mixed);
     fz_try(ctx)
@@ -348,7 +361,7 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
 pdf_obj *kw_pdf_redraw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, const char *layers, fz_matrix *toPage)
 {
-    if (hasLayers(ctx, page->doc) || !hasFontFiles(ctx, page))
+    if (hasLayers(ctx, page->doc) || !showsOwnFonts(ctx, page))
         return nullptr;
     const fz_rect bounds = pdf_bound_page(ctx, page);
     fz_cookie cookie = {};
@@ -361,7 +374,7 @@ pdf_obj *kw_pdf_redraw_form(
     fz_var(form);
     fz_try(ctx)
     {
-        if (!cookie.errors && kw_pdf_device_can_write(ctx, list) && !mixesLetters(ctx, list))
+        if (!cookie.errors && kw_pdf_device_can_write(ctx, list) && !suffers(ctx, list))
             form = kw_pdf_draw_form(ctx, sheets, list, bounds, toPage);
     }
     fz_always(ctx) fz_drop_display_list(ctx, list);
@@ -458,6 +471,9 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
     };
     device.clip_stroke_text = [](fz_context *, fz_device *device, const fz_text *, const fz_stroke_state *,
                                   fz_matrix, fz_rect) { fail(device); };
+    // What comes after such a stencil lies elsewhere.
+    device.fill_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_colorspace *,
+                                 const float *, float, fz_color_params) { fail(device); };
     device.clip_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_rect) {
         fail(device);
     };
