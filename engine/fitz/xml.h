@@ -28,18 +28,22 @@ struct kw_xml_place {
     int once = 0; // its number among those that stand there once, below 64; 0: as often as it likes
     int type = 0; // what its own children are asked by
 };
-using kw_xml_schema = kw_xml_place (*)(int parent, std::string_view name); // the parent's type; -1: a root
+struct kw_xml_schema {
+    kw_xml_place (*place)(int parent, std::string_view name);         // the parent's type; -1: a root
+    bool (*has_value)(std::string_view name, std::string_view value); // of an attribute or element
+};
 enum kw_xml_letter {
     XML_IMPROPER = 1,     // no XML, or other characters by its stated encoding: others refuse it, or read it
                           // otherwise
     XML_FOREIGN = 2,      // an element has the name of one that shows, and belongs to somebody else
     XML_UNKNOWN = 4,      // one belongs to the namespace, and nobody here knows it
     XML_MISPLACED = 8,    // one that shows stands where it may not, or twice: nobody says which one counts
+    XML_MISWRITTEN = 16,  // a value is of another kind than its name asks for: some take it, others don't
     XML_HAS_ANY = 0xff00, // the bits of the names that were found; all of them where it is improper
 };
 // What a part is by the letter, where the schema's namespace begins so.
 int kw_xml_by_the_letter(
-    const unsigned char *data, size_t length, std::string_view own, kw_xml_schema schema);
+    const unsigned char *data, size_t length, std::string_view own, const kw_xml_schema &schema);
 // Whether it has the same characters by the encoding that it states (XML 1.0, 4.3.3) as in the tree. They are
 // given where they don't stand in the bytes themselves.
 bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::string *characters);

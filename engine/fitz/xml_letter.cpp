@@ -52,7 +52,7 @@ bool isCharacter(text reference)
 
 class Letter {
 public:
-    Letter(text part, text own, kw_xml_schema schema)
+    Letter(text part, text own, const kw_xml_schema &schema)
         : at(part.data())
         , end(at + part.size())
         , own(own)
@@ -70,8 +70,11 @@ public:
         at += text(at, size_t(end - at)).substr(0, 3) == "\xef\xbb\xbf" ? 3 : 0;
         const char *mark = find('<');
         while (mark) {
-            if (!isProperText({ at, size_t(mark - at) }))
+            const text words(at, size_t(mark - at));
+            if (!isProperText(words))
                 return unread;
+            if (!open.empty())
+                check(open.back().local, words);
             at = mark + 1;
             const char next = at < end ? *at : 0;
             const bool isTag = next != '?' && next != '!';
@@ -94,12 +97,12 @@ private:
     static const int unread = XML_IMPROPER | XML_HAS_ANY;
 
     struct Element {
-        text name;
+        text name, local = {};
         int type = 0;
         uint64_t seen = 0; // below it, of those that stand there once
     };
     struct Judged {
-        text name;
+        text name, local;
         int parent = 0;
         bool own = false;
         kw_xml_place place;
@@ -235,6 +238,7 @@ private:
         at = close + 1;
         if (!hasPlainEntities(value))
             return false;
+        check(name, value);
         attributes.push_back(name);
         const uint64_t trait = uint64_t(1) << ((name.size() * 7 + (unsigned char)name[0]) % 64);
         mayRepeat = mayRepeat || traits & trait;
@@ -248,6 +252,8 @@ private:
         }
         return true;
     }
+
+    void check(text name, text value) { found |= schema.has_value(name, value) ? 0 : XML_MISWRITTEN; }
 
     // XML 1.0, 3.1. Most differ by their length or their first letter.
     bool areDifferent()
@@ -269,6 +275,7 @@ private:
         if (known.name != name || known.parent != type)
             known = judgeAnew(name, type);
         open.back().type = known.place.type;
+        open.back().local = known.local;
         const uint64_t once = parent && known.own && known.place.once ? uint64_t(1) << known.place.once : 0;
         if (!once)
             return;
@@ -285,19 +292,19 @@ private:
             bindings.rbegin(), bindings.rend(), [&](const Binding &one) { return one.prefix == prefix; });
         const bool isPlain = ownNamespace.empty(); // nothing at all has one
         const bool isOwn = isPlain || (binding != bindings.rend() && binding->own);
-        const kw_xml_place place = schema(parent, local);
+        const kw_xml_place place = schema.place(parent, local);
         isBare = isBare || isPlain;
         found |= place.kind & XML_HAS_ANY;
         found |= isOwn && !place.kind               ? XML_UNKNOWN
             : !isOwn && place.kind & XML_SHOWS      ? XML_FOREIGN
             : !place.fits && place.kind & XML_SHOWS ? XML_MISPLACED
                                                     : 0;
-        return { name, parent, isOwn, place };
+        return { name, local, parent, isOwn, place };
     }
 
     const char *at, *end;
     const text own;
-    const kw_xml_schema schema;
+    const kw_xml_schema &schema;
     const bool hasEntities;
     std::vector<Element> open;
     std::vector<Binding> bindings;
@@ -312,7 +319,8 @@ private:
 
 } // namespace
 
-int kw_xml_by_the_letter(const unsigned char *data, size_t length, std::string_view own, kw_xml_schema schema)
+int kw_xml_by_the_letter(
+    const unsigned char *data, size_t length, std::string_view own, const kw_xml_schema &schema)
 {
     std::string converted;
     if (!kw_xml_says_its_encoding(data, length, &converted))

@@ -2,13 +2,11 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/far_places.h"
-#include "engine/mupdf/lost_content.h"
-#include "engine/mupdf/recording.h"
 #include "engine/mupdf/stored_streams.h"
-#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
+#include "engine/pdf/whole_page.h"
 #include "engine/pdf/written_drawing.h"
 
 #include <algorithm>
@@ -204,7 +202,6 @@ void put(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
 // Nothing but zeros when the page cannot be drawn, or not all of it: then nobody has seen it.
 void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&digest)[16])
 {
-    fz_cookie cookie = {};
     fz_page *page = nullptr;
     fz_display_list *list = nullptr;
     fz_pixmap *pixels = nullptr;
@@ -215,12 +212,7 @@ void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&di
     {
         page = kw_pdf_load_filled_page(ctx, &pdf->super, number);
         const fz_rect bounds = fz_bound_page(ctx, page);
-        list = kw_record(ctx, bounds, [&](fz_device *device) {
-            kw_run_in_time(
-                ctx, &cookie, kw_longest_page, [&] { fz_run_page(ctx, page, device, fz_identity, &cookie); });
-        });
-        if (cookie.errors & kw_content_lost)
-            ofd_throw(ctx, OFD_ERROR_PAGE, "a part of the page is lost");
+        list = kw_record_whole_page(ctx, page);
         const float most = 2e6f, usual = 4.f / 3,
                     area = std::max(1.f, (bounds.x1 - bounds.x0) * (bounds.y1 - bounds.y0)),
                     zoom = std::min(usual, std::sqrt(most / area));

@@ -1,6 +1,7 @@
 #include "engine/ofd/read/elements.h"
 
 #include <algorithm>
+#include <strings.h>
 #include <unordered_map>
 
 static const char drawn[] = "TextObject|PathObject|ImageObject|CompositeObject|PageBlock|VideoObject="
@@ -86,6 +87,16 @@ static const struct {
     { "Signatures", "MaxSignId Signature*", false },
     { "Words", "", false },
 };
+
+// What those attributes and elements hold that place things and let them show: so many numbers, * any, or a
+// yes or no (?).
+static const struct {
+    std::string_view name;
+    char holds;
+} values[] = { { "Boundary", '4' }, { "CTM", '6' }, { "Size", '1' }, { "X", '1' }, { "Y", '1' },
+    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '1' }, { "LineWidth", '1' },
+    { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
+    { "ApplicationBox", '4' } };
 
 namespace {
 
@@ -206,7 +217,7 @@ void ofd_remove_entry(fz_context *ctx, ofd_xml *element)
             return kw_xml_remove(ctx, list);
 }
 
-kw_xml_place ofd_place_element(int parent, std::string_view name)
+static kw_xml_place placeElement(int parent, std::string_view name)
 {
     const auto kind = schema().kinds.find(name);
     if (kind == schema().kinds.end())
@@ -218,3 +229,58 @@ kw_xml_place ofd_place_element(int parent, std::string_view name)
         isRoot || place.order > 0, place.repeats || isRoot ? 0 : place.order,
         isRoot ? typeOf(name) : place.type };
 }
+
+// Programs write the offsets of a text as they like: "g 3 2.5", "G3,2.5". They are long.
+static bool areOffsets(std::string_view text)
+{
+    unsigned others = 0;
+    for (const unsigned char c : text)
+        others |= unsigned(c < '+' || c > '9' || c == '/') & unsigned(c != ' ') & unsigned((c | 32) != 'g');
+    return !others || text.find_first_not_of("0123456789+-.,eEgG \t\r\n") == text.npos;
+}
+
+// XML Schema 2, 3.2.5
+static bool areNumbers(std::string_view text, int count)
+{
+    const char *const blanks = " \t\r\n";
+    const auto pass = [&](const char *bytes) {
+        const size_t length = std::min(text.find_first_not_of(bytes), text.size());
+        text.remove_prefix(length);
+        return length;
+    };
+    const auto passOne = [&](std::string_view any) {
+        const bool is = !text.empty() && any.find(text[0]) != any.npos;
+        text.remove_prefix(is);
+        return is;
+    };
+    const char *const digits = "0123456789";
+    for (pass(blanks); !text.empty(); --count) {
+        passOne("+-");
+        const size_t whole = pass(digits);
+        if (!(passOne(".") ? whole + pass(digits) : whole)
+            || (passOne("eE") && (passOne("+-"), !pass(digits))) || (!pass(blanks) && !text.empty()))
+            return false;
+    }
+    return !count;
+}
+
+// What nobody can read counts as missing, which means yes: a "True" does no harm.
+static bool isDecided(std::string_view text)
+{
+    const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    text = text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
+    return text == "false" || text == "0" || text == "1"
+        || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
+}
+
+static bool hasValue(std::string_view name, std::string_view text)
+{
+    for (const auto &value : values)
+        if (value.name == name)
+            return value.holds == '?' ? isDecided(text)
+                : value.holds == '*'  ? areOffsets(text)
+                                      : areNumbers(text, value.holds - '0');
+    return true;
+}
+
+const kw_xml_schema ofd_schema = { placeElement, hasValue };

@@ -20,6 +20,6 @@ void ofd_remove_entry(fz_context *ctx, ofd_xml *element);
 
 // By the schema of GB/T 33190; see kw_xml_schema. Two of them are looked for.
 enum { XML_HAS_PAGE_RES = 0x100, XML_HAS_COMMON_DATA = 0x200 };
-kw_xml_place ofd_place_element(int parent, std::string_view name);
+extern const kw_xml_schema ofd_schema;
 
 #endif

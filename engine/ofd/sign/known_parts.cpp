@@ -125,7 +125,7 @@ static void noteWords(const unsigned char *data, size_t length, PartWords *words
     const char root[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_place_element);
+    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
     std::string wide; // in UTF-16 no two digits stand side by side
     if (length > 1 && (!data[0] || !data[1] || data[0] >= 0xfe))
         kw_xml_says_its_encoding(data, length, &wide);

@@ -165,7 +165,7 @@ bool hasOddTrees(fz_context *ctx, ofd_document *doc)
 // other editions of the standard do no harm.
 bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
 {
-    const int known = XML_IMPROPER | XML_FOREIGN | XML_MISPLACED;
+    const int known = XML_IMPROPER | XML_FOREIGN | XML_MISPLACED | XML_MISWRITTEN;
     const int faults = role == PART_ATTACHMENT                ? 0
         : role == PART_TAGS                                   ? int(XML_IMPROPER)
         : part == "/OFD.xml" || part == doc->active->doc_root ? known
