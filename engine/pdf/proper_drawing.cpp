@@ -170,6 +170,8 @@ bool fits(char kind, char expected)
         || (expected == 'p' && (kind == 'd' || kind == 'N'));
 }
 
+const std::string_view ending = "endstream"; // where MuPDF ends a drawing
+
 class Reader {
 public:
     Reader(std::string_view drawing, bool isPage)
@@ -187,7 +189,7 @@ public:
             const char kind = readOperand();
             if (kind == Word) {
                 const Operator *const found = all.find({ begin, size_t(at - begin) });
-                if (!found && !unknownWords)
+                if (!found && (!unknownWords || std::string_view(begin, size_t(at - begin)) == ending))
                     return "a word that is no operator";
                 if (const char *const fault = found ? use(*found) : nullptr)
                     return fault;
@@ -462,6 +464,8 @@ private:
         case Colours:
             return nullptr;
         case Anywhere:
+            if (!strcmp(found.name, "EX") && !unknownWords)
+                return "EX without BX";
             if (found.name[1] == 'X')
                 unknownWords += found.name[0] == 'B' ? 1 : -1;
             return nullptr;
@@ -546,7 +550,6 @@ const char *kw_pdf_fault_in_drawing(std::string_view drawing, bool is_page)
 
 bool kw_pdf_ends_drawing_early(std::string_view drawing)
 {
-    const std::string_view ending = "endstream";
     return memmem(drawing.data(), drawing.size(), ending.data(), ending.size())
         && Reader(drawing, true).meets(ending);
 }

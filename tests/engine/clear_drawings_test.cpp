@@ -70,6 +70,8 @@ TEST(ClearDrawings, SayWhatWasSeen)
         { "/X Do 50 9 m 50 99 l S /X Do" + box, "" }, // its path goes on nowhere
         { "BI /W 1/H 1/BPC 8/CS[/I/RGB 1<ff000040ff00>]ID \1 EI 9", picture },
         { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", "" },
+        { "EX 1 foo" + box, "0 0 99 99 re f" },
+        { "BX 0 g endstream 1 g", "0 g" },
     };
     for (const auto &each : cases)
         EXPECT_EQ(cleared(each.drawing), each.written.empty() ? each.drawing : each.written) << each.drawing;
