@@ -262,6 +262,10 @@ TEST_F(Print, LeavesTheLettersOfOtherPagesBehind)
         EXPECT_EQ(alone.find("<9f9a>") == alone.npos, apart);
     }
 
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), path.c_str(), "", "pdf", 1, "1", 0), KWPW_OK);
+    EXPECT_NE(contentOf(path).find("<7532>"), std::string::npos);
+    EXPECT_EQ(contentOf(path).find("<9f9a>"), std::string::npos);
+
     const std::string whole = testFolder() + "/letters.ofd", part = testFolder() + "/apart.ofd";
     ASSERT_EQ(ops->document_convert_file(source.c_str(), whole.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
     ASSERT_EQ(ops->document_convert_file(whole.c_str(), part.c_str(), "", "ofd", 1, "1", 0), KWPW_OK);
