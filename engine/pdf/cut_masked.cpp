@@ -393,6 +393,44 @@ pdf_obj *addForm(fz_context *ctx, pdf_document *pdf, fz_rect bounds, fz_display_
     return form;
 }
 
+// Over what is left of the page's content, or in its place.
+void show(fz_context *ctx, pdf_page *page, fz_display_list *list, bool over)
+{
+    const fz_rect bounds = pdf_bound_page(ctx, page);
+    const fz_matrix at = fz_concat(
+        fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1), kw_pdf_to_document(ctx, page));
+    pdf_obj *form = addForm(ctx, page->doc, bounds, list), *all = nullptr;
+    fz_buffer *text = nullptr;
+    fz_var(text);
+    fz_var(all);
+    fz_try(ctx)
+    {
+        text = fz_new_buffer(ctx, 64);
+        fz_append_printf(
+            ctx, text, "q %g %g %g %g %g %g cm /KWMasks Do Q\n", at.a, at.b, at.c, at.d, at.e, at.f);
+        pdf_obj *before = over ? pdf_dict_get(ctx, page->obj, PDF_NAME(Contents)) : nullptr;
+        all = pdf_new_array(ctx, page->doc, 2);
+        if (before)
+            pdf_array_push(ctx, all, before);
+        pdf_array_push_drop(ctx, all, pdf_add_stream(ctx, page->doc, text, nullptr, 0));
+        pdf_dict_put(ctx, page->obj, PDF_NAME(Contents), all);
+        pdf_obj *resources = before ? pdf_dict_get(ctx, page->obj, PDF_NAME(Resources)) : nullptr;
+        if (!resources)
+            resources = pdf_dict_put_dict(ctx, page->obj, PDF_NAME(Resources), 1);
+        pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
+        if (!objects)
+            objects = pdf_dict_put_dict(ctx, resources, PDF_NAME(XObject), 1);
+        pdf_dict_puts(ctx, objects, "KWMasks", form);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, text);
+        pdf_drop_obj(ctx, all);
+        pdf_drop_obj(ctx, form);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // ---- annotations ----
 
 void removeLinks(fz_context *ctx, pdf_page *page, const Masks *masks)
@@ -448,9 +486,7 @@ void removeAnnots(fz_context *ctx, pdf_page *page, const Masks *masks, bool pict
 void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
 {
     fz_display_list *list = nullptr;
-    pdf_obj *form = nullptr;
     fz_var(list);
-    fz_var(form);
     fz_try(ctx)
     {
         bool isCut = canBeCut(ctx, page, masks);
@@ -464,56 +500,15 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
             list = recordPicture(ctx, page);
         }
         removeAnnots(ctx, page, masks, !isCut);
-        form = addForm(ctx, page->doc, pdf_bound_page(ctx, page), list);
-        kw_pdf_show_form(ctx, page, form, isCut);
+        show(ctx, page, list, isCut);
         kw_pdf_forget_copies(ctx, page->doc, page->obj);
         kw_pdf_set_redacted(page->doc);
     }
-    fz_always(ctx)
-    {
-        fz_drop_display_list(ctx, list);
-        pdf_drop_obj(ctx, form);
-    }
+    fz_always(ctx) fz_drop_display_list(ctx, list);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
 } // namespace
-
-void kw_pdf_show_form(fz_context *ctx, pdf_page *page, pdf_obj *form, bool over)
-{
-    const fz_rect bounds = pdf_bound_page(ctx, page);
-    const fz_matrix at = fz_concat(
-        fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1), kw_pdf_to_document(ctx, page));
-    pdf_obj *all = nullptr;
-    fz_buffer *text = nullptr;
-    fz_var(text);
-    fz_var(all);
-    fz_try(ctx)
-    {
-        text = fz_new_buffer(ctx, 64);
-        fz_append_printf(
-            ctx, text, "q %g %g %g %g %g %g cm /KWDrawn Do Q\n", at.a, at.b, at.c, at.d, at.e, at.f);
-        pdf_obj *before = over ? pdf_dict_get(ctx, page->obj, PDF_NAME(Contents)) : nullptr;
-        all = pdf_new_array(ctx, page->doc, 2);
-        if (before)
-            pdf_array_push(ctx, all, before);
-        pdf_array_push_drop(ctx, all, pdf_add_stream(ctx, page->doc, text, nullptr, 0));
-        pdf_dict_put(ctx, page->obj, PDF_NAME(Contents), all);
-        pdf_obj *resources = before ? pdf_dict_get(ctx, page->obj, PDF_NAME(Resources)) : nullptr;
-        if (!resources)
-            resources = pdf_dict_put_dict(ctx, page->obj, PDF_NAME(Resources), 1);
-        pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
-        if (!objects)
-            objects = pdf_dict_put_dict(ctx, resources, PDF_NAME(XObject), 1);
-        pdf_dict_puts(ctx, objects, "KWDrawn", form);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, text);
-        pdf_drop_obj(ctx, all);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
 
 void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 {

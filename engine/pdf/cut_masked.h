@@ -9,7 +9,4 @@
 // picture as kw_run_page_out has it. A page without masks stays as it is. Raises.
 void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
 
-// Puts a form that kw_pdf_add_drawn_form made of the page over its content, or in its place. Raises.
-void kw_pdf_show_form(fz_context *ctx, pdf_page *page, pdf_obj *form, bool over);
-
 #endif

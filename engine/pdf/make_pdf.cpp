@@ -14,13 +14,11 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
-#include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
-#include "engine/pdf/own_letters.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/shared_images.h"
 #include "engine/pdf/whole_page.h"
@@ -358,35 +356,6 @@ void drawPages(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Imported pages, when others or parts of them stay behind.
-void leaveOtherLetters(fz_context *ctx, kw_pdf_maker *maker, int first)
-{
-    const int end = pdf_count_pages(ctx, maker->pdf);
-    for (int at = first; at < end; ++at) {
-        fz_page *page = fz_load_page(ctx, &maker->pdf->super, at);
-        fz_display_list *list = nullptr;
-        pdf_obj *form = nullptr;
-        fz_var(list);
-        fz_var(form);
-        fz_try(ctx)
-        {
-            pdf_page *const own = pdf_page_from_fz_page(ctx, page);
-            list = kw_pdf_record_own_letters(ctx, own, "View");
-            if (list) {
-                form = kw_pdf_add_drawn_form(ctx, maker, pdf_bound_page(ctx, own), list);
-                kw_pdf_show_form(ctx, own, form, false);
-            }
-        }
-        fz_always(ctx)
-        {
-            pdf_drop_obj(ctx, form);
-            fz_drop_display_list(ctx, list);
-            fz_drop_page(ctx, page);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-}
-
 // While an error is on its way, which a new one would take the place of.
 void dropPagesFrom(fz_context *ctx, pdf_document *pdf, int first)
 {
@@ -685,8 +654,6 @@ void kw_pdf_make_pages(
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker);
-            if (int(pages.size()) < pdf_count_pages(ctx, pdf) || kw_any_masked(ctx, source, pages))
-                leaveOtherLetters(ctx, maker, firstPage - 1);
             kw_add_covered_text(ctx, source, pages, &maker->covered);
         } else {
             drawPages(ctx, maker, source, pages, firstPage);

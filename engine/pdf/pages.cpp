@@ -5,6 +5,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
@@ -650,8 +651,11 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
+        kw_pdf_set_redacted(pdf, false);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
+        if (int(pages.size()) < pdf_count_pages(ctx, source) || kw_pdf_is_redacted(pdf))
+            kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }
     fz_always(ctx)
     {

@@ -1,8 +1,8 @@
 #include "engine/pdf/sheets.h"
 
 #include "engine/pdf/asked_resources.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
-#include "engine/pdf/own_letters.h"
 
 #include <set>
 
@@ -12,7 +12,9 @@ struct kw_pdf_sheets {
     std::vector<int64_t> offsets; // in the file, by object number; 0: not written
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
-    std::set<int> fonts;              // all objects that belong to fonts: they wait for the last sheet
+    std::set<int> fonts; // all objects that belong to fonts: they wait for the last sheet
+    bool cuts_fonts = false;
+    kw_pdf_shown_codes shown;         // of those fonts
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
@@ -103,6 +105,43 @@ void dropSheet(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->content = nullptr;
 }
 
+void holdFonts(fz_context *ctx, kw_pdf_sheets *sheets, int first)
+{
+    const std::map<int, std::set<unsigned>> &fonts = sheets->shown.fonts;
+    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font) {
+        pdf_obj *const object = pdf_new_indirect(ctx, sheets->maker.pdf, font->first, 0);
+        fz_try(ctx) holdBack(ctx, sheets, object);
+        fz_always(ctx) pdf_drop_obj(ctx, object);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
+{
+    kw_pdf_add_shown_codes(ctx, sheets->maker.pdf, page, &sheets->shown);
+    holdFonts(ctx, sheets, sheets->firstUnwritten);
+    sheets->fonts.insert(sheets->shown.borrowers.begin(), sheets->shown.borrowers.end());
+}
+
+void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
+{
+    pdf_document *const pdf = sheets->maker.pdf;
+    kw_pdf_cut_fonts(ctx, pdf, &sheets->shown);
+    std::set<int> *const before = new std::set<int>;
+    before->swap(sheets->fonts);
+    fz_try(ctx)
+    {
+        holdFonts(ctx, sheets, 0);
+        for (const int number : *before)
+            if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number)) {
+                pdf_delete_object(ctx, pdf, number); // nothing leads there any more
+                pdf_update_object(ctx, pdf, number, PDF_NULL);
+            }
+    }
+    fz_always(ctx) delete before;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     if (!sheets->content)
@@ -116,6 +155,8 @@ void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
         page = pdf_add_page(ctx, pdf, sheets->bounds, 0, resources, sheets->content);
         pdf_dict_put(ctx, page, PDF_NAME(Parent), pageTree(ctx, pdf));
         sheets->pages.push_back(pdf_to_num(ctx, page));
+        if (sheets->cuts_fonts)
+            noteFonts(ctx, sheets, page);
     }
     fz_always(ctx)
     {
@@ -215,6 +256,8 @@ void kw_pdf_begin_sheet(fz_context *ctx, kw_pdf_sheets *sheets, float width, flo
     sheets->content = fz_new_buffer(ctx, 256);
 }
 
+void kw_pdf_cut_sheet_fonts(kw_pdf_sheets *sheets) { sheets->cuts_fonts = true; }
+
 bool kw_pdf_has_sheet(const kw_pdf_sheets *sheets) { return sheets->content; }
 
 pdf_obj *kw_pdf_draw_form(
@@ -233,7 +276,8 @@ pdf_obj *kw_pdf_draw_form(
 
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
-    if (kw_pdf_has_layers(ctx, page->doc)) // which paper may not show
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
+    if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
         return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
@@ -258,19 +302,6 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
         fz_drop_buffer(ctx, content);
         pdf_drop_obj(ctx, resources);
     }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return form;
-}
-
-pdf_obj *kw_pdf_redraw_form(
-    fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, const char *layers, fz_matrix *toPage)
-{
-    fz_display_list *list = kw_pdf_record_own_letters(ctx, page, layers);
-    pdf_obj *form = nullptr;
-    fz_var(form);
-    fz_try(ctx) form = list ? kw_pdf_draw_form(ctx, sheets, list, pdf_bound_page(ctx, page), toPage)
-                            : nullptr;
-    fz_always(ctx) fz_drop_display_list(ctx, list);
     fz_catch(ctx) fz_rethrow(ctx);
     return form;
 }
@@ -315,6 +346,8 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     endSheet(ctx, sheets);
     pdf_document *pdf = sheets->maker.pdf;
     kw_pdf_subset_fonts(ctx, &sheets->maker);
+    if (sheets->cuts_fonts)
+        cutFonts(ctx, sheets);
     sheets->fonts.clear();
     pdf_obj *tree = pageTree(ctx, pdf);
     pdf_obj *kids = pdf_dict_put_array(ctx, tree, PDF_NAME(Kids), int(sheets->pages.size()));
@@ -364,9 +397,6 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
     };
     device.clip_stroke_text = [](fz_context *, fz_device *device, const fz_text *, const fz_stroke_state *,
                                   fz_matrix, fz_rect) { fail(device); };
-    // What comes after such a stencil lies elsewhere.
-    device.fill_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_colorspace *,
-                                 const float *, float, fz_color_params) { fail(device); };
     device.clip_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_rect) {
         fail(device);
     };

@@ -16,12 +16,10 @@ bool kw_pdf_has_sheet(const kw_pdf_sheets *sheets);
 // matrix from the form to the page's points.
 pdf_obj *kw_pdf_draw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage);
+// What is imported from now on takes only those letters of its fonts along that it shows.
+void kw_pdf_cut_sheet_fonts(kw_pdf_sheets *sheets);
 // What stands on the page itself, as its document has it; null when that depends on more than the page.
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage);
-// The same without the document's fonts: they hold the letters of all its pages, often in the order in which
-// these can be read. Null when it has none of its own, or can only be handed over.
-pdf_obj *kw_pdf_redraw_form(
-    fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, const char *layers, fz_matrix *toPage);
 // An annotation or form field with its own looks; null when it has none.
 pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage);
 

@@ -93,12 +93,11 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
         return false;
     if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
+    if (flags & PRINT_APART)
+        kw_pdf_cut_sheet_fonts(sheets->sheets);
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
-        const char *const layers = flags & PRINT_HIDDEN_BLANK ? "View" : "Print";
-        pdf_obj *form = flags & PRINT_APART ? kw_pdf_redraw_form(ctx, sheets->sheets, page, layers, &toPage)
-                                            : nullptr;
-        form = form ? form : kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
+        pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
         if (!form)
             return false;
         addForm(ctx, sheets, form, toPage, job, place);
