@@ -238,6 +238,38 @@ void cutNames(std::string *table, const std::set<int> &shown)
     *table = cut + used;
 }
 
+std::vector<Table> tablesOf(const std::string &file)
+{
+    const kw_font_bytes font(file);
+    std::vector<Table> tables;
+    const size_t count = font.at(4, 2);
+    const std::string kind = file.substr(0, 4);
+    if ((font.at(0, 4) != 0x10000 && kind != "true" && kind != "OTTO") || 12 + 16 * count > file.size())
+        return tables;
+    for (size_t record = 12; record < 12 + 16 * count; record += 16) {
+        const size_t from = font.at(record + 8, 4);
+        tables.push_back({ file.substr(record, 4),
+            from < file.size() ? file.substr(from, font.at(record + 12, 4)) : std::string() });
+    }
+    return tables;
+}
+
+std::string *find(std::vector<Table> &tables, const char *tag)
+{
+    for (Table &table : tables)
+        if (table.tag == tag)
+            return &table.bytes;
+    return nullptr;
+}
+
+bool cutLists(std::vector<Table> &tables, const std::set<int> &shown)
+{
+    if (std::string *const names = find(tables, "post"))
+        cutNames(names, shown);
+    std::string *const characters = find(tables, "cmap");
+    return !characters || cutCharacters(characters, shown);
+}
+
 unsigned sumOf(const std::string &bytes)
 {
     unsigned sum = 0;
@@ -372,37 +404,44 @@ void cutEncoding(std::string *text, const std::set<std::string> &names)
 
 bool kw_cut_true_type(std::string *file, const std::set<int> &glyphs)
 {
-    const kw_font_bytes font(*file);
-    if (font.at(0, 4) != 0x10000 && file->compare(0, 4, "true") != 0)
+    std::vector<Table> tables = tablesOf(*file);
+    std::string *const head = find(tables, "head"), *const most = find(tables, "maxp"),
+                       *const places = find(tables, "loca"), *const data = find(tables, "glyf");
+    if (!head || !most || !places || !data)
         return false;
-    std::vector<Table> tables;
-    std::map<std::string, std::string *> byTag;
-    const size_t count = font.at(4, 2);
-    if (12 + 16 * count > file->size())
-        return false;
-    for (size_t i = 0; i < count; ++i) {
-        const size_t record = 12 + 16 * i, from = font.at(record + 8, 4);
-        tables.push_back({ file->substr(record, 4),
-            from < file->size() ? file->substr(from, font.at(record + 12, 4)) : std::string() });
-    }
-    for (Table &table : tables)
-        byTag[table.tag] = &table.bytes;
-    for (const char *tag : { "head", "maxp", "loca", "glyf" })
-        if (!byTag[tag])
-            return false;
     Outlines outlines;
-    outlines.data = kw_font_bytes(*byTag["glyf"]);
-    outlines.places = kw_font_bytes(*byTag["loca"]);
-    outlines.count = int(kw_font_bytes(*byTag["maxp"]).at(4, 2));
-    outlines.wide = kw_font_bytes(*byTag["head"]).at(50, 2);
-    std::string data, places;
-    if (!cutOutlines(outlines, withParts(outlines, glyphs), &data, &places)
-        || (byTag["cmap"] && !cutCharacters(byTag["cmap"], glyphs)))
+    outlines.data = kw_font_bytes(*data);
+    outlines.places = kw_font_bytes(*places);
+    outlines.count = int(kw_font_bytes(*most).at(4, 2));
+    outlines.wide = kw_font_bytes(*head).at(50, 2);
+    std::string newData, newPlaces;
+    if (!cutOutlines(outlines, withParts(outlines, glyphs), &newData, &newPlaces)
+        || !cutLists(tables, glyphs))
         return false;
-    if (byTag["post"])
-        cutNames(byTag["post"], glyphs);
-    *byTag["glyf"] = data;
-    *byTag["loca"] = places;
+    *data = newData;
+    *places = newPlaces;
+    *file = joined(file->substr(0, 12), tables);
+    return true;
+}
+
+std::pair<size_t, size_t> kw_find_cff(const std::string &file)
+{
+    const kw_font_bytes font(file);
+    if (file.compare(0, 4, "OTTO") == 0)
+        for (size_t record = 12; record < 12 + 16 * font.at(4, 2); record += 16)
+            if (file.compare(record, 4, "CFF ") == 0 && font.at(record + 8, 4) < file.size())
+                return { font.at(record + 8, 4),
+                    std::min<size_t>(font.at(record + 12, 4), file.size() - font.at(record + 8, 4)) };
+    return { 0, 0 };
+}
+
+bool kw_replace_cff(std::string *file, const std::string &table, const std::set<int> &glyphs)
+{
+    std::vector<Table> tables = tablesOf(*file);
+    std::string *const old = find(tables, "CFF ");
+    if (!old || !cutLists(tables, glyphs))
+        return false;
+    *old = table;
     *file = joined(file->substr(0, 12), tables);
     return true;
 }

@@ -187,13 +187,14 @@ void readGlyphNames(File *file)
             file->names.insert(name);
 }
 
-// The font in its short form, whose glyphs may have IDs in place of names.
-fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes)
+// The short form of a font, whose glyphs may have IDs in place of names. `shown` gets their numbers, and has
+// them kept.
+fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes, std::set<int> *shown)
 {
     const FT_Face face = faceOf(*file.fonts.front());
     FT_Bool hasIds = 0;
     FT_Get_CID_Is_Internally_CID_Keyed(face, &hasIds);
-    bool numbered = false;
+    bool numbered = shown;
     for (const Font *font : file.fonts)
         numbered |= !hasIds && lettersOf(ctx, font->object) != font->object;
     std::vector<int> *const ids = new std::vector<int>;
@@ -207,8 +208,11 @@ fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes)
             if (hasIds)
                 FT_Get_CID_From_Glyph_Index(face, FT_UInt(glyph), &id);
             ids->push_back(int(id));
-            if (file.glyphs.count(hasIds ? int(id) : glyph))
-                (*glyphs)[glyph];
+            if (!file.glyphs.count(hasIds ? int(id) : glyph))
+                continue;
+            (*glyphs)[glyph];
+            if (shown)
+                shown->insert(glyph);
         }
         if (glyphs->size() < ids->size())
             cut = kw_cut_cff(ctx, bytes, *glyphs, *ids, numbered);
@@ -222,16 +226,44 @@ fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes)
     return cut;
 }
 
+bool cutOpenType(fz_context *ctx, const File &file, std::string *text)
+{
+    const auto [from, length] = kw_find_cff(*text);
+    std::set<int> *const shown = new std::set<int>;
+    fz_buffer *table = nullptr, *cut = nullptr;
+    bool done = false;
+    fz_var(table);
+    fz_var(cut);
+    fz_var(done);
+    fz_try(ctx)
+    {
+        table = fz_new_buffer_from_copied_data(
+            ctx, reinterpret_cast<const unsigned char *>(text->data()) + from, length);
+        cut = newCutCff(ctx, file, table, shown);
+        done = cut
+            && kw_replace_cff(text, std::string(reinterpret_cast<const char *>(cut->data), cut->len), *shown);
+    }
+    fz_always(ctx)
+    {
+        delete shown;
+        fz_drop_buffer(ctx, cut);
+        fz_drop_buffer(ctx, table);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return done;
+}
+
 fz_buffer *newCutFile(fz_context *ctx, File *file, fz_buffer *bytes, size_t lengths[3])
 {
     if (bytes->len > 4 && !bytes->data[1] && bytes->data[0] == 1)
-        return newCutCff(ctx, *file, bytes);
+        return newCutCff(ctx, *file, bytes, nullptr);
     std::string *const text = new std::string(reinterpret_cast<const char *>(bytes->data), bytes->len);
     fz_buffer *cut = nullptr;
     fz_var(cut);
     fz_try(ctx)
     {
         const bool isCut = file->key == PDF_NAME(FontFile) ? kw_cut_type1(text, file->names, lengths)
+            : kw_find_cff(*text).second                    ? cutOpenType(ctx, *file, text)
                                                            : kw_cut_true_type(text, file->glyphs);
         if (isCut)
             cut = fz_new_buffer_from_copied_data(
@@ -362,13 +394,17 @@ void cutNames(fz_context *ctx, Cut *cut, const Font &font)
         list = pdf_new_array(ctx, cut->pdf, 16);
         letters = pdf_new_dict(ctx, cut->pdf, 16);
         eachDifference(ctx, font.object, [&](int code, pdf_obj *name) {
-            if (!font.codes->count(unsigned(code)))
+            const bool seen = font.codes->count(unsigned(code));
+            if (!seen && !all)
                 return;
             if (code != next)
                 pdf_array_push_int(ctx, list, code);
-            pdf_array_push(ctx, list, name);
+            if (seen)
+                pdf_array_push(ctx, list, name);
+            else // programs guess the size of such letters by the first one that has a name
+                pdf_array_push_drop(ctx, list, pdf_new_name(ctx, "g0"));
             next = code + 1;
-            if (pdf_obj *const letter = pdf_dict_get(ctx, all, name))
+            if (pdf_obj *const letter = seen ? pdf_dict_get(ctx, all, name) : nullptr)
                 pdf_dict_put(ctx, letters, name, letter);
         });
         pdf_dict_put(ctx, encoding, PDF_NAME(Differences), list);

@@ -9,7 +9,7 @@
 struct kw_pdf_sheets {
     fz_output *out = nullptr;
     kw_pdf_maker maker;
-    std::vector<int64_t> offsets; // in the file, by object number; 0: not written
+    std::vector<int64_t> offsets; // in the file, by object number; 0: not written yet
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
     std::set<int> fonts; // all objects that belong to fonts: they wait for the last sheet
@@ -66,11 +66,12 @@ void writeStream(fz_context *ctx, kw_pdf_sheets *sheets, int number, pdf_obj *ob
 void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
 {
     pdf_obj *object = pdf_load_object(ctx, sheets->maker.pdf, number);
+    const bool isStream = pdf_obj_num_is_stream(ctx, sheets->maker.pdf, number);
     fz_try(ctx)
     {
         sheets->offsets[size_t(number)] = fz_tell_output(ctx, sheets->out);
         fz_write_printf(ctx, sheets->out, "%d 0 obj\n", number);
-        if (pdf_obj_num_is_stream(ctx, sheets->maker.pdf, number))
+        if (isStream)
             writeStream(ctx, sheets, number, object);
         else
             pdf_print_obj(ctx, sheets->out, object, 1, 0);
@@ -78,7 +79,8 @@ void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);
-    pdf_delete_object(ctx, sheets->maker.pdf, number);
+    if (isStream || !sheets->cuts_fonts) // the lists of what later sheets draw with are asked for fonts
+        pdf_delete_object(ctx, sheets->maker.pdf, number);
 }
 
 // The objects from this number on that are complete.
@@ -123,6 +125,8 @@ void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
     sheets->fonts.insert(sheets->shown.borrowers.begin(), sheets->shown.borrowers.end());
 }
 
+const int64_t nowhere = -1;
+
 void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     pdf_document *const pdf = sheets->maker.pdf;
@@ -133,10 +137,8 @@ void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
     {
         holdFonts(ctx, sheets, 0);
         for (const int number : *before)
-            if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number)) {
-                pdf_delete_object(ctx, pdf, number); // nothing leads there any more
-                pdf_update_object(ctx, pdf, number, PDF_NULL);
-            }
+            if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number))
+                sheets->offsets[size_t(number)] = nowhere; // nothing leads there any more
     }
     fz_always(ctx) delete before;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -362,7 +364,10 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     const int64_t xref = fz_tell_output(ctx, out);
     fz_write_printf(ctx, out, "xref\n0 %d\n0000000000 65535 f \n", int(sheets->offsets.size()));
     for (size_t i = 1; i < sheets->offsets.size(); ++i)
-        fz_write_printf(ctx, out, "%010ld 00000 n \n", sheets->offsets[i]);
+        if (sheets->offsets[i] == nowhere)
+            fz_write_string(ctx, out, "0000000000 65535 f \n");
+        else
+            fz_write_printf(ctx, out, "%010ld 00000 n \n", sheets->offsets[i]);
     fz_write_printf(ctx, out, "trailer\n<</Size %d/Root %d 0 R/Info %d 0 R>>\nstartxref\n%ld\n%%%%EOF\n",
         int(sheets->offsets.size()), root, info, xref);
     fz_close_output(ctx, out);
