@@ -3,6 +3,7 @@
 #include "engine/fitz/cut_font.h"
 #include "engine/fitz/font_subset.h"
 
+#include <cstring>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_CID_H
@@ -378,6 +379,12 @@ void cutMap(fz_context *ctx, Cut *cut, pdf_obj *map, const Codes &codes)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Programs guess what numbers in names mean, and how large little drawings are, from all names of a font.
+pdf_obj *newOtherName(fz_context *ctx, const char *name)
+{
+    return pdf_new_name(ctx, name[strcspn(name, "0123456789")] ? "g0" : "space");
+}
+
 // Letters that are little drawings go with their names.
 void cutNames(fz_context *ctx, Cut *cut, const Font &font)
 {
@@ -395,15 +402,13 @@ void cutNames(fz_context *ctx, Cut *cut, const Font &font)
         letters = pdf_new_dict(ctx, cut->pdf, 16);
         eachDifference(ctx, font.object, [&](int code, pdf_obj *name) {
             const bool seen = font.codes->count(unsigned(code));
-            if (!seen && !all)
-                return;
             if (code != next)
                 pdf_array_push_int(ctx, list, code);
+            next = code + 1;
             if (seen)
                 pdf_array_push(ctx, list, name);
-            else // programs guess the size of such letters by the first one that has a name
-                pdf_array_push_drop(ctx, list, pdf_new_name(ctx, "g0"));
-            next = code + 1;
+            else
+                pdf_array_push_drop(ctx, list, newOtherName(ctx, pdf_to_name(ctx, name)));
             if (pdf_obj *const letter = seen ? pdf_dict_get(ctx, all, name) : nullptr)
                 pdf_dict_put(ctx, letters, name, letter);
         });
