@@ -167,14 +167,15 @@ std::string newNarrowMap(std::vector<Run> runs, unsigned language)
     return map;
 }
 
-// One of the table "cmap"; empty when it has a form that no document needs.
+// One of the table "cmap"; empty when it has a form that no document needs, such as that for variants.
 std::string newMap(const kw_font_bytes &map, size_t from, const std::set<int> &shown)
 {
     const unsigned format = map.at(from, 2);
-    const size_t most = map.length - std::min(from, map.length);
+    if (from >= map.length)
+        return {};
     if (format == 0 || format == 6) {
         std::string same(reinterpret_cast<const char *>(map.data) + from,
-            std::min<size_t>(most, format ? 10 + 2 * map.at(from + 8, 2) : 262));
+            std::min<size_t>(map.length - from, format ? 10 + 2 * map.at(from + 8, 2) : 262));
         const int size = format ? 2 : 1;
         for (size_t at = format ? 10 : 6; at + size_t(size) <= same.size(); at += size_t(size))
             if (!shown.count(int(kw_font_bytes(same).at(at, size))))
@@ -185,34 +186,34 @@ std::string newMap(const kw_font_bytes &map, size_t from, const std::set<int> &s
     if ((format != 4 && format != 12) || !readCharacters(map, from, shown, &characters))
         return {};
     const std::vector<Run> runs = runsOf(characters);
-    const size_t mostRuns = 8000;
+    const size_t mostRuns = 8000; // a font whose texts ask for characters has fewer
     if (format == 12)
         return newWideMap(runs, map.at(from + 8, 4));
     return runs.size() < mostRuns ? newNarrowMap(runs, map.at(from + 4, 2)) : std::string();
 }
 
-bool cutCharacters(std::string *table, const std::set<int> &shown)
+void cutCharacters(std::string *table, const std::set<int> &shown)
 {
     const kw_font_bytes map(*table);
-    const unsigned count = map.at(2, 2);
-    std::map<unsigned, std::string> maps; // by place
-    for (size_t i = 0; i < count && 4 + 8 * i < map.length; ++i) {
-        const unsigned from = map.at(8 + 8 * i, 4);
-        if (maps.count(from))
+    const size_t head = 4, record = 8, end = std::min(head + record * map.at(2, 2), map.length);
+    std::string records, maps;
+    std::map<unsigned, size_t> places; // several records may lead to the same map
+    for (size_t at = head; at + record <= end; at += record) {
+        const unsigned from = map.at(at + 4, 4);
+        const bool isNew = !places.count(from);
+        const std::string cut = isNew ? newMap(map, from, shown) : std::string();
+        if (isNew && cut.empty())
             continue;
-        if ((maps[from] = newMap(map, from, shown)).empty())
-            return false;
+        places.emplace(from, maps.size());
+        maps += cut;
+        records.append(*table, at, 4);
+        kw_add_number(&records, unsigned(places[from]), 4);
     }
-    std::string cut = table->substr(0, std::min<size_t>(4 + 8 * size_t(count), table->size()));
-    cut.resize(4 + 8 * size_t(count));
-    for (const auto &[from, bytes] : maps) {
-        for (size_t i = 0; i < count; ++i)
-            if (map.at(8 + 8 * i, 4) == from)
-                kw_put_number(&cut, 8 + 8 * i, unsigned(cut.size()), 4);
-        cut += bytes;
-    }
-    *table = cut;
-    return true;
+    for (size_t at = 4; at < records.size(); at += record)
+        kw_put_number(&records, at, unsigned(head + records.size()) + kw_font_bytes(records).at(at, 4), 4);
+    table->resize(2); // the version
+    kw_add_number(table, unsigned(records.size() / record), 2);
+    *table += records + maps;
 }
 
 void cutNames(std::string *table, const std::set<int> &shown)
@@ -262,12 +263,12 @@ std::string *find(std::vector<Table> &tables, const char *tag)
     return nullptr;
 }
 
-bool cutLists(std::vector<Table> &tables, const std::set<int> &shown)
+void cutLists(std::vector<Table> &tables, const std::set<int> &shown)
 {
     if (std::string *const names = find(tables, "post"))
         cutNames(names, shown);
-    std::string *const characters = find(tables, "cmap");
-    return !characters || cutCharacters(characters, shown);
+    if (std::string *const characters = find(tables, "cmap"))
+        cutCharacters(characters, shown);
 }
 
 unsigned sumOf(const std::string &bytes)
@@ -415,9 +416,9 @@ bool kw_cut_true_type(std::string *file, const std::set<int> &glyphs)
     outlines.count = int(kw_font_bytes(*most).at(4, 2));
     outlines.wide = kw_font_bytes(*head).at(50, 2);
     std::string newData, newPlaces;
-    if (!cutOutlines(outlines, withParts(outlines, glyphs), &newData, &newPlaces)
-        || !cutLists(tables, glyphs))
+    if (!cutOutlines(outlines, withParts(outlines, glyphs), &newData, &newPlaces))
         return false;
+    cutLists(tables, glyphs);
     *data = newData;
     *places = newPlaces;
     *file = joined(file->substr(0, 12), tables);
@@ -439,8 +440,9 @@ bool kw_replace_cff(std::string *file, const std::string &table, const std::set<
 {
     std::vector<Table> tables = tablesOf(*file);
     std::string *const old = find(tables, "CFF ");
-    if (!old || !cutLists(tables, glyphs))
+    if (!old)
         return false;
+    cutLists(tables, glyphs);
     *old = table;
     *file = joined(file->substr(0, 12), tables);
     return true;

@@ -49,7 +49,46 @@ struct font_table : kw_font_bytes {
         *first = data + 1;
         return data + at(place + 3 + size_t(count) * size, int(size));
     }
+    int number(size_t place) const // a whole one
+    {
+        const int byte = int(at(place, 1)), next = int(at(place + 1, 1));
+        return byte == 28 ? int(at(place + 1, 2))
+            : byte == 29  ? int(at(place + 1, 4))
+            : byte < 247  ? byte - 139
+            : byte < 251  ? (byte - 247) * 256 + next + 108
+                          : -(byte - 251) * 256 - next - 108;
+    }
 };
+
+// What stands at the head of a table "CFF ": where the operands are that tell the places of the rest.
+struct cff_head {
+    size_t ids = 0, outlines = 0;
+    bool has_ids = false;
+};
+
+cff_head readHead(const font_table &font)
+{
+    cff_head head;
+    size_t at = 0, unused = 0, operand = 0;
+    const size_t dictEnd = font.skipIndex(font.skipIndex(font.at(2, 1), &unused), &at);
+    while (at > 0 && at < dictEnd && at < font.length) {
+        const unsigned byte = font.at(at, 1);
+        if (byte == 12) { // two-byte operators
+            head.has_ids |= font.at(at + 1, 1) == 30;
+            at += 2;
+        } else if (byte < 22) {
+            if (byte == 15 || byte == 17)
+                (byte == 15 ? head.ids : head.outlines) = operand;
+            ++at;
+        } else {
+            operand = at;
+            if (byte == 30) // a decimal number ends with a half byte of 15
+                while (++at < font.length && (font.data[at] & 15) != 15) { }
+            at += byte == 28 ? 3 : byte == 29 ? 5 : byte >= 247 && byte < 255 ? 2 : 1;
+        }
+    }
+    return head;
+}
 
 } // namespace
 
@@ -232,32 +271,24 @@ fz_buffer *kw_cut_cff(fz_context *ctx, fz_buffer *table, const kw_glyph_map &gly
     return cut;
 }
 
+int kw_count_cff_glyphs(const fz_buffer *table)
+{
+    font_table font;
+    font.data = table->data;
+    font.length = table->len;
+    const int outlines = font.number(readHead(font).outlines);
+    return outlines > 0 ? int(font.at(size_t(outlines), 2)) : 0;
+}
+
 bool kw_set_cff_ids(fz_context *ctx, fz_buffer *table, const std::vector<int> &ids)
 {
     font_table font;
     unsigned char *data = nullptr;
     font.length = fz_buffer_storage(ctx, table, &data);
     font.data = data;
-    size_t at = 0, unused = 0, place = 0, operand = 0;
-    const size_t dictEnd = font.skipIndex(font.skipIndex(font.at(2, 1), &unused), &at);
-    bool hasIds = false;
-    while (at > 0 && at < dictEnd && at < font.length) {
-        const unsigned byte = font.at(at, 1);
-        if (byte == 12) { // two-byte operators
-            hasIds |= font.at(at + 1, 1) == 30;
-            at += 2;
-        } else if (byte < 22) {
-            if (byte == 15 && font.at(operand, 1) == 29) // where the IDs stand, in four bytes
-                place = operand + 1;
-            ++at;
-        } else {
-            operand = at;
-            if (byte == 30) // a decimal number ends with a half byte of 15
-                while (++at < font.length && (font.data[at] & 15) != 15) { }
-            at += byte == 28 ? 3 : byte == 29 ? 5 : byte >= 247 && byte < 255 ? 2 : 1;
-        }
-    }
-    if (!hasIds || !place || place + 4 > font.length)
+    const cff_head head = readHead(font);
+    const size_t place = head.ids + 1; // of a number in four bytes
+    if (!head.has_ids || font.at(head.ids, 1) != 29 || place + 4 > font.length)
         return false;
     for (int i = 0; i < 4; ++i)
         data[place + size_t(i)] = (unsigned char)(font.length >> 8 * (3 - i));

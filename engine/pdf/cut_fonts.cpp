@@ -195,6 +195,7 @@ fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes, std::s
     const FT_Face face = faceOf(*file.fonts.front());
     FT_Bool hasIds = 0;
     FT_Get_CID_Is_Internally_CID_Keyed(face, &hasIds);
+    const int count = kw_count_cff_glyphs(bytes);
     bool numbered = shown;
     for (const Font *font : file.fonts)
         numbered |= !hasIds && lettersOf(ctx, font->object) != font->object;
@@ -204,7 +205,7 @@ fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes, std::s
     fz_var(cut);
     fz_try(ctx)
     {
-        for (int glyph = 0; glyph < int(face->num_glyphs); ++glyph) {
+        for (int glyph = 0; glyph < count; ++glyph) {
             FT_UInt id = 0;
             if (hasIds)
                 FT_Get_CID_From_Glyph_Index(face, FT_UInt(glyph), &id);
