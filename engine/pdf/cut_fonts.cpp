@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <ft2build.h>
+#include <utility>
 #include FT_FREETYPE_H
 #include FT_CID_H
 #include FT_OUTLINE_H
@@ -380,13 +381,9 @@ void cutMap(fz_context *ctx, Cut *cut, pdf_obj *map, const Codes &codes)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Programs guess what numbers in names mean, and how large little drawings are, from all names of a font.
-pdf_obj *newOtherName(fz_context *ctx, const char *name)
-{
-    return pdf_new_name(ctx, name[strcspn(name, "0123456789")] ? "g0" : "space");
-}
-
-// Letters that are little drawings go with their names.
+// Letters that are little drawings go with their names. From the names of all letters programs guess what
+// numbers in them mean, and how large such drawings are: so there are stand-ins, in other fonts one of a
+// kind.
 void cutNames(fz_context *ctx, Cut *cut, const Font &font)
 {
     pdf_obj *const all = pdf_dict_get(ctx, font.object, PDF_NAME(CharProcs));
@@ -399,17 +396,22 @@ void cutNames(fz_context *ctx, Cut *cut, const Font &font)
     fz_try(ctx)
     {
         int next = -1;
+        const char *others[] = { "space", "g0" };
         list = pdf_new_array(ctx, cut->pdf, 16);
         letters = pdf_new_dict(ctx, cut->pdf, 16);
         eachDifference(ctx, font.object, [&](int code, pdf_obj *name) {
             const bool seen = font.codes->count(unsigned(code));
+            const char *&other = others[strpbrk(pdf_to_name(ctx, name), "0123456789") != nullptr];
+            if (!seen && (!other || !strcmp(pdf_to_name(ctx, name), ".notdef")))
+                return;
             if (code != next)
                 pdf_array_push_int(ctx, list, code);
             next = code + 1;
             if (seen)
                 pdf_array_push(ctx, list, name);
             else
-                pdf_array_push_drop(ctx, list, newOtherName(ctx, pdf_to_name(ctx, name)));
+                pdf_array_push_drop(
+                    ctx, list, pdf_new_name(ctx, std::exchange(other, all ? other : nullptr)));
             if (pdf_obj *const letter = seen ? pdf_dict_get(ctx, all, name) : nullptr)
                 pdf_dict_put(ctx, letters, name, letter);
         });
