@@ -123,6 +123,22 @@ void addOtherReadings(fz_context *ctx, const Font &font, std::set<int> *glyphs)
         FT_Set_Charmap(face, before);
 }
 
+// Not all roads into a file pack what was changed.
+void putStream(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, fz_buffer *bytes)
+{
+    size_t length = 0;
+    unsigned char *const data = fz_new_deflated_data_from_buffer(ctx, &length, bytes, FZ_DEFLATE_DEFAULT);
+    fz_buffer *const packed = fz_new_buffer_from_data(ctx, data, length);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, stream, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        pdf_dict_del(ctx, stream, PDF_NAME(DecodeParms));
+        pdf_update_stream(ctx, pdf, stream, packed, 1);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, packed);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // ---- finding what is needed ----
 
 void addMap(fz_context *ctx, Cut *cut, const Font &font)
@@ -312,7 +328,31 @@ void putFile(fz_context *ctx, Cut *cut, const File &file, fz_buffer *bytes, cons
     for (int i = 0; i < 3; ++i)
         if (lengths[i])
             pdf_dict_put_int(ctx, stream, keys[i], int64_t(lengths[i]));
-    pdf_update_stream(ctx, cut->pdf, stream, bytes, 0);
+    putStream(ctx, cut->pdf, stream, bytes);
+}
+
+// The names once more, beside the file.
+void putNames(fz_context *ctx, const File &file)
+{
+    const char key[] = "CharSet";
+    if (!pdf_dict_gets(ctx, file.descriptor, key))
+        return;
+    fz_buffer *const list = fz_new_buffer(ctx, 256);
+    pdf_obj *names = nullptr;
+    fz_var(names);
+    fz_try(ctx)
+    {
+        for (const std::string &name : file.names)
+            fz_append_printf(ctx, list, "/%s", name.c_str());
+        names = pdf_new_string(ctx, reinterpret_cast<const char *>(list->data), list->len);
+        pdf_dict_puts(ctx, file.descriptor, key, names);
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, names);
+        fz_drop_buffer(ctx, list);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void cutFile(fz_context *ctx, Cut *cut, File *file)
@@ -345,7 +385,9 @@ void cutFile(fz_context *ctx, Cut *cut, File *file)
     }
     fz_try(ctx)
     {
-        if (!same) {
+        if (same) {
+            putNames(ctx, *file);
+        } else {
             putFile(ctx, cut, *file, bytes, before);
             for (const Font *font : file->fonts)
                 pdf_remove_item(ctx, font->loaded->storable.drop, font->object);
@@ -369,7 +411,7 @@ void cutMap(fz_context *ctx, Cut *cut, pdf_obj *map, const Codes &codes)
         if (!text->empty()) {
             part = fz_new_buffer_from_copied_data(
                 ctx, reinterpret_cast<const unsigned char *>(text->data()), text->size());
-            pdf_update_stream(ctx, cut->pdf, map, part, 0);
+            putStream(ctx, cut->pdf, map, part);
         }
     }
     fz_always(ctx)
@@ -429,6 +471,13 @@ void cutNames(fz_context *ctx, Cut *cut, const Font &font)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// A page is worth more than what its fonts may tell.
+template <class Steps> void attempt(fz_context *ctx, const Steps &steps)
+{
+    fz_try(ctx) steps();
+    fz_catch(ctx) fz_warn(ctx, "a font stays whole: %s", fz_caught_message(ctx));
+}
+
 void cutAll(fz_context *ctx, Cut *cut, const kw_pdf_shown_codes *shown)
 {
     findFormFonts(ctx, cut);
@@ -438,13 +487,13 @@ void cutAll(fz_context *ctx, Cut *cut, const kw_pdf_shown_codes *shown)
         addFont(ctx, cut, font++, number, codes);
     for (auto &[number, file] : cut->files)
         if (!file.whole)
-            cutFile(ctx, cut, &file);
+            attempt(ctx, [&, entry = &file] { cutFile(ctx, cut, entry); });
     for (const auto &[number, map] : cut->maps)
         if (!map.whole)
-            cutMap(ctx, cut, map.stream, map.codes);
+            attempt(ctx, [&, entry = &map] { cutMap(ctx, cut, entry->stream, entry->codes); });
     for (const Font &each : cut->fonts) {
         if (!each.whole)
-            cutNames(ctx, cut, each);
+            attempt(ctx, [&] { cutNames(ctx, cut, each); });
         if (each.loaded) // it has been changed since
             pdf_remove_item(ctx, each.loaded->storable.drop, each.object);
     }

@@ -532,8 +532,10 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
         pdf_delete_page(ctx, pdf, at);
         const bool readable = pdf_is_dict(ctx, page);
         gone = !readable || !isListed(ctx, pdf, page);
-        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf))
+        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf)) {
             emptyPage(ctx, pdf, page);
+            kw_pdf_set_pages_gone(pdf);
+        }
         kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
@@ -651,10 +653,10 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
-        kw_pdf_set_redacted(pdf, false);
+        bool apart = int(pages.size()) < pdf_count_pages(ctx, source);
         for (size_t i = 0; i < pages.size(); ++i)
-            kw_pdf_cut_masked(ctx, pdf, to + int(i));
-        if (int(pages.size()) < pdf_count_pages(ctx, source) || kw_pdf_is_redacted(pdf))
+            apart |= kw_pdf_cut_masked(ctx, pdf, to + int(i));
+        if (apart)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }
     fz_always(ctx)
