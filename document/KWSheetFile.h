@@ -18,8 +18,6 @@ constexpr quint32 PrintAsPicture = 0x800;
 // Another one: adds the page as its document has it, or not at all. One with annotations, fields or layers
 // may look otherwise on the screen than on paper.
 constexpr quint32 PrintPlainOnly = 0x2000;
-// Other pages of the document stay behind: so do the letters that only they show, which fonts would tell of.
-constexpr quint32 PrintApart = 0x4000;
 
 // On any thread, and on one at a time. The document stays open meanwhile.
 class KW_EXPORT KWSheetFile {

@@ -1,10 +1,11 @@
 // Where the data of a picture ends early MuPDF shows black, and other readers the paper. Can go once it
-// leaves the rest white, and tells when that is all.
+// leaves the rest white, and tells when that is all, and knows how wide a part of a turned picture is.
 #include "engine/fitz/lost_pictures.h"
 
 #include "engine/mupdf/faxes.h"
 #include "engine/mupdf/redirect.h"
 
+#include <cmath>
 #include <cstring>
 
 KW_REDIRECT(fz_get_pixmap_from_image);
@@ -43,6 +44,7 @@ void drop(fz_context *ctx, void *state)
 fz_stream *newWhole(fz_context *ctx, fz_stream *data, int white)
 {
     WholeData *whole = nullptr;
+    fz_var(whole);
     fz_try(ctx) whole = fz_malloc_struct(ctx, WholeData);
     fz_catch(ctx)
     {
@@ -66,6 +68,11 @@ fz_pixmap *__wrap_fz_get_pixmap_from_image(
     fz_try(ctx) pixels = __real_fz_get_pixmap_from_image(ctx, image, part, ctm, width, height);
     fz_always(ctx) decoded = before;
     fz_catch(ctx) fz_rethrow(ctx);
+    // Of a part of a turned picture MuPDF mistakes the sides, and leaves pixels out where it should mix them.
+    if (ctm && width && height) {
+        *width = int(std::hypot(ctm->a, ctm->b));
+        *height = int(std::hypot(ctm->c, ctm->d));
+    }
     return pixels;
 }
 

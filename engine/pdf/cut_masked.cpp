@@ -510,20 +510,17 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 } // namespace
 
-bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
+void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 {
     if (pdf_array_len(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, at), PDF_NAME(Annots))) == 0)
-        return false;
+        return;
     fz_page *page = fz_load_page(ctx, &pdf->super, at);
     const Masks *masks = nullptr;
-    bool found = false;
     fz_var(masks);
-    fz_var(found);
     fz_try(ctx)
     {
         masks = kw_new_masks(ctx, page);
-        found = !masks->empty();
-        if (found)
+        if (!masks->empty())
             cutMasked(ctx, pdf_page_from_fz_page(ctx, page), masks);
     }
     fz_always(ctx)
@@ -532,5 +529,4 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
         fz_drop_page(ctx, page);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return found;
 }

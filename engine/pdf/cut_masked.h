@@ -6,7 +6,7 @@
 
 // The page (from 0) looks as before, and its masks are part of it. Texts, pictures and annotations beside
 // them stay what they are. Where a mask covers a drawing or a part of an annotation, the page becomes a
-// picture as kw_run_page_out has it. A page without masks stays as it is: then it answers false. Raises.
-bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
+// picture as kw_run_page_out has it. A page without masks stays as it is. Raises.
+void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
 
 #endif

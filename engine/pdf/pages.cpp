@@ -12,6 +12,7 @@
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -633,6 +634,9 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     };
     const int before = pdf_count_pages(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
+    const int different = int(std::unordered_set<int>(pages.begin(), pages.end()).size());
+    const bool whole = different == pdf_count_pages(ctx, source)
+        && !kw_any_masked(ctx, &source->super, pages);
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
@@ -643,7 +647,8 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
             importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
-            kw_pdf_keep_asked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
+            kw_pdf_keep_asked(
+                ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE }, whole);
             if (added)
                 added(ctx, user);
         }
@@ -653,10 +658,9 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
-        bool apart = int(pages.size()) < pdf_count_pages(ctx, source);
         for (size_t i = 0; i < pages.size(); ++i)
-            apart |= kw_pdf_cut_masked(ctx, pdf, to + int(i));
-        if (apart)
+            kw_pdf_cut_masked(ctx, pdf, to + int(i));
+        if (!whole)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }
     fz_always(ctx)

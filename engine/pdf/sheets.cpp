@@ -1,5 +1,6 @@
 #include "engine/pdf/sheets.h"
 
+#include "engine/mupdf/graft_map.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
@@ -12,9 +13,9 @@ struct kw_pdf_sheets {
     std::vector<int64_t> offsets; // in the file, by object number; 0: not written yet
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
-    std::set<int> fonts; // all objects that belong to fonts: they wait for the last sheet
-    bool cuts_fonts = false;
-    kw_pdf_shown_codes shown;         // of those fonts
+    std::set<int> fonts;  // all objects that belong to fonts: they wait for the last sheet
+    bool imports = false; // then fonts are cut by what all sheets show of them
+    kw_pdf_shown_codes shown;
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
@@ -79,7 +80,7 @@ void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);
-    if (isStream || !sheets->cuts_fonts) // the lists of what later sheets draw with are asked for fonts
+    if (isStream || !sheets->imports) // the lists of what later sheets draw with are asked for fonts
         pdf_delete_object(ctx, sheets->maker.pdf, number);
 }
 
@@ -157,7 +158,7 @@ void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
         page = pdf_add_page(ctx, pdf, sheets->bounds, 0, resources, sheets->content);
         pdf_dict_put(ctx, page, PDF_NAME(Parent), pageTree(ctx, pdf));
         sheets->pages.push_back(pdf_to_num(ctx, page));
-        if (sheets->cuts_fonts)
+        if (sheets->imports)
             noteFonts(ctx, sheets, page);
     }
     fz_always(ctx)
@@ -208,6 +209,7 @@ pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
         }
         if (!sheets->grafted)
             sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
+        kw_grow_graft_map(ctx, sheets->grafted);
         imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
     }
     fz_always(ctx) pdf_drop_obj(ctx, resources);
@@ -258,14 +260,13 @@ void kw_pdf_begin_sheet(fz_context *ctx, kw_pdf_sheets *sheets, float width, flo
     sheets->content = fz_new_buffer(ctx, 256);
 }
 
-void kw_pdf_cut_sheet_fonts(kw_pdf_sheets *sheets) { sheets->cuts_fonts = true; }
-
 bool kw_pdf_has_sheet(const kw_pdf_sheets *sheets) { return sheets->content; }
 
 pdf_obj *kw_pdf_draw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage)
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
+    sheets->shown.unsure = true; // the maker cuts these fonts
     pdf_obj *form = kw_pdf_add_drawn_form(ctx, &sheets->maker, bounds, list);
     fz_try(ctx) holdBack(ctx, sheets, pdf_dict_getp(ctx, form, "Resources/Font"));
     fz_catch(ctx)
@@ -281,6 +282,7 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
     if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
         return nullptr;
+    sheets->imports = true;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
     fz_stream *contents = nullptr;
@@ -315,6 +317,7 @@ pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
     pdf_obj *form = nullptr;
+    sheets->imports = true;
     pdf_annot_push_local_xref(ctx, annot);
     fz_try(ctx)
     {
@@ -348,7 +351,7 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     endSheet(ctx, sheets);
     pdf_document *pdf = sheets->maker.pdf;
     kw_pdf_subset_fonts(ctx, &sheets->maker);
-    if (sheets->cuts_fonts)
+    if (sheets->imports)
         cutFonts(ctx, sheets);
     sheets->fonts.clear();
     pdf_obj *tree = pageTree(ctx, pdf);

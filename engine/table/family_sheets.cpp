@@ -93,8 +93,6 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
         return false;
     if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
-    if (flags & PRINT_APART)
-        kw_pdf_cut_sheet_fonts(sheets->sheets);
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);

@@ -67,6 +67,27 @@ std::string aligned(std::string bits, const std::string &next)
 } // namespace
 
 // Office scanners announce what they don't write, and write what they don't announce.
+// As phones and scanners store papers: letters looked torn in the window, which draws the part that shows.
+TEST_F(OnePage, MixesThePixelsOfTurnedPicturesInItsParts)
+{
+    const int side = 64;
+    std::string pixels;
+    for (int i = 0; i < side * side; ++i)
+        pixels += char((i + i / side) % 2 ? 255 : 0);
+    draw("0 28 -28 0 28 0 cm /P Do", "/XObject<</P 5 0 R>>",
+        { { 5,
+            pdfStream(
+                "/Type/XObject/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width 64/Height 64",
+                pixels) } });
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_pixmap *pixmap = nullptr;
+    ASSERT_EQ(ops->page_get_custom_pixmap(page, 2, 2, 32, 10, 1, 0, &pixmap), KWPW_OK);
+    for (int i = 0; i < ops->pixmap_get_width(pixmap) * ops->pixmap_get_height(pixmap); ++i)
+        ASSERT_NEAR(ops->pixmap_get_samples(pixmap)[i * 4], 128, 90) << i;
+    ops->drop_pixmap(doc, pixmap);
+    ops->drop_page(page);
+}
+
 TEST_F(OnePage, ShowsFaxes)
 {
     std::string marks = mark, whole, filled = aligned("", mark);

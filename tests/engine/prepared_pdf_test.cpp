@@ -92,7 +92,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 7, "<<>>" } },
             "0", { { 7, "<</XObject<</New 90 0 R>>>>" }, { 90, picture(red) } }, "2" },
         { "a picture under a name that is no code",
-            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "/A#4G Do") },
+            { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "0 0 9 9 re f /A#4G Do") },
                 { 7, "<<>>" } },
             "0", { { 7, "<</XObject<</A#4G 90 0 R>>>>" }, { 90, picture(red) } },
             "0" }, // no page asks for it any more

@@ -4,7 +4,7 @@
 
 namespace {
 
-enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400, APART = 0x4000 };
+enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400 };
 
 class Print : public TableTest {
 protected:
@@ -250,17 +250,13 @@ TEST_F(Print, LeavesTheLettersOfOtherPagesBehind)
     ASSERT_EQ(ops->document_convert_file(package.file().c_str(), source.c_str(), "", "pdf", 1, nullptr, 0),
         KWPW_OK);
     const float page[4] = { 0, 0, 794, 1123 }, place[4] = { 0, 0, 595, 842 };
-    for (const bool apart : { false, true }) {
-        open(source);
-        kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
-        EXPECT_EQ(ops->sheets_begin(sheets, 595, 842), KWPW_OK);
-        EXPECT_EQ(
-            ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | (apart ? APART : 0), 96), KWPW_OK);
-        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
-        const std::string alone = contentOf(path);
-        EXPECT_NE(alone.find("<7532>"), alone.npos) << "its own can still be found";
-        EXPECT_EQ(alone.find("<9f9a>") == alone.npos, apart);
-    }
+    open(source);
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 595, 842), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    EXPECT_NE(contentOf(path).find("<7532>"), std::string::npos) << "its own can still be found";
+    EXPECT_EQ(contentOf(path).find("<9f9a>"), std::string::npos);
 
     ASSERT_EQ(ops->document_convert_file(source.c_str(), path.c_str(), "", "pdf", 1, "1", 0), KWPW_OK);
     EXPECT_NE(contentOf(path).find("<7532>"), std::string::npos);

@@ -152,6 +152,23 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     EXPECT_TRUE(view.first().visible);
 }
 
+TEST(AnnotTools, PastedLinesStandAsFarApartAsTypedOnes)
+{
+    AnnotatedView view;
+    view.choose(AnnotTextBox);
+    drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
+    auto *editor = view.findChild<QTextEdit *>("annotText");
+    ASSERT_TRUE(editor);
+    QTest::keyClicks(editor, "a note on more than one line of the box");
+    const double typed = editor->document()->size().height();
+    editor->selectAll();
+    editor->cut();
+    editor->paste();
+    EXPECT_EQ(editor->document()->size().height(), typed);
+    editor->undo();
+    EXPECT_EQ(editor->toPlainText(), "");
+}
+
 // An input method shows it underlined, and the field doesn't know it yet.
 TEST(AnnotTools, KeepWhatIsStillBeingComposed)
 {

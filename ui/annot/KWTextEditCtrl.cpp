@@ -35,6 +35,7 @@ public:
     using QSyntaxHighlighter::QSyntaxHighlighter;
 
     bool halves = false;
+    double em = 1; // px
 
 protected:
     void highlightBlock(const QString &text) override
@@ -47,7 +48,13 @@ protected:
             if (text[i] < QLatin1Char(' ') || text[i].unicode() >= firstBeyondLatin || own <= 0)
                 continue;
             QTextCharFormat letter;
-            letter.setFontStretch(qRound(50 * font.pixelSize() / own));
+            const double room = em / 2 - own;
+            if (room > 0) { // wider ones are drawn narrower, narrow ones as they are
+                letter.setFontLetterSpacingType(QFont::AbsoluteSpacing);
+                letter.setFontLetterSpacing(room);
+            } else {
+                letter.setFontStretch(qRound(50 * em / own));
+            }
             setFormat(i, 1, letter);
         }
     }
@@ -173,10 +180,14 @@ QStringList KWTextEditCtrl::textLines() const
     return lines;
 }
 
-QFont KWTextEditCtrl::font(double zoom) const
+double KWTextEditCtrl::em() const { return qMax(1.0, m_size->currentText().toInt() * 96 / 72.0 * m_zoom); }
+
+// Of its very size: in whole pixels, lines would break where the document has room, or run over its frame.
+QFont KWTextEditCtrl::font() const
 {
     QFont font(m_family->currentText());
-    font.setPixelSize(qMax(1, qRound(m_size->currentText().toInt() * 96 / 72.0 * zoom)));
+    font.setPointSizeF(em() * 72 / m_text->viewport()->logicalDpiY());
+    font.setHintingPreference(QFont::PreferNoHinting);
     font.setBold(m_bold->isChecked());
     font.setItalic(m_italic->isChecked());
     return shownFont(font);
@@ -190,13 +201,9 @@ void KWTextEditCtrl::showLooks()
     m_text->setStyleSheet(
         QStringLiteral("#annotText{background:transparent;border:1px dashed #3B86F5;color:%1;}")
             .arg(m_color.name()));
-    m_text->setFont(font(m_zoom));
-    QTextCursor all(m_text->document());
-    all.select(QTextCursor::Document);
-    QTextBlockFormat lines;
-    lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
-    all.mergeBlockFormat(lines);
+    m_text->setFont(font());
     m_letters->halves = hasHalfLetters(m_family->currentText());
+    m_letters->em = em();
     m_letters->rehighlight();
     fit();
 }
@@ -231,10 +238,35 @@ void KWTextEditCtrl::setZoom(double zoom)
     showLooks();
 }
 
+// Pasted text brings lines without a distance. Who takes it back takes back no step more.
+void KWTextEditCtrl::spaceLines()
+{
+    QFont asInDocument = font(); // which rounds the size of the unzoomed letters
+    asInDocument.setPixelSize(qMax(1, qRound(em() / m_zoom)));
+    const double height = (QFontMetricsF(asInDocument).height() + lineDistance) * m_zoom;
+    QTextBlockFormat lines;
+    lines.setLineHeight(height - QFontMetricsF(font()).height(), QTextBlockFormat::LineDistanceHeight);
+    for (QTextBlock block = m_text->document()->begin(); block.isValid(); block = block.next()) {
+        if (block.blockFormat().lineHeight() == lines.lineHeight())
+            continue;
+        const QSignalBlocker quiet(m_text);
+        QTextCursor all(m_text->document());
+        all.joinPreviousEditBlock();
+        all.select(QTextCursor::Document);
+        all.mergeBlockFormat(lines);
+        all.endEditBlock();
+        return;
+    }
+}
+
 // The text keeps its width and grows downwards.
 void KWTextEditCtrl::fit()
 {
-    const int left = qRound(marginLeft * m_zoom), top = qRound(marginTop * m_zoom);
+    spaceLines();
+    const int left = qRound(marginLeft * m_zoom);
+    // The document has its letters stand one em below the margin, however high their font is.
+    const double ascent = QFontMetricsF(m_text->document()->defaultFont()).ascent();
+    const int top = qMax(0, qRound(marginTop * m_zoom + em() - ascent));
     const int width = qRound(m_least.width() * m_zoom);
     QTextFrameFormat margins = m_text->document()->rootFrame()->frameFormat();
     if (margins.leftMargin() != left || margins.topMargin() != top) {

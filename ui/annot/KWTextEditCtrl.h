@@ -47,8 +47,10 @@ private:
     QStringList textLines() const; // as they are laid out
     void showLooks();
     void chooseColor();
+    void spaceLines();
     void fit();
-    QFont font(double zoom) const;
+    double em() const; // px of the screen
+    QFont font() const;
 
     QWidget *m_tools;
     QToolButton *m_bold, *m_italic, *m_colorButton;

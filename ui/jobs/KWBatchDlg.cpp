@@ -346,6 +346,12 @@ void KWBatchDlg::onFinished()
     m_stop->hide();
     setLocked(false);
     showProgress();
+    for (int row = 0; row < m_table->rowCount(); ++row) {
+        if (stateOf(row) != BatchState::Failed && stateOf(row) != BatchState::Refused)
+            continue;
+        m_table->selectRow(row); // among 200 files nobody finds it
+        break;
+    }
     closeIfAsked();
 }
 

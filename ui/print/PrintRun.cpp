@@ -73,8 +73,6 @@ bool PrintRun::writeSheets(const QString &path)
     KWPrintPageParams params;
     params.dpiX = params.dpiY = float(m_order.dpi);
     const PrintLayout &layout = m_order.layout;
-    const bool apart = !m_order.pdfFile.isEmpty() && layout.pages.size() < m_document->pageCount();
-    const quint32 flags = m_order.flags | (apart ? PrintApart : 0);
     QStringList failed;
     for (int sheet = 0; sheet < layout.sheetCount(); ++sheet) {
         if (m_stopped || !file.beginSheet(layout.sheet))
@@ -83,7 +81,7 @@ bool PrintRun::writeSheets(const QString &path)
         for (const PrintedPart &part : layout.partsOf(sheet, sizeOf)) {
             params.clip = part.clip;
             params.rotation = part.turned ? 90 : 0;
-            params.flags = flags | (layout.areas.contains(part.page) ? PrintAsPicture : 0);
+            params.flags = m_order.flags | (layout.areas.contains(part.page) ? PrintAsPicture : 0);
             const QString page = QString::number(part.page);
             if (!m_stopped && !file.addPage(part.page, params, part.place) && !failed.contains(page))
                 failed.append(page);

@@ -45,7 +45,7 @@ static bool addPlainPage(
     if (std::any_of(masks.begin(), masks.end(), isOnPage))
         return false;
     KWPrintPageParams params;
-    params.flags = PrintBody | PrintPlainOnly | PrintApart;
+    params.flags = PrintBody | PrintPlainOnly;
     params.clip = QRectF(QPointF(), QSizeF(document->pageSize(page)));
     return file->addPage(page, params, sheet);
 }
