@@ -195,7 +195,9 @@ std::string newMap(const kw_font_bytes &map, size_t from, const std::set<int> &s
 void cutCharacters(std::string *table, const std::set<int> &shown)
 {
     const kw_font_bytes map(*table);
-    const size_t head = 4, record = 8, end = std::min(head + record * map.at(2, 2), map.length);
+    const unsigned most = 64; // any font has but a few
+    const size_t head = 4, record = 8,
+                 end = std::min(head + record * std::min(map.at(2, 2), most), map.length);
     std::string records, maps;
     std::map<unsigned, size_t> places; // several records may lead to the same map
     for (size_t at = head; at + record <= end; at += record) {
@@ -386,19 +388,20 @@ std::map<std::string, Letter> readLetters(const std::string &text, size_t at, si
 // "dup 65 /A put", in plain text.
 void cutEncoding(std::string *text, const std::set<std::string> &names)
 {
-    size_t at = text->find("/Encoding");
-    while (at != text->npos && (at = text->find("dup", at)) != text->npos) {
-        const size_t name = text->find('/', at), end = text->find_first_of(blanks, name),
-                     put = text->find_first_not_of(blanks, end);
-        if (put == text->npos || name - at > 16 || text->compare(put, 3, "put") != 0) {
-            at += 3;
+    std::string cut;
+    size_t done = 0;
+    const size_t longest = 160;
+    for (size_t at = text->find("/Encoding"); (at = text->find("dup", at)) != text->npos; at += 3) {
+        const std::string line = text->substr(at, longest);
+        const size_t name = line.find('/'), end = line.find_first_of(blanks, name),
+                     put = line.find_first_not_of(blanks, end);
+        if (put == line.npos || line.compare(put, 3, "put") != 0
+            || names.count(line.substr(name + 1, end - name - 1)))
             continue;
-        }
-        if (names.count(text->substr(name + 1, end - name - 1)))
-            at = put;
-        else
-            text->erase(at, text->find_first_not_of(blanks, put + 3) - at);
+        cut.append(*text, done, at - done);
+        done = std::min(text->find_first_not_of(blanks, at + put + 3), text->size());
     }
+    *text = cut + text->substr(done);
 }
 
 } // namespace

@@ -9,6 +9,8 @@ namespace {
 struct Words {
     const std::string &text;
     size_t at;
+    int left;  // codes that may be looked at: ranges may lie over each other
+    bool cuts; // some are not shown
 
     // "<0041>", "/A", "[", "]" or a word; empty at the end.
     std::string next()
@@ -63,6 +65,8 @@ bool readSingles(Words &words, const std::set<unsigned> &codes, Entries *kept)
             return false;
         if (codes.count(unsigned(strtoul(digits.c_str(), nullptr, 16))))
             kept->push_back(code + ' ' + character + '\n');
+        else
+            words.cuts = true;
     }
     return true;
 }
@@ -83,11 +87,14 @@ bool readRanges(Words &words, const std::set<unsigned> &codes, Entries *kept)
         }
         const unsigned low = unsigned(strtoul(first.c_str(), nullptr, 16)),
                        high = unsigned(strtoul(last.c_str(), nullptr, 16));
+        const int before = words.left;
         for (auto code = codes.lower_bound(low); code != codes.end() && *code <= high;) {
             const unsigned begin = *code;
             unsigned end = begin;
             std::string characters;
             do {
+                if (--words.left < 0)
+                    return false;
                 if (to == "[")
                     characters += end - low < list.size() ? list[end - low] : "<FFFD>";
                 end = *code++;
@@ -95,6 +102,7 @@ bool readRanges(Words &words, const std::set<unsigned> &codes, Entries *kept)
             kept->push_back('<' + written(begin, first.size()) + "> <" + written(end, first.size()) + "> "
                 + (to == "[" ? '[' + characters + ']' : '<' + shifted(character, begin - low) + '>') + '\n');
         }
+        words.cuts |= unsigned(before - words.left) <= high - low;
     }
     return true;
 }
@@ -117,14 +125,15 @@ std::string kw_cut_characters(const std::string &map, const std::set<unsigned> &
 {
     std::string cut;
     size_t at = 0;
+    Words words = { map, 0, 1 << 20, false };
     for (;;) {
         const size_t begin = map.find("beginbf", at);
         if (begin == map.npos)
-            return cut + map.substr(at);
+            return words.cuts ? cut + map.substr(at) : map;
         const size_t count = map.find_last_not_of(" \t\r\n0123456789", begin - 1);
         cut.append(map, at, std::max(at, count + 1) - at);
         cut += '\n';
-        Words words = { map, begin };
+        words.at = begin;
         Entries kept;
         const bool ranges = words.next() == "beginbfrange";
         if (!(ranges ? readRanges : readSingles)(words, codes, &kept))

@@ -408,7 +408,8 @@ void cutMap(fz_context *ctx, Cut *cut, pdf_obj *map, const Codes &codes)
     fz_try(ctx)
     {
         *text = kw_cut_characters(*text, codes);
-        if (!text->empty()) {
+        if (!text->empty()
+            && text->compare(0, text->npos, reinterpret_cast<char *>(bytes->data), bytes->len)) {
             part = fz_new_buffer_from_copied_data(
                 ctx, reinterpret_cast<const unsigned char *>(text->data()), text->size());
             putStream(ctx, cut->pdf, map, part);
@@ -438,12 +439,14 @@ void cutNames(fz_context *ctx, Cut *cut, const Font &font)
     fz_try(ctx)
     {
         int next = -1;
+        bool cuts = false;
         const char *others[] = { "space", "g0" };
         list = pdf_new_array(ctx, cut->pdf, 16);
         letters = pdf_new_dict(ctx, cut->pdf, 16);
         eachDifference(ctx, font.object, [&](int code, pdf_obj *name) {
             const bool seen = font.codes->count(unsigned(code));
             const char *&other = others[strpbrk(pdf_to_name(ctx, name), "0123456789") != nullptr];
+            cuts |= !seen && strcmp(pdf_to_name(ctx, name), ".notdef");
             if (!seen && (!other || !strcmp(pdf_to_name(ctx, name), ".notdef")))
                 return;
             if (code != next)
@@ -458,8 +461,9 @@ void cutNames(fz_context *ctx, Cut *cut, const Font &font)
                 pdf_dict_put(ctx, letters, name, letter);
         });
         pdf_dict_put(ctx, encoding, PDF_NAME(Differences), list);
-        pdf_dict_put(ctx, font.object, PDF_NAME(Encoding), encoding);
-        if (all)
+        if (cuts)
+            pdf_dict_put(ctx, font.object, PDF_NAME(Encoding), encoding);
+        if (cuts && all)
             pdf_dict_put(ctx, font.object, PDF_NAME(CharProcs), letters);
     }
     fz_always(ctx)

@@ -14,7 +14,8 @@ void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, const kw_pdf_shown_cod
 // The same for pages (from 0) that share no fonts with others.
 void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, int first, int count);
 
-// A ToUnicode map without the characters of other codes. Empty when it cannot be understood.
+// A ToUnicode map without the characters of other codes, the same when it has none. Empty when it cannot be
+// understood.
 std::string kw_cut_characters(const std::string &map, const std::set<unsigned> &codes);
 
 #endif

@@ -249,7 +249,9 @@ TEST_F(ChosenPages, LeaveTheWordsOfSharedFontsBehind)
         kwpw_page *shown = ops->load_page(doc, 2);
         kwpw_text *text = nullptr;
         EXPECT_EQ(ops->page_load_text(shown, &text), KWPW_OK);
-        EXPECT_NE(ops->search_text(doc, text, "静雯", 0, 0, 0), nullptr) << name;
+        kwpw_hit *hit = ops->search_text(doc, text, "静雯", 0, 0, 0);
+        EXPECT_NE(hit, nullptr) << name;
+        ops->search_drop_hits(doc, hit);
         ops->page_drop_text(shown, text);
         ops->drop_page(shown);
     }

@@ -155,9 +155,10 @@ TEST_F(CutFonts, KeepTheCharactersOfWhatIsShown)
             "1 beginbfchar\n<07> <00660069>\nendbfchar" },
         { "1 beginbfrange\n<0001><0009><5000>\nendbfrange",
             "2 beginbfrange\n<0003> <0004> <5002>\n<0007> <0007> <5006>\nendbfrange" },
-        { "1 beginbfrange <03> <04> [<41> <42>] endbfrange",
+        { "1 beginbfrange <03> <05> [<41> <42> <43>] endbfrange",
             "2 beginbfrange\n<03> <03> [<41>]\n<04> <04> [<42>]\nendbfrange" },
         { "1 beginbfchar <02> <4e00> endbfchar", "" },
+        { "1 beginbfrange <03> <04> <4e00> endbfrange", "1 beginbfrange <03> <04> <4e00> endbfrange" },
         { "1 beginbfchar <02> ", nullptr }, // cannot be understood
     };
     for (const auto &row : rows) {
