@@ -297,7 +297,9 @@ fz_buffer *newCutFile(fz_context *ctx, File *file, fz_buffer *bytes, size_t leng
 
 uint64_t lookOf(FT_Face face, int glyph)
 {
-    if (glyph < 0 || FT_Load_Glyph(face, FT_UInt(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING))
+    const int plain = FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING
+        | FT_LOAD_IGNORE_TRANSFORM; // whoever drew it last
+    if (glyph < 0 || FT_Load_Glyph(face, FT_UInt(glyph), plain))
         return 1;
     uint64_t sum = uint64_t(face->glyph->metrics.horiAdvance);
     const FT_Outline &outline = face->glyph->outline;

@@ -62,7 +62,7 @@ fz_font *newFont(fz_context *ctx, Kind kind)
     return font;
 }
 
-// Two pages with the same font, which show A and B, and Q.
+// Two pages with the same font, which show A and B, and Q below a mask.
 std::string twoPages(Kind kind)
 {
     const TestContext ctx;
@@ -86,6 +86,14 @@ std::string twoPages(Kind kind)
         fz_buffer *text = fz_new_buffer_from_copied_data(
             ctx, reinterpret_cast<const unsigned char *>(content.data()), content.size());
         pdf_obj *page = pdf_add_page(ctx, pdf, { 0, 0, 200, 100 }, 0, resources, text);
+        if (letters == "Q") {
+            pdf_obj *mask = pdf_new_dict(ctx, pdf, 4),
+                    *annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 1);
+            pdf_dict_put(ctx, mask, PDF_NAME(Subtype), PDF_NAME(Square));
+            pdf_dict_put_rect(ctx, mask, PDF_NAME(Rect), { 5, 5, 195, 95 });
+            pdf_dict_puts_drop(ctx, mask, "KWAnnot", pdf_new_text_string(ctx, "RectMask"));
+            pdf_array_push_drop(ctx, annots, pdf_add_object_drop(ctx, pdf, mask));
+        }
         pdf_insert_page(ctx, pdf, -1, page);
         pdf_drop_obj(ctx, page);
         fz_drop_buffer(ctx, text);
@@ -129,19 +137,24 @@ Page firstPage(const std::string &path)
 
 class CutFonts : public TableTest { };
 
-// A page that leaves its document looks and reads as before, and its font has no letter of the others.
+// A page that leaves its document looks and reads as before, and its font has no letter that others show, or
+// that a mask covers.
 TEST_F(CutFonts, LeaveThePageAsItIs)
 {
     for (const auto &[kind, outlines] : { std::pair(TRUE_TYPE, 2), { CFF, 2 }, { TYPE1, 3 } }) {
         const std::string source = twoPages(kind), part = testFolder() + "/part.pdf";
-        ASSERT_EQ(ops->document_convert_file(source.c_str(), part.c_str(), "", "pdf", 1, "1", 0), KWPW_OK);
-        const Page before = firstPage(source), after = firstPage(part);
+        const Page before = firstPage(source);
         EXPECT_NE(before.pixels.find_first_not_of('\xff'), std::string::npos) << kind;
-        EXPECT_EQ(after.pixels, before.pixels) << kind;
-        EXPECT_EQ(after.text, before.text) << kind;
         EXPECT_GT(before.outlines, outlines) << kind;
-        EXPECT_EQ(after.outlines, outlines) << kind;
-        EXPECT_EQ(contentOf(part).find("/Q"), std::string::npos) << kind;
+        for (const char *pages : { "1", "1-2" }) {
+            ASSERT_EQ(
+                ops->document_convert_file(source.c_str(), part.c_str(), "", "pdf", 1, pages, 0), KWPW_OK);
+            const Page after = firstPage(part);
+            EXPECT_EQ(after.pixels, before.pixels) << kind;
+            EXPECT_EQ(after.text, before.text) << kind;
+            EXPECT_EQ(after.outlines, outlines) << kind << ' ' << pages;
+            EXPECT_EQ(contentOf(part).find("/Q"), std::string::npos) << kind;
+        }
     }
 }
 
