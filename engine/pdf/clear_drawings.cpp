@@ -2,6 +2,7 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/far_places.h"
+#include "engine/fitz/util.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
@@ -116,7 +117,7 @@ fz_buffer *load(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
     {
         stream = drawing.page ? pdf_open_contents_stream(ctx, pdf, drawing.drawing.content)
                               : pdf_open_stream(ctx, drawing.drawing.content);
-        bytes = fz_read_all(ctx, stream, 1 << 14);
+        bytes = kw_read_drawing(ctx, stream);
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)

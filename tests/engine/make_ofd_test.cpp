@@ -1,6 +1,7 @@
 // PDF documents and pictures as OFD packages.
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/font_subset.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
@@ -175,6 +176,22 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         const int darkest = *std::min_element(expected.begin(), expected.end());
         EXPECT_LT(darkest, 200) << pages[i]; // something is there
         EXPECT_LT(difference(expected, made), 16) << pages[i];
+    }
+}
+
+// Plans draw most lines so: as strong as they can be at any zoom. They had all but vanished.
+TEST_F(MakeOfd, ShowsLinesOfNoWidth)
+{
+    const std::vector<std::string> pages = { "0 1 0 RG 0 w 0 50 m 200 50 l S",
+        "0 1 0 RG 9 0 0 .1 0 0 cm 0 w 0 500 m 20 500 l S" };
+    open(convert(pdfFile(pages)));
+    for (size_t i = 0; i < pages.size(); ++i) {
+        kwpw_page *page = ops->load_page(doc, int(i) + 1);
+        std::string darkest = "ffffff";
+        for (int y = 60; y < 75; ++y)
+            darkest = std::min(darkest, colour(page, 90, y));
+        EXPECT_LT(darkest, "800000") << pages[i];
+        ops->drop_page(page);
     }
 }
 
@@ -508,6 +525,33 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         "BT /F 20 Tf 10 60 Td (abc) Tj ET", "<61> <7532> <62> <2F45> <63> <2F3E>");
     for (const std::string &file : { pdf, convert(pdf) })
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
+// A plan that draws a million lines made a page of 700 MB, which nobody could open.
+TEST_F(MakeOfd, JoinsTheLinesOfLargePlans)
+{
+    const int lines = 160000;
+    std::string content = "1 0 0 RG 2 w\n";
+    for (int i = 0; i < lines; ++i) {
+        const std::string y = std::to_string(i % 100 + 20);
+        content += "10 " + y + " m 90 " + y + " l S\n";
+    }
+    content += "0 0 1 RG 20 10 m 20 130 l S 0 0 0 RG 40 10 m 40 130 l S";
+    const std::string source = writeFile(
+        "plan.pdf", revisedPdf(readFile(PdfFile({ "" }, 50, 50).name), { { 4, pdfStream("", content) } }));
+    open(convert(source));
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 100, 100), "ff0000");
+    EXPECT_EQ(colour(page, 26, 100), "0000ff");
+    EXPECT_EQ(colour(page, 53, 100), "000000");
+    ops->drop_page(page);
+
+    const TestContext ctx;
+    fz_archive *package = fz_open_archive(ctx, target.c_str());
+    const std::string written = textOf(
+        ctx, fz_read_archive_entry(ctx, package, "Doc_0/Pages/Page_0/Content.xml"));
+    fz_drop_archive(ctx, package);
+    EXPECT_LT(written.size(), size_t(20 << 20));
 }
 
 // Other programs leave them out, too: operators within a line, whatever stands behind a value.

@@ -96,17 +96,21 @@ void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matri
         --out->len; // the last blank
 }
 
-bool ofd_is_pen_round(fz_matrix m)
+bool ofd_is_pen_round(const fz_stroke_state *stroke, fz_matrix m)
 {
+    if (stroke->linewidth <= 0)
+        return true;
     const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
     return std::fabs(x - y) <= 0.01f * x && std::fabs(m.a * m.c + m.b * m.d) <= 0.01f * x * y;
 }
 
 void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale)
 {
-    // A line of no width is the thinnest that a device can draw.
-    const float thinnest = 0.01f;
-    ofd_put_attribute(ctx, out, "LineWidth", { std::max(stroke->linewidth * scale, thinnest) }, 4);
+    // A line of no width, as plans have them, is as strong as a device can draw it, at any zoom. Not all
+    // readers of packages know such lines: this one is closest to them, on screens and on paper.
+    const float thinnest = 0.01f, hairline = 0.1f;
+    ofd_put_attribute(ctx, out, "LineWidth",
+        { stroke->linewidth > 0 ? std::max(stroke->linewidth * scale, thinnest) : hairline }, 4);
     if (stroke->linejoin == FZ_LINEJOIN_ROUND || stroke->linejoin == FZ_LINEJOIN_BEVEL)
         fz_append_string(
             ctx, out, stroke->linejoin == FZ_LINEJOIN_ROUND ? " Join=\"Round\"" : " Join=\"Bevel\"");
@@ -196,7 +200,7 @@ static void makeShape(fz_context *ctx, ofd_clip *clip)
 {
     const bool isText = clip->text != nullptr;
     const fz_matrix pen = { clip->ctm.a, clip->ctm.b, clip->ctm.c, clip->ctm.d, 0, 0 };
-    const bool isOwn = clip->stroke && !ofd_is_pen_round(pen) && pen.a * pen.d != pen.b * pen.c;
+    const bool isOwn = clip->stroke && !ofd_is_pen_round(clip->stroke, pen) && pen.a * pen.d != pen.b * pen.c;
     fz_buffer *shape = fz_new_buffer(ctx, 256);
     fz_path *outline = nullptr;
     fz_var(outline);
