@@ -8,7 +8,6 @@
 #include <utility>
 #include FT_FREETYPE_H
 #include FT_CID_H
-#include FT_OUTLINE_H
 
 namespace {
 

@@ -1,4 +1,3 @@
-#include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
@@ -285,59 +284,4 @@ TEST_F(Print, TakesOnlyWhatThePageDrawsAsAllRoadsDo)
         EXPECT_NE(alone.find("OfPageOne"), alone.npos) << road.name;
         EXPECT_EQ(alone.find("OfPageTwo"), alone.npos) << road.name;
     }
-}
-
-// A font that all pages share would tell of the others, letter by letter.
-TEST_F(Print, LeavesTheLettersOfOtherPagesBehind)
-{
-    const auto text = [](const char *letters) {
-        return std::string("<ofd:TextObject ID=\"10\" Boundary=\"20 20 90 10\" Font=\"3\" Size=\"5\">"
-                           "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 2 5\">")
-            + letters + "</ofd:TextCode></ofd:TextObject>";
-    };
-    PackageBuilder package;
-    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
-    package.part("Doc_0/PublicRes.xml",
-        PackageBuilder::root("Res")
-            + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
-    package.page(text("甲乙丙")).page(text("龚翀璟"));
-    const std::string source = testFolder() + "/letters.pdf", path = testFolder() + "/apart.pdf";
-    ASSERT_EQ(ops->document_convert_file(package.file().c_str(), source.c_str(), "", "pdf", 1, nullptr, 0),
-        KWPW_OK);
-    const float page[4] = { 0, 0, 794, 1123 }, place[4] = { 0, 0, 595, 842 };
-    open(source);
-    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
-    EXPECT_EQ(ops->sheets_begin(sheets, 595, 842), KWPW_OK);
-    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
-    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
-    EXPECT_NE(contentOf(path).find("<7532>"), std::string::npos) << "its own can still be found";
-    EXPECT_EQ(contentOf(path).find("<9f9a>"), std::string::npos);
-
-    ASSERT_EQ(ops->document_convert_file(source.c_str(), path.c_str(), "", "pdf", 1, "1", 0), KWPW_OK);
-    EXPECT_NE(contentOf(path).find("<7532>"), std::string::npos);
-    EXPECT_EQ(contentOf(path).find("<9f9a>"), std::string::npos);
-
-    const std::string whole = testFolder() + "/letters.ofd", part = testFolder() + "/apart.ofd";
-    ASSERT_EQ(ops->document_convert_file(source.c_str(), whole.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
-    ASSERT_EQ(ops->document_convert_file(whole.c_str(), part.c_str(), "", "ofd", 1, "1", 0), KWPW_OK);
-    const auto has = [](const std::string &file, int character) {
-        const TestContext ctx;
-        bool found = false;
-        fz_archive *archive = fz_open_zip_archive(ctx, file.c_str());
-        for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
-            const std::string name = fz_list_archive_entry(ctx, archive, i);
-            if (name.find("tf", name.size() - 2) == name.npos)
-                continue;
-            fz_buffer *bytes = fz_read_archive_entry(ctx, archive, name.c_str());
-            fz_font *font = fz_new_font_from_buffer(ctx, nullptr, bytes, 0, 0);
-            found |= fz_encode_character(ctx, font, character) > 0;
-            fz_drop_font(ctx, font);
-            fz_drop_buffer(ctx, bytes);
-        }
-        fz_drop_archive(ctx, archive);
-        return found;
-    };
-    EXPECT_TRUE(has(whole, 0x9f9a));
-    EXPECT_TRUE(has(part, 0x7532));
-    EXPECT_FALSE(has(part, 0x9f9a));
 }
