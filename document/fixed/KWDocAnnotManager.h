@@ -90,6 +90,7 @@ private:
     KWNewAnnot draw(int page, int annotType, const KWAnnotOutline &outline);
     KWNewAnnot drawMask(int page, const QRectF &rect, int maskKind);
     bool sign(kwpw_annot *annot); // who made it, and when
+    bool addWriter(kwpw_annot *annot);
     bool date(kwpw_annot *annot); // it was changed now
     bool applyStyle(kwpw_annot *annot);
     kwpw_annot *keep(KWNewAnnot annot, int page, int announcedType);

@@ -241,6 +241,44 @@ TEST(EditText, PastedLettersLookLikeThoseBesideThem)
     EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
 }
 
+TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
+{
+    const auto compose = [](KWTextEdit *edit, const QString &seen, const QString &given) {
+        QInputMethodEvent event(seen, {});
+        event.setCommitString(given);
+        QApplication::sendEvent(edit, &event);
+    };
+    const std::function<void(KWTextEdit *)> ways[] = {
+        [](KWTextEdit *edit) { QTest::keyClick(edit, Qt::Key_V, Qt::ControlModifier); },
+        [](KWTextEdit *edit) { QTest::keyClicks(edit, "x"); },
+        [&](KWTextEdit *edit) {
+            compose(edit, "xin", {});
+            compose(edit, {}, {});
+            compose(edit, {}, "新");
+        },
+    };
+    QGuiApplication::clipboard()->setText("pasted");
+    EditedView view;
+    view.open();
+    KWTextEdit *const edit = view.text->edit();
+    const auto mark = [&] {
+        QTextCursor cursor = edit->textCursor();
+        cursor.setPosition(4);
+        cursor.setPosition(8, QTextCursor::KeepAnchor);
+        edit->setTextCursor(cursor);
+    };
+    mark();
+    view.text->setColor(Qt::red);
+    for (const auto &replace : ways) {
+        mark();
+        replace(edit);
+        EXPECT_NE(edit->document()->toPlainText().toStdString(), "one line");
+        EXPECT_EQ(edit->textCursor().charFormat().foreground().color(), QColor(Qt::red));
+        QTest::keyClick(edit, Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(edit->document()->toPlainText().toStdString(), "one line");
+    }
+}
+
 // An input method shows what it composes without giving it to the text.
 TEST(EditText, KeepsWhatIsStillBeingComposed)
 {

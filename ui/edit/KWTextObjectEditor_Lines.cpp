@@ -225,7 +225,9 @@ protected:
         const int gaps = spacings.size() - 1;
         if (gaps < 1 || width <= m_room || spacings.size() != text.size())
             return;
-        const double by = qMax(-closest * largestIn(block), (m_room - width) / gaps);
+        const double by = (m_room - width) / gaps;
+        if (by < -closest * largestIn(block)) // it goes on below all the same
+            return;
         for (int i = 0; i < spacings.size(); ++i) {
             QTextCharFormat closer;
             closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
