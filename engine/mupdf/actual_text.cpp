@@ -3,6 +3,7 @@
 // words are neither found nor copied. Can go once its texts hold them.
 #include "engine/mupdf/actual_text.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/mupdf/drawer.h"
 #include "engine/mupdf/redirect.h"
 
@@ -82,7 +83,7 @@ void tell(fz_context *ctx, fz_text *text, fz_text_span *span, int from)
     auto letter = told.cbegin();
     for (size_t sign = 0; sign < signs.size(); ++sign) {
         fz_text_item item = signs[sign];
-        item.ucs = -1;
+        item.ucs = kw_no_letter;
         do {
             if (letter != told.cend() && letter->sign == sign)
                 item.ucs = letter++->code;

@@ -59,6 +59,8 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
 {
     const int firstRadical = 0x2e80;
     const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
+    if (code == kw_no_letter)
+        return;
     if (!isJoined) {
         if (code >= firstRadical)
             code = kw_upright_letter(kw_radical_letter(code));

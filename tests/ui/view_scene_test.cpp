@@ -197,6 +197,44 @@ TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "as it was");
 }
 
+// A letter stands for itself in a cell of 10 pixels; a blank between scripts is room alone.
+TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
+{
+    struct Piece {
+        QString text;
+        double x, y;
+        int direction; // right, left or down
+    };
+    const struct {
+        QVector<Piece> pieces; // in the order of reading
+        QString copied;
+    } copies[] = {
+        { { { "合同", 0, 0, 1 }, { "توختام", 100, 0, -1 } }, "合同 توختام" }, // two cells
+        { { { "توختام", 60, 0, -1 }, { "合同", 90, 0, 1 } }, "توختام 合同" }, // and turned
+        { { { "بۇ", 200, 0, -1 }, { "中国人民", 150, 0, 1 }, { "دا", 140, 0, -1 } },
+            "بۇ中国人民دا" },                                                // a name in a line
+        { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0 }, { "合同", 20, 0, 0 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" }, // columns
+    };
+    const double size = 10;
+    View view(ofdOf(pages(1)), "ofd");
+    for (const auto &copy : copies) {
+        stTextChars letters;
+        for (const Piece &piece : copy.pieces)
+            for (int i = 0; i < piece.text.size(); ++i) {
+                stTextChar letter;
+                letter.page = 1;
+                letter.index = letters.size();
+                letter.code = piece.text[i].unicode();
+                letter.rect = QRectF(piece.x + piece.direction * i * size,
+                    piece.y + (piece.direction ? 0 : i * size), size, size);
+                letters.append(letter);
+            }
+        view.selectText(letters, 3);
+        QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+        EXPECT_EQ(QGuiApplication::clipboard()->text(), copy.copied);
+    }
+}
+
 TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
 {
     View view(ofdOf(pages(2)), "ofd");
