@@ -3,14 +3,18 @@
 #include "engine/convert/choose_pages.h"
 #include "engine/convert/source.h"
 #include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/edit/custom_tags.h"
+#include "engine/ofd/edit/forms.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/gray_seals.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
@@ -51,6 +55,26 @@ void removeInformation(fz_context *ctx, ofd_document *doc)
         }
     if (!cover.empty())
         ofd_delete_entry(ctx, doc, cover.c_str());
+    const ofd_document_part document(ctx, doc);
+    while (ofd_xml *extensions = fz_xml_find_down(document.root(), "Extensions")) {
+        kw_xml_remove(ctx, extensions);
+        document.changed();
+    }
+}
+
+// What other programs have put into the package without a word of it. Forms have files that only they know.
+void removeUnnamedParts(fz_context *ctx, ofd_document *doc)
+{
+    if (ofd_has_forms(ctx, doc))
+        return;
+    ofd_shown_parts named = ofd_list_shown_parts(ctx, doc);
+    named.emplace("/OFD.xml", PART_CONTENT);
+    for (const auto &version : doc->active->versions)
+        named.emplace(
+            ofd_part_name(doc, ofd_part_path(ctx, doc, "/", version.base_loc.c_str())), PART_CONTENT);
+    for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
+        if (!named.count(ofd_part_name(doc, part.path())))
+            ofd_delete_entry(ctx, doc, part.path().c_str());
 }
 
 // Those that belonged to the pages that are gone.
@@ -84,7 +108,7 @@ bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
 // A copy that loses the other pages. It does so before it becomes a file, so that none with all pages is left
 // when that fails.
 int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages,
-    std::set<int> *linked, const char *path)
+    std::set<int> *linked, ofd_embedded_fonts *fonts, const char *path)
 {
     const bool all = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
     fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
@@ -100,8 +124,13 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     code = code ? code : keepPages(ctx, copy, pages);
     if (!code && !all)
         code = tried(ctx, [&] { return removeAttachments(ctx, copy, *linked); });
-    if (!code && !all)
+    if (!code && fonts) // with the letters of these pages alone
+        code = tried(ctx, [&] { return ofd_embed_fonts(ctx, copy, fonts), KWPW_OK; });
+    if (!code && !all) {
         removeInformation(ctx, copy);
+        ofd_remove_idle_customtags(ctx, copy);
+        removeUnnamedParts(ctx, copy);
+    }
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;
@@ -112,16 +141,16 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
 int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> *pages,
     bool embed_fonts, const char *path)
 {
-    ofd_embedded_fonts added;
+    ofd_embedded_fonts added, ofPages;
     std::set<int> *linked = new std::set<int>;
     int code = KWPW_CONVERT_FAILED;
     fz_var(code);
     fz_try(ctx)
     {
-        if (embed_fonts)
+        if (embed_fonts && !pages)
             ofd_embed_fonts(ctx, doc, &added);
         if (pages)
-            code = copyPages(ctx, doc, body, *pages, linked, path);
+            code = copyPages(ctx, doc, body, *pages, linked, embed_fonts ? &ofPages : nullptr, path);
         else
             code = ofd_save_copy(ctx, doc, path) ? KWPW_CONVERT_FAILED : KWPW_OK;
     }

@@ -7,6 +7,9 @@
 // Programs give a JPEG another size than it has. MuPDF goes by theirs, and shears the picture or fills it up
 // with black. Can go once MuPDF asks the picture.
 //
+// Scans may have one bit for a pixel. MuPDF fills up such samples with zeros, which makes white paper half
+// gray. Can go once its white is white.
+//
 // For a picture without a size MuPDF gives up all that its page shows behind it. Can go once it leaves out
 // the picture alone, as all others do.
 #include "engine/mupdf/stored_jpx.h"
@@ -17,12 +20,15 @@
 
 #include <openjpeg.h>
 
+#include <algorithm>
+
 KW_REDIRECT(pdf_load_image);
 KW_REDIRECT(opj_decode);
 
 static thread_local bool keeping = false;
 
 static thread_local bool isOpaque = false;   // as the document says
+static thread_local bool isIndexed = false;  // its samples are numbers of colours
 static thread_local bool hasOpacity = false; // the picture that was decoded last
 
 void kw_keep_jpx_bytes(bool keep) { keeping = keep; }
@@ -40,6 +46,20 @@ static bool isPlain(fz_context *ctx, pdf_obj *dict, const fz_image *image)
         && fz_colorspace_is_device(ctx, image->colorspace);
 }
 
+static void makeBytes(opj_image_comp_t &part)
+{
+    if (!part.data || !part.prec || part.prec >= 8)
+        return;
+    const int top = (1 << part.prec) - 1, lowest = part.sgnd ? -(1 << (part.prec - 1)) : 0;
+    const size_t count = size_t(part.w) * part.h;
+    for (size_t i = 0; i < count; ++i) {
+        const int sample = std::clamp(part.data[i] - lowest, 0, top);
+        part.data[i] = isIndexed ? sample : sample * 255 / top;
+    }
+    part.prec = 8;
+    part.sgnd = 0;
+}
+
 OPJ_BOOL __wrap_opj_decode(opj_codec_t *codec, opj_stream_t *stream, opj_image_t *picture)
 {
     if (!__real_opj_decode(codec, stream, picture))
@@ -52,6 +72,7 @@ OPJ_BOOL __wrap_opj_decode(opj_codec_t *codec, opj_stream_t *stream, opj_image_t
     hasOpacity = picture->numcomps > 1 && picture->comps[picture->numcomps - 1].alpha;
     if (hasOpacity && isOpaque)
         opj_image_data_free(picture->comps[--picture->numcomps].data);
+    std::for_each(picture->comps, picture->comps + picture->numcomps, makeBytes);
     return OPJ_TRUE;
 }
 
@@ -88,8 +109,10 @@ fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dic
     fz_var(image);
     isOpaque = !pdf_dict_get_int(ctx, dict, PDF_NAME(SMaskInData));
     hasOpacity = false;
+    pdf_obj *const colors = pdf_dict_get(ctx, dict, PDF_NAME(ColorSpace));
+    isIndexed = pdf_name_eq(ctx, pdf_array_get(ctx, colors, 0), PDF_NAME(Indexed));
     fz_try(ctx) image = __real_pdf_load_image(ctx, doc, dict);
-    fz_always(ctx) isOpaque = false;
+    fz_always(ctx) isOpaque = isIndexed = false;
     fz_catch(ctx) fz_rethrow(ctx);
     fz_var(stored);
     fz_var(bytes);

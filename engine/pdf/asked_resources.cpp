@@ -111,6 +111,40 @@ pdf_obj *newAsked(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, const 
     return pdf_keep_obj(ctx, resources);
 }
 
+bool sharesSigns(fz_context *ctx, pdf_obj *object)
+{
+    pdf_obj *parameters = pdf_is_stream(ctx, object) ? pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))
+                                                     : nullptr;
+    bool shares = pdf_dict_get(ctx, parameters, PDF_NAME(JBIG2Globals));
+    for (int i = 0; !shares && i < pdf_array_len(ctx, parameters); ++i)
+        shares = pdf_dict_get(ctx, pdf_array_get(ctx, parameters, i), PDF_NAME(JBIG2Globals));
+    return shares;
+}
+
+void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
+{
+    fz_buffer *rows = pdf_load_stream(ctx, picture), *packed = nullptr;
+    unsigned char *data = nullptr; // of which most is room
+    fz_var(packed);
+    fz_var(data);
+    fz_try(ctx)
+    {
+        size_t length = 0;
+        data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
+        packed = fz_new_buffer_from_copied_data(ctx, data, length);
+        pdf_update_stream(ctx, pdf, picture, packed, 1);
+        pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, data);
+        fz_drop_buffer(ctx, packed);
+        fz_drop_buffer(ctx, rows);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 pdf_obj *resourcesOf(fz_context *ctx, const kw_pdf_part &drawing)
 {
     switch (drawing.kind) {
@@ -156,11 +190,12 @@ bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *
     return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
         pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
         pdf_drop_obj(ctx, asked);
-        return asked != resourcesOf(ctx, each);
+        return asked != resourcesOf(ctx, each) || sharesSigns(ctx, each.object);
     });
 }
 
-void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part)
+void kw_pdf_keep_asked(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole)
 {
     walk->open.assign(1, part);
     kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
@@ -169,6 +204,8 @@ void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *wal
             pdf_dict_put_drop(ctx, each.object, PDF_NAME(Resources), asked);
         else
             pdf_drop_obj(ctx, asked);
+        if (!whole && sharesSigns(ctx, each.object))
+            keepOwnSigns(ctx, pdf, each.object);
         return false;
     });
 }

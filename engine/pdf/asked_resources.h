@@ -1,6 +1,7 @@
 // Pages share lists of resources, where each finds the pictures, fonts and forms that it draws by their
 // names. Some programs write one list for a whole document: who takes a page out of it would take the
-// pictures of all others along, unseen.
+// pictures of all others along, unseen. The same holds for scans in JBIG2: many pages share one list of the
+// signs that stand on them, in the order of reading. Such a picture becomes one without a list.
 #ifndef ENGINE_PDF_ASKED_RESOURCES_H
 #define ENGINE_PDF_ASKED_RESOURCES_H
 
@@ -15,8 +16,10 @@ bool kw_pdf_lists_unasked(
     fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part);
 
 // Leaves the part, and all that it leads to, nothing but what is asked for. Others that have the same lists
-// keep them. It may raise.
-void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part);
+// keep them. `whole`: all pages that share signs came along, and show all, so scans keep theirs. It may
+// raise.
+void kw_pdf_keep_asked(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole = false);
 void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf); // all pages
 
 #endif

@@ -11,6 +11,8 @@
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
+#include "engine/pdf/masks.h"
+#include "engine/pdf/own_letters.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -420,6 +422,18 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void noteLetters(fz_context *ctx, kw_pdf_letters *letters, pdf_graft_map *map, pdf_document *source, int from)
+{
+    fz_page *page = fz_load_page(ctx, &source->super, from);
+    fz_try(ctx)
+    {
+        kw_pdf_note_letters(ctx, letters, page,
+            pdf_dict_get_inheritable(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Resources)), map);
+    }
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void mendPageCount(fz_context *ctx, pdf_document *pdf)
 {
     const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
@@ -630,17 +644,24 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     };
     const int before = pdf_count_pages(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
+    const int different = int(std::unordered_set<int>(pages.begin(), pages.end()).size());
+    const bool whole = different == pdf_count_pages(ctx, source)
+        && !kw_any_masked(ctx, &source->super, pages);
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
+    kw_pdf_letters *letters = new kw_pdf_letters;
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
             importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
-            kw_pdf_keep_asked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
+            if (!whole)
+                noteLetters(ctx, letters, map, source, pages[i] - 1);
+            kw_pdf_keep_asked(
+                ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE }, whole);
             if (added)
                 added(ctx, user);
         }
@@ -652,9 +673,12 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
+        kw_pdf_keep_noted_letters(ctx, letters, pdf);
     }
     fz_always(ctx)
     {
+        kw_pdf_drop_letters(ctx, letters);
+        delete letters;
         delete walk;
         kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);

@@ -1,7 +1,9 @@
 #include "engine/pdf/sheets.h"
 
+#include "engine/mupdf/graft_map.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/own_letters.h"
 
 #include <set>
 
@@ -14,6 +16,7 @@ struct kw_pdf_sheets {
     std::set<int> fonts;              // all objects that belong to fonts: they wait for the last sheet
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
+    kw_pdf_letters letters;           // that the imported pages show
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
     pdf_graft_map *to_between = nullptr;
     fz_rect bounds = {};          // of the sheet
@@ -164,10 +167,20 @@ pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
         }
         if (!sheets->grafted)
             sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
+        kw_grow_graft_map(ctx, sheets->grafted);
         imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
+        if (!sheets->between)
+            kw_pdf_note_letters(ctx, &sheets->letters, &page->super, resources, sheets->grafted);
     }
     fz_always(ctx) pdf_drop_obj(ctx, resources);
     fz_catch(ctx) fz_rethrow(ctx);
+    for (const auto &[number, font] : sheets->letters.fonts)
+        if (!sheets->fonts.count(number)) {
+            pdf_obj *own = pdf_new_indirect(ctx, sheets->maker.pdf, number, 0);
+            fz_try(ctx) holdBack(ctx, sheets, own);
+            fz_always(ctx) pdf_drop_obj(ctx, own);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
     return imported;
 }
 
@@ -302,6 +315,7 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     endSheet(ctx, sheets);
     pdf_document *pdf = sheets->maker.pdf;
     kw_pdf_subset_fonts(ctx, &sheets->maker);
+    kw_pdf_keep_noted_letters(ctx, &sheets->letters, pdf);
     sheets->fonts.clear();
     pdf_obj *tree = pageTree(ctx, pdf);
     pdf_obj *kids = pdf_dict_put_array(ctx, tree, PDF_NAME(Kids), int(sheets->pages.size()));
@@ -329,6 +343,7 @@ void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     dropSheet(ctx, sheets);
     pdf_drop_graft_map(ctx, sheets->grafted);
     pdf_drop_graft_map(ctx, sheets->to_between);
+    kw_pdf_drop_letters(ctx, &sheets->letters);
     pdf_drop_document(ctx, sheets->between);
     fz_drop_output(ctx, sheets->out);
     kw_pdf_drop_maker(ctx, &sheets->maker);

@@ -75,8 +75,20 @@ static bool isHyphenation(const std::vector<kwpw_char> &chars, size_t at)
             && !isDigit(chars[at + 1].code));
 }
 
+// Who reads scans writes a blank behind each Chinese sign or two. Where the next letter stands.
+static size_t pastBlanksInChinese(const std::vector<kwpw_char> &chars, size_t at)
+{
+    size_t next = at;
+    while (next < chars.size() && isBlank(chars[next].code))
+        ++next;
+    const bool inChinese = next < chars.size() && kw_is_full_width(chars[at - 1].code)
+        && kw_is_full_width(chars[next].code);
+    return inChinese ? next : at;
+}
+
 // The end of a match that begins at the character, or -1.
-static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::vector<int> &needle, bool fold)
+static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::vector<int> &needle, bool fold,
+    bool blanksCount)
 {
     const size_t first = at;
     for (const int wanted : needle) {
@@ -91,6 +103,8 @@ static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::v
         const auto isWanted = [&] {
             return at < chars.size() && (fold ? folded(chars[at].code) : chars[at].code) == wanted;
         };
+        if (at > first && !blanksCount)
+            at = pastBlanksInChinese(chars, at);
         while (at > first && at < chars.size() && !isWanted() && isHyphenation(chars, at))
             ++at;
         if (!isWanted())
@@ -119,7 +133,7 @@ std::vector<ofd_text_match> ofd_find_in_text(
         && std::all_of(codes.begin(), codes.end(), [](int code) { return code <= 128; });
     const std::vector<kwpw_char> &chars = text->chars;
     for (size_t i = 0; i < chars.size();) {
-        const int end = matchEnd(chars, i, codes, !case_sensitive);
+        const int end = matchEnd(chars, i, codes, !case_sensitive, whole_word);
         const bool inWord = words && end > 0 && (goesOn(text, int(i) - 1, int(i)) || goesOn(text, end, end));
         if (end < 0 || inWord) {
             ++i;

@@ -9,8 +9,8 @@ struct ofd_text_match {
 };
 
 // All matches in reading order; they do not overlap. A match runs on from one text object to the next. A
-// blank fits any run of blanks, and also the end of a text object, where many programs write none. whole_word
-// counts for ASCII texts only: no ASCII letter may stand beside the match.
+// blank fits any run of blanks, and also the end of a text object, where many programs write none.
+// whole_word: no ASCII letter may stand beside a match in ASCII, and no blank between its Chinese signs.
 std::vector<ofd_text_match> ofd_find_in_text(
     const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive);
 

@@ -36,7 +36,17 @@ PackageBuilder twoPages()
                            "Annotations.xml</ofd:Annotations><ofd:Bookmarks><ofd:Bookmark "
                            "Name=\"hidden\"><ofd:Dest "
                            "Type=\"Fit\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>"
-                           "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+                           "<ofd:CustomTags>Tags.xml</ofd:CustomTags>"
+                           "<ofd:Attachments>Attachments.xml</ofd:Attachments>"
+                           "<ofd:Extensions>Extensions.xml</ofd:Extensions>";
+    package.part("Doc_0/Tags.xml",
+        PackageBuilder::root("CustomTags")
+            + "<ofd:CustomTag><ofd:FileLoc>Tag.xml</ofd:FileLoc></ofd:CustomTag></ofd:CustomTags>");
+    package.part("Doc_0/Tag.xml",
+        "<t:a xmlns:t=\"http://h\" xmlns:ofd=\"http://www.ofdspec.org/2016\"><t:b v=\"hidden\">"
+        "<ofd:ObjectRef PageRef=\"100\">8</ofd:ObjectRef></t:b></t:a>");
+    package.part("Doc_0/Extensions.xml", PackageBuilder::root("Extensions") + "hidden</ofd:Extensions>");
+    package.part("Doc_0/Old/Content.xml", "hidden"); // nobody names it
     package.part("Doc_0/Annotations.xml",
         PackageBuilder::root("Annotations")
             + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Notes.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
@@ -146,4 +156,133 @@ TEST_F(ChosenPages, LeaveTheOthersBehind)
                 EXPECT_EQ(ops->count_pages(doc), 1);
                 EXPECT_EQ(ops->count_doc_bodies(doc), kind == "ofd" ? 1 : ops->count_doc_bodies(doc));
             }
+}
+
+// Fonts that come along have no letters of other pages.
+TEST_F(ChosenPages, BringTheirOwnLetters)
+{
+    const auto fontsOf = [this](const PackageBuilder &package, const char *pages) {
+        const std::string target = testFolder() + "/letters.ofd";
+        open(package.file("source.ofd"));
+        EXPECT_EQ(ops->document_convert_range(doc, target.c_str(), "ofd", 1, pages, 0), KWPW_OK);
+        const TestContext ctx;
+        fz_archive *zip = fz_open_zip_archive(ctx, target.c_str());
+        size_t length = 0;
+        for (int i = 0; i < fz_count_archive_entries(ctx, zip); ++i) {
+            const std::string name = fz_list_archive_entry(ctx, zip, i);
+            if (name.find("font_") != name.npos)
+                length += textOf(ctx, fz_read_archive_entry(ctx, zip, name.c_str())).size();
+        }
+        fz_drop_archive(ctx, zip);
+        return length;
+    };
+    const auto page = [](const char *text) {
+        return "<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+               "Y=\"6\">"
+            + std::string(text) + "</ofd:TextCode></ofd:TextObject>";
+    };
+    PackageBuilder both, one;
+    for (PackageBuilder *package : { &both, &one }) {
+        package->commonData = "<ofd:PublicRes>Res.xml</ofd:PublicRes>";
+        package->part("Doc_0/Res.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
+    }
+    both.page(page("诸葛文博欧阳静雯")).page(page("甲"));
+    one.page(page("甲"));
+    const size_t length = fontsOf(one, "1");
+    EXPECT_GT(length, 0u);
+    EXPECT_EQ(fontsOf(both, "2"), length);
+}
+
+namespace {
+
+std::string stream(const std::string &head, const std::string &bytes)
+{
+    return "<<" + head + "/Length " + std::to_string(bytes.size()) + ">>stream\n" + bytes + "\nendstream";
+}
+
+std::string pdfOf(const std::vector<std::string> &objects)
+{
+    std::string text = "%PDF-1.7\n";
+    for (size_t i = 0; i < objects.size(); ++i)
+        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    return writeFile("source.pdf",
+        text + "trailer<</Root 1 0 R/Size " + std::to_string(objects.size() + 1) + ">>\n%%EOF\n");
+}
+
+// Takes the pages 2 and 3 out in each way that keeps them as they are.
+std::vector<std::string> takenOut(const kwpw_ops *ops, kwpw_document *doc)
+{
+    const std::string chosen = testFolder() + "/chosen.pdf", printed = testFolder() + "/printed.pdf";
+    EXPECT_EQ(ops->document_convert_range(doc, chosen.c_str(), "pdf", 1, "2-3", 0), KWPW_OK);
+    kwpw_sheets *sheets = ops->new_sheets(doc, printed.c_str());
+    const float area[4] = { 0, 0, 120, 120 }, place[4] = { 0, 0, 90, 90 };
+    for (const int page : { 2, 3 }) {
+        EXPECT_EQ(ops->sheets_begin(sheets, 90, 90), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, page, 0, area, place, 0x10f, 96), KWPW_OK);
+    }
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    return { chosen, printed };
+}
+
+} // namespace
+
+// Programs list what each code of a font stands for as it comes in the text.
+TEST_F(ChosenPages, LeaveTheWordsOfSharedFontsBehind)
+{
+    const std::string letters = "begincmap 1 begincodespacerange <00> <ff> endcodespacerange 8 beginbfchar "
+                                "<61> <8bf8> <62> <845b> <63> <6587> <64> <535a> <77> <6b27> <78> <9633> "
+                                "<79> "
+                                "<9759> <7a> <96ef> endbfchar endcmap";
+    const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</Font<</F 3 0 R>>>>/Contents ";
+    open(pdfOf({ "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count 3/Kids[5 0 R 6 0 R 7 0 R]/MediaBox[0 0 90 90]>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 4 0 R>>", stream("", letters),
+        page + "8 0 R>>", page + "9 0 R>>", page + "10 0 R>>", stream("", "BT /F 9 Tf 9 9 Td (abcd) Tj ET"),
+        stream("", "BT /F 9 Tf 9 9 Td (wx) Tj ET"), stream("", "BT /F 9 Tf 9 9 Td (yz) Tj ET") }));
+    for (const std::string &name : takenOut(ops, doc)) {
+        const std::string content = contentOf(name);
+        EXPECT_EQ(content.find("8BF8"), std::string::npos) << name;
+        EXPECT_EQ(content.find("8bf8"), std::string::npos) << name;
+        open(name);
+        kwpw_page *shown = ops->load_page(doc, 2);
+        kwpw_text *text = nullptr;
+        EXPECT_EQ(ops->page_load_text(shown, &text), KWPW_OK);
+        EXPECT_NE(ops->search_text(doc, text, "静雯", 0, 0, 0), nullptr) << name;
+        ops->page_drop_text(shown, text);
+        ops->drop_page(shown);
+    }
+}
+
+// Scans share one list of the signs that stand on them; here it says what it would show.
+TEST_F(ChosenPages, LeaveTheSignsOfOtherScansBehind)
+{
+    const std::string signs("\0\0\0\0\x3e\0\0\0\0\0\x0e\x20\0\0\0a\0hidden\0\0", 25),
+        scan("\0\0\0\1\x30\0\1\0\0\0\x13\0\0\0\x08\0\0\0\x08\0\0\0\0\0\0\0\0\4\0\0", 30);
+    std::vector<std::string> objects = { "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count 3/Kids[4 0 R 6 0 R 8 0 R]/MediaBox[0 0 90 90]>>", stream("", signs) };
+    for (int page = 0; page < 3; ++page) {
+        const std::string number = std::to_string(2 * page + 5);
+        objects.push_back(
+            "<</Type/Page/Parent 2 0 R/Contents 10 0 R/Resources<</XObject<</I " + number + " 0 R>>>>>>");
+        objects.push_back(stream("/Type/XObject/Subtype/Image/Width 8/Height 8/BitsPerComponent 1/ColorSpace"
+                                 "/DeviceGray/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 3 0 R>>",
+            scan));
+    }
+    objects.push_back(stream("", "q 90 0 0 90 0 0 cm /I Do Q"));
+    const std::string source = pdfOf(objects);
+    open(source);
+    EXPECT_NE(contentOf(source).find("hidden"), std::string::npos);
+    for (const std::string &name : takenOut(ops, doc)) {
+        const std::string content = contentOf(name);
+        EXPECT_EQ(content.find("hidden"), std::string::npos) << name;
+        size_t scans = 0;
+        for (size_t at = readFile(name).size(); (at = content.find("/Width 8/", at)) != std::string::npos;
+             ++at)
+            ++scans;
+        EXPECT_EQ(scans, 2u) << name;
+        open(name);
+        EXPECT_EQ(ops->count_pages(doc), 2);
+    }
 }

@@ -419,6 +419,27 @@ TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
     EXPECT_LT(difference(expected, squares(writeFile("photo.pdf", bytes), 1)), 16);
 }
 
+// In JPEG 2000: white paper is white, and the second of two colours is this one.
+TEST_F(MakeOfd, ShowsScansOfOneBit)
+{
+    const std::string scan
+        = "ff4fff51002900000000000200000002000000000000000000000002000000020000000000000000"
+          "0001000101ff52000c00000001000004040001ff5c00044008ff90000a00000000000f0001ff9380ffd9>";
+    std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    const auto shown = [&](const std::string &colors, const std::string &filter, const std::string &picture) {
+        std::string pdf = bytes;
+        pdf.insert(pdf.find("trailer"),
+            object(40,
+                stream("/Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 1/ColorSpace" + colors
+                        + "/Filter[/ASCIIHexDecode" + filter + "]",
+                    picture)));
+        return squares(writeFile("scan.pdf", pdf), 1);
+    };
+    for (const char *colors : { "/DeviceGray", "[/Indexed/DeviceRGB 1<ff00000000ff>]" })
+        EXPECT_LT(difference(shown(colors, "", "ffff>"), shown(colors, "/JPXDecode", scan)), 16) << colors;
+}
+
 TEST_F(MakeOfd, KeepsTheSquaresOfSmallPictures)
 {
     std::string bytes = readFile(pdfFile({ "q 200 0 0 100 0 0 cm /S Do Q" }));

@@ -363,6 +363,16 @@ TEST(PageSearch, FindsWordsThatGoOnInTheNextLine)
     EXPECT_EQ(page.find("甲 a").size(), 1u); // programs show such a blank and don't write it
 }
 
+// As programs write them that read scans.
+TEST(PageSearch, PassesOverBlanksBetweenChineseSigns)
+{
+    const TextPage page(line(1, 10, 10, "欧 阳静 ") + line(2, 10, 20, " 雯 A B"));
+    EXPECT_EQ(page.find("欧阳静雯"), (Strings{ "0+7" }));
+    EXPECT_EQ(page.find("欧阳 静雯"), Strings());
+    EXPECT_EQ(page.find("静雯", true), Strings());
+    EXPECT_EQ(page.find("ab"), Strings());
+}
+
 // Signs that choose a letter's shape or direction: typed here, lacking there.
 TEST(PageSearch, PassesOverWhatNobodySees)
 {

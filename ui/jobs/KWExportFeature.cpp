@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QImage>
+#include <QImageWriter>
 #include <QTemporaryDir>
 #include <QThread>
 
@@ -151,7 +152,10 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
             return false;
         picture.setDotsPerMeterX(qRound(dpi / 0.0254));
         picture.setDotsPerMeterY(qRound(dpi / 0.0254));
-        complete = picture.save(name) && complete;
+        QImageWriter writer(name);
+        if (file.suffix().startsWith(QLatin1String("tif"), Qt::CaseInsensitive))
+            writer.setCompression(1); // else a scan that took 30 KB takes 12 MB
+        complete = writer.write(picture) && complete;
     }
     return complete;
 }

@@ -223,6 +223,25 @@ void removeEmptyFile(fz_context *ctx, ofd_document *doc, const std::string &path
     ofd_drop_entry(ctx, index);
 }
 
+bool refersToAny(ofd_xml *tag, int depth)
+{
+    for (ofd_xml *child = fz_xml_down(tag); child && depth < deepest; child = fz_xml_next(child))
+        if (isRef(child) || refersToAny(child, depth + 1))
+            return true;
+    return false;
+}
+
+void removeIdle(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
+{
+    for (kwpw_outline *next; item; item = next) {
+        next = item->next;
+        if (refersToAny(item->element, 0))
+            removeIdle(ctx, doc, item->down);
+        else
+            ofd_del_customtag(ctx, doc, item);
+    }
+}
+
 // `copy` was made of the tag. Gives it references to the objects in place of its own, and takes away what
 // then refers to nothing. Answers whether any is left.
 bool refer(fz_context *ctx, ofd_xml *copy, ofd_xml *tag, const std::vector<ofd_tagged_object> &objects,
@@ -319,6 +338,12 @@ int ofd_del_customtag(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
         removeEmptyFile(ctx, doc, entry->path);
     ofd_drop_entry(ctx, entry);
     return 0;
+}
+
+void ofd_remove_idle_customtags(fz_context *ctx, ofd_document *doc)
+{
+    if (kwpw_outline **tags = ofd_load_customtags(ctx, doc))
+        removeIdle(ctx, doc, *tags);
 }
 
 int ofd_set_customtag_ref(

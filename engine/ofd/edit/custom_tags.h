@@ -22,6 +22,7 @@ kwpw_outline *ofd_find_customtag(
 int ofd_new_customtag(fz_context *ctx, ofd_document *doc, const char *name, kwpw_outline *item,
     ofd_outline_place place, kwpw_outline **out);
 int ofd_del_customtag(fz_context *ctx, ofd_document *doc, kwpw_outline *item);
+void ofd_remove_idle_customtags(fz_context *ctx, ofd_document *doc); // those that refer to nothing
 // Adds a reference, or puts it in place of those that are there.
 int ofd_set_customtag_ref(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, int object_id, bool add);

@@ -36,24 +36,29 @@ uint32_t colorAt(const Byte *sample, int colors, bool alpha)
     return uint32_t(rgb[0]) << 24 | uint32_t(rgb[1]) << 16 | uint32_t(rgb[2]) << 8 | opacity;
 }
 
+// Most pixels of most pictures are like the one before, which is soon seen.
+bool goesOn(const fz_pixmap *pixels, const Byte *sample, int x)
+{
+    return x > 0 && *sample == sample[-pixels->n]
+        && (pixels->n == 1 || !memcmp(sample, sample - pixels->n, pixels->n));
+}
+
 // The colours of a picture that has no more than 256, sorted; else none.
 std::vector<uint32_t> paletteOf(const fz_pixmap *pixels, int colors)
 {
     std::vector<uint32_t> palette;
-    uint32_t last = 0;
     for (int y = 0; y < pixels->h; ++y) {
         const Byte *sample = pixels->samples + ptrdiff_t(y) * pixels->stride;
         for (int x = 0; x < pixels->w; ++x, sample += pixels->n) {
-            const uint32_t color = colorAt(sample, colors, pixels->alpha);
-            if (color == last && !palette.empty())
+            if (goesOn(pixels, sample, x))
                 continue;
+            const uint32_t color = colorAt(sample, colors, pixels->alpha);
             const auto place = std::lower_bound(palette.begin(), palette.end(), color);
             if (place == palette.end() || *place != color) {
                 if (palette.size() == 256)
                     return {};
                 palette.insert(place, color);
             }
-            last = color;
         }
     }
     return palette;
@@ -66,17 +71,15 @@ void putIndexes(const fz_pixmap *pixels, int colors, Rows *rows)
     rows->channels = 1;
     const size_t length = rows->length() + 1;
     rows->bytes.assign(length * size_t(rows->height), 0);
-    uint32_t last = 0;
     size_t index = 0;
     for (int y = 0; y < rows->height; ++y) {
         const Byte *sample = pixels->samples + ptrdiff_t(y) * pixels->stride;
         Byte *row = &rows->bytes[length * size_t(y) + 1];
         for (int x = 0; x < rows->width; ++x, sample += pixels->n) {
-            const uint32_t color = colorAt(sample, colors, pixels->alpha);
-            if (color != last || (x == 0 && y == 0))
-                index = size_t(std::lower_bound(rows->palette.begin(), rows->palette.end(), color)
+            if (!goesOn(pixels, sample, x))
+                index = size_t(std::lower_bound(rows->palette.begin(), rows->palette.end(),
+                                   colorAt(sample, colors, pixels->alpha))
                     - rows->palette.begin());
-            last = color;
             const size_t bit = size_t(x) * size_t(rows->bits);
             row[bit / 8] = Byte(row[bit / 8] | index << (8 - rows->bits - int(bit % 8)));
         }
