@@ -42,6 +42,7 @@ struct ofd_glyph {
 struct ofd_text_layout {
     ofd_text_style style;
     std::vector<ofd_glyph> glyphs;
+    std::vector<ofd_glyph> written; // where their font has put them in another order: as they are read
 };
 
 // Null for an element without Size or text. The caller deletes it with ofd_drop_text_layout.
