@@ -99,11 +99,15 @@ void tellSigns(fz_context *ctx, fz_text *text)
 {
     fz_text_span *span = statement.span ? statement.span : text ? text->head : nullptr;
     int from = statement.first;
-    if (span && from == span->len) {
+    statement.span = nullptr;
+    statement.first = 0;
+    if (statement.letters.empty() || !span)
+        return;
+    if (from == span->len) {
         span = span->next;
         from = 0;
     }
-    if (span && !span->next && !statement.letters.empty())
+    if (span && !span->next)
         tell(ctx, text, span, from);
     statement.letters.clear();
 }
@@ -117,12 +121,16 @@ void begin(fz_context *ctx, pdf_processor *own, pdf_obj *properties)
     pdf_obj *const stated = pdf_dict_get(ctx, properties, PDF_NAME(ActualText));
     if (!pdf_is_string(ctx, stated))
         return;
+    const size_t longest = 4000; // what is longer tells of no single signs, and may stand there again and
+                                 // again
     statement.letters.clear();
-    for (const char *at = pdf_to_text_string(ctx, stated); *at;) {
+    for (const char *at = pdf_to_text_string(ctx, stated); *at && statement.letters.size() <= longest;) {
         int code = 0;
         at += fz_chartorune(&code, at);
         statement.letters.push_back(code);
     }
+    if (statement.letters.size() > longest)
+        statement.letters.clear();
     const fz_text *const text = kw_drawer_of(own)->text.text;
     statement.span = text ? text->tail : nullptr;
     statement.first = statement.span ? statement.span->len : 0;

@@ -133,6 +133,7 @@ TEST(PageText, HasTheLettersThatADrawingStates)
         std::string drawn, read;
     } pages[] = {
         { "(a) Tj " + stated("xyz", "(b) Tj") + "(c) Tj", "axyzc" },
+        { "(a) Tj " + stated("x", "ET BT /F 9 Tf 50 50 Td (b) Tj ET BT") + "/F 9 Tf 70 50 Td (c) Tj", "axc" },
         { stated("xbz", "(a) Tj (b) Tj (c) Tj"), "xbz" },
         { stated("x", "(a) Tj (b) Tj") + "(c) Tj", "xc" },
         { stated("x", "/P BMC (a) Tj EMC (b) Tj") + stated("y", "(c) Tj"), "xy" },
