@@ -107,7 +107,9 @@ void tellSigns(fz_context *ctx, fz_text *text)
         span = span->next;
         from = 0;
     }
-    if (span && !span->next)
+    if (!span) // what stands before it ends here
+        return;
+    if (!span->next)
         tell(ctx, text, span, from);
     statement.letters.clear();
 }
