@@ -10,6 +10,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
 #include "tests/ui/view.h"
 #include "ui/signing/KWDocViewSignature.h"
@@ -175,6 +176,18 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     clipboard->setText("as it was");
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(clipboard->text(), "as it was");
+}
+
+TEST(View, ADoubleClickTakesAWordWithItsVowels)
+{
+    View view(ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 10\" Font=\"2\" Size=\"8\">"
+                           "<ofd:TextCode X=\"0\" Y=\"8\">མི་རིགས་</ofd:TextCode></ofd:TextObject>"),
+        "ofd");
+    view.setMouseMode(TextTool);
+    const QPointF last = view.doc->textManager()->getText(1).at(6).rect.center();
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, last).toPoint());
+    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), "རིགས");
 }
 
 TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)

@@ -305,7 +305,9 @@ bool KWDocViewText::mouseDoubleClick(QMouseEvent *event)
         return true;
     const auto kind = [&](int i) {
         const uint code = i >= 0 && i < text.size() ? uint(text[i].code) : 0;
-        return !QChar::isLetterOrNumber(code) ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
+        const bool part = QChar::isLetterOrNumber(code) || QChar::isMark(code) // a vowel, perhaps
+            || QChar::category(code) == QChar::Other_Format;
+        return !part ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
     };
     int first = -1;
     double nearest = 0;
