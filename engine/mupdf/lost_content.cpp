@@ -90,6 +90,12 @@ fz_stream *openPart(fz_context *ctx, pdf_obj *object)
     return stream;
 }
 
+// Some programs write forms without content, as dictionaries. One that lost its content still has its length.
+bool isEmpty(fz_context *ctx, pdf_obj *part)
+{
+    return pdf_is_dict(ctx, part) && !pdf_dict_get(ctx, part, PDF_NAME(Length));
+}
+
 // To the standard, what is not there is nothing; some programs take watermarks off in this way. It counts
 // when the page has nothing else, and when a repair has looked for it in vain.
 void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Contents *contents)
@@ -101,7 +107,7 @@ void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Conten
     for (int i = 0; i < count; ++i) {
         pdf_obj *part = list ? pdf_array_get(ctx, object, i) : object;
         if (!pdf_is_stream(ctx, part)) {
-            missing |= pdf_is_indirect(ctx, part);
+            missing |= pdf_is_indirect(ctx, part) && !isEmpty(ctx, part);
             continue;
         }
         Contents::Part &added = contents->parts[contents->count++]; // also when the next line raises

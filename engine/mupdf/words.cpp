@@ -27,9 +27,14 @@ namespace {
 pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 {
     const pdf_token token = __real_pdf_lex(ctx, stream, word);
-    const size_t digits = 10; // fewer always fit
-    if (token == PDF_TOK_INT && strnlen(word->scratch, digits) == digits)
-        word->i = strtoll(word->scratch, nullptr, 10);
+    if (token == PDF_TOK_INT) {
+        const int digits = 10; // fewer always fit
+        int count = 0;
+        while (count < digits && word->scratch[count])
+            ++count;
+        if (count == digits)
+            word->i = strtoll(word->scratch, nullptr, 10);
+    }
     return token;
 }
 
@@ -208,8 +213,8 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     if (kw_content_words *const content = kw_pdf_content_words(stream))
         return nextInContent(ctx, stream, word, content);
     pdf_token token = readWord(ctx, stream, word);
-    if (objectWords) {
-        while (objectWords->isStray(token))
+    if (ObjectWords *const object = objectWords) {
+        while (object->isStray(token))
             token = readWord(ctx, stream, word);
         return token;
     }

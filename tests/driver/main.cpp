@@ -17,7 +17,10 @@ std::string message(kwpw_document *doc, kwpw_result code)
     char *text = ops->error_message(doc, code);
     char number[24];
     snprintf(number, sizeof number, " (0x%x)", unsigned(code));
-    const std::string result = (text && *text ? text : "the engine refused") + std::string(number);
+    std::string result = (text && *text ? text : "the engine refused") + std::string(number);
+    const std::string cause = ops->get_last_failure(nullptr);
+    if (!cause.empty() && result.find(cause) == std::string::npos)
+        result += ": " + cause;
     ops->free(text);
     return result;
 }
