@@ -588,23 +588,6 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
     return 0;
 }
 
-// In the object's millimetres. Never raises.
-static float widthOfText(fz_context *ctx, const ofd_annot *annot, ofd_xml *object)
-{
-    ofd_text_layout *layout = nullptr;
-    fz_var(layout);
-    fz_try(ctx) layout = ofd_layout_text(ctx, annot->page->doc, annot->page, object);
-    fz_catch(ctx) fz_warn(ctx, "a text of an annotation cannot be read: %s", fz_caught_message(ctx));
-    float begin = 0, end = 0;
-    for (size_t i = 0; layout && i < layout->glyphs.size(); ++i) {
-        const ofd_glyph &glyph = layout->glyphs[i];
-        begin = i ? std::min(begin, glyph.x) : glyph.x;
-        end = std::max(i ? end : glyph.x, glyph.x + glyph.advance * glyph.stretch);
-    }
-    ofd_drop_text_layout(layout);
-    return end - begin;
-}
-
 int ofd_annot_set_text_position(
     fz_context *ctx, ofd_annot *annot, int id, fz_point place, const fz_point *end)
 {
@@ -617,7 +600,9 @@ int ofd_annot_set_text_position(
         fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
     place = fz_transform_point(place, toObject);
     if (end)
-        place.x = std::max(place.x, fz_transform_point(*end, toObject).x - widthOfText(ctx, annot, object));
+        place.x = std::max(place.x,
+            fz_transform_point(*end, toObject).x
+                - ofd_text_width(ctx, annot->page->doc, annot->page, object));
     const float baseline = place.y + ofd_float_attribute(object, "Size", 0);
     kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ place.x }).c_str());
     kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
