@@ -11,13 +11,13 @@ thread_local bool lost;
 
 // The streams of a page's content, one behind the other.
 struct Contents {
+    kw_content_words words; // first: kw_pdf_content_words finds them
     struct Part {
         pdf_obj *object;
         fz_stream *decoded; // null: it is not there
     } * parts;
     int count, current;
     bool any; // of the current part
-    kw_content_words words;
 };
 
 // More than any packing makes of nothing.
@@ -36,37 +36,11 @@ bool isLost(fz_context *ctx, const Contents *contents)
     return length > mostOfNothing;
 }
 
-int next(fz_context *ctx, fz_stream *stream, size_t most)
-{
-    const auto contents = static_cast<Contents *>(stream->state);
-    for (; contents->current < contents->count; ++contents->current) {
-        fz_stream *part = contents->parts[contents->current].decoded;
-        if (!part)
-            continue;
-        if (const size_t length = fz_available(ctx, part, most)) {
-            contents->any = true;
-            stream->rp = part->rp;
-            stream->wp = part->rp += length;
-            stream->pos += int64_t(length);
-            return *stream->rp++;
-        }
-        lost |= isLost(ctx, contents);
-        contents->any = false;
-        if (contents->current + 1 < contents->count) { // no word goes on in the next part
-            static unsigned char space = ' ';
-            ++contents->current;
-            stream->rp = &space + 1;
-            stream->wp = &space + 1;
-            ++stream->pos;
-            return space;
-        }
-    }
-    return EOF;
-}
-
 void drop(fz_context *ctx, void *state)
 {
     const auto contents = static_cast<Contents *>(state);
+    if (kw_read_operands == &contents->words.numbers)
+        kw_read_operands = nullptr;
     for (int i = 0; i < contents->count; ++i) {
         fz_drop_stream(ctx, contents->parts[i].decoded);
         pdf_drop_obj(ctx, contents->parts[i].object);
@@ -121,6 +95,34 @@ void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Conten
 
 } // namespace
 
+int kw_pdf_read_content(fz_context *ctx, fz_stream *stream, size_t most)
+{
+    const auto contents = static_cast<Contents *>(stream->state);
+    for (; contents->current < contents->count; ++contents->current) {
+        fz_stream *part = contents->parts[contents->current].decoded;
+        if (!part)
+            continue;
+        if (const size_t length = fz_available(ctx, part, most)) {
+            contents->any = true;
+            stream->rp = part->rp;
+            stream->wp = part->rp += length;
+            stream->pos += int64_t(length);
+            return *stream->rp++;
+        }
+        lost |= isLost(ctx, contents);
+        contents->any = false;
+        if (contents->current + 1 < contents->count) { // no word goes on in the next part
+            static unsigned char space = ' ';
+            ++contents->current;
+            stream->rp = &space + 1;
+            stream->wp = &space + 1;
+            ++stream->pos;
+            return space;
+        }
+    }
+    return EOF;
+}
+
 fz_stream *__wrap_pdf_open_contents_stream(fz_context *ctx, pdf_document *pdf, pdf_obj *object)
 {
     Contents *contents = fz_malloc_struct(ctx, Contents);
@@ -130,12 +132,7 @@ fz_stream *__wrap_pdf_open_contents_stream(fz_context *ctx, pdf_document *pdf, p
         drop(ctx, contents);
         fz_rethrow(ctx);
     }
-    return fz_new_stream(ctx, contents, next, drop); // drops them when it fails
-}
-
-kw_content_words *kw_pdf_content_words(const fz_stream *stream)
-{
-    return stream->next == next ? &static_cast<Contents *>(stream->state)->words : nullptr;
+    return fz_new_stream(ctx, contents, kw_pdf_read_content, drop); // drops them when it fails
 }
 
 bool kw_pdf_take_lost()

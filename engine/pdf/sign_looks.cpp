@@ -6,6 +6,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/letters.h"
 
 #include <algorithm>
 #include <array>
@@ -377,25 +378,22 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
 
 void readText(fz_context *ctx, pdf_annot *annot, std::string *text)
 {
-    fz_stext_page *page = fz_new_stext_page(ctx, fz_infinite_rect);
+    const auto letters = new kw_letters;
     fz_device *device = nullptr;
     fz_var(device);
     fz_try(ctx)
     {
-        device = fz_new_stext_device(ctx, page, nullptr);
+        device = kw_new_letter_device(ctx, letters);
         pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
         fz_close_device(ctx, device);
-        for (fz_stext_block *block = page->first_block; block; block = block->next)
-            for (fz_stext_line *line = block->type == FZ_STEXT_BLOCK_TEXT ? block->u.t.first_line : nullptr;
-                 line; line = line->next)
-                for (fz_stext_char *letter = line->first_char; letter; letter = letter->next)
-                    if (letter->c > ' ')
-                        *text += std::to_string(letter->c) + ' ';
+        for (const kw_letter &letter : letters->all)
+            if (letter.code > ' ')
+                *text += std::to_string(letter.code) + ' ';
     }
     fz_always(ctx)
     {
         fz_drop_device(ctx, device);
-        fz_drop_stext_page(ctx, page);
+        delete letters;
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }

@@ -182,14 +182,16 @@ static void text(const Arguments &arguments)
     for (int number = only ? only : 1; number <= (only ? only : ops->count_pages(doc)); ++number) {
         const Page page(doc, number);
         const Text text(doc, page);
-        const int count = ops->text_count_glyphs(page, text);
         std::string line;
-        for (int i = 0, object = 0; i < count; ++i) {
-            const Text::Glyph glyph = text.glyph(i);
-            if (i > 0 && glyph.object != object)
+        int latest = 0;
+        for (kwpw_char *glyph = ops->text_get_glyph(page, text, 0); glyph;
+             glyph = ops->text_next_glyph(page, text, glyph)) {
+            int code = 0, object = 0;
+            ops->text_glyph_geometry(page, glyph, &code, nullptr, nullptr, nullptr, nullptr, &object);
+            if (!line.empty() && object != latest)
                 line += '\n';
-            object = glyph.object;
-            appendUtf8(&line, glyph.code);
+            latest = object;
+            appendUtf8(&line, code);
         }
         printf("%s%s", line.c_str(), line.empty() ? "" : "\n");
     }

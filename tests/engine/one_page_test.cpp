@@ -124,6 +124,9 @@ TEST_F(OnePage, ShowsFaxes)
                         + one.announced + ">>",
                     bytesOf(one.bits)) } });
         EXPECT_NEAR(darkness(1), one.dark, one.dark < 0 ? 0 : 2) << one.what;
+        draw("q 28.35 0 0 28.35 0 0 cm BI/W 16/H 16/BPC 1/CS/G/F/CCF/DP<</K 0/Columns 16/Rows 16"
+            + one.announced + ">>ID " + bytesOf(one.bits) + "\nEI Q");
+        EXPECT_NEAR(darkness(1), one.dark, one.dark < 0 ? 0 : 2) << one.what << ", within the page";
     }
 }
 
