@@ -133,6 +133,7 @@ TEST(PageText, HasTheLettersThatADrawingStates)
         std::string drawn, read;
     } pages[] = {
         { "(a) Tj " + stated("xyz", "(b) Tj") + "(c) Tj", "axyzc" },
+        { "/Span<</ActualText<feff1828180e1821>>>BDC (abc) Tj EMC", "ᠨ\u180eᠡ" }, // it is no blank
         { "(a) Tj " + stated("x", "ET BT /F 9 Tf 50 50 Td (b) Tj ET BT") + "/F 9 Tf 70 50 Td (c) Tj", "axc" },
         { stated("xbz", "(a) Tj (b) Tj (c) Tj"), "xbz" },
         { stated("x", "(a) Tj (b) Tj") + "(c) Tj", "xc" },
@@ -155,7 +156,8 @@ TEST(PageText, HasTheLettersThatADrawingStates)
             int code = 0;
             places->push_back(0);
             ops->text_glyph_geometry(page, at, &code, &places->back(), nullptr, nullptr, nullptr, nullptr);
-            read += char(code);
+            char character[8] = {};
+            read.append(character, size_t(fz_runetochar(character, code)));
         }
         ops->page_drop_text(page, text);
         ops->drop_page(page);
