@@ -156,7 +156,9 @@ TEST(View, ZoomKeepsThePointUnderThePointer)
 
 TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
 {
-    View view(ofdOf(pages(2)), "ofd");
+    QStringList texts = pages(2);
+    texts.first() += "\nམི་རིགས་";
+    View view(ofdOf(texts), "ofd");
     view.setMouseMode(3);
     const auto at = [&](double xMM, double yMM) {
         return view.pagePointToViewport(1, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
@@ -172,22 +174,15 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, at(55, 23));
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(clipboard->text().toStdString(), "line") << "a double click takes a word";
+    const stTextChars all = view.doc->textManager()->getText(1);
+    const QPointF last = all.at(all.size() - 2).rect.center();
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, last).toPoint());
+    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(clipboard->text().toStdString(), "རིགས") << "with its vowels";
     view.doc->setDocProperty("PermsExport", false);
     clipboard->setText("as it was");
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(clipboard->text(), "as it was");
-}
-
-TEST(View, ADoubleClickTakesAWordWithItsVowels)
-{
-    View view(ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 10\" Font=\"2\" Size=\"8\">"
-                           "<ofd:TextCode X=\"0\" Y=\"8\">མི་རིགས་</ofd:TextCode></ofd:TextObject>"),
-        "ofd");
-    view.setMouseMode(TextTool);
-    const QPointF last = view.doc->textManager()->getText(1).at(6).rect.center();
-    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, last).toPoint());
-    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
-    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), "རིགས");
 }
 
 TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)
