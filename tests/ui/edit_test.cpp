@@ -415,6 +415,33 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
     }
 }
 
+// There is no room on the right, and text below: no letter moves closer, for their font joins them.
+TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
+{
+    const auto line = [](int id, int top) {
+        return "<ofd:TextObject ID=\"" + QByteArray::number(id) + "\" Boundary=\"120 "
+            + QByteArray::number(top)
+            + " 85 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"70\" "
+              "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(line(3, 20) + line(4, 27)));
+    const auto edges = [&] { // of the first line
+        QRectF all;
+        for (const stTextChar &letter : view.characters())
+            if (letter.rect.center().y() < 26 * 96 / 25.4)
+                all |= letter.rect;
+        return all;
+    };
+    const QRectF before = edges();
+    ASSERT_FALSE(before.isEmpty());
+    view.open();
+    view.typeAtEnd(" ئالىم");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "سالام ئالىمسالام");
+    EXPECT_NEAR(edges().right(), before.right(), 2);
+    EXPECT_LT(edges().left(), before.left() - 0.8 * before.width());
+}
+
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
 {
     QTemporaryDir folder;
