@@ -160,13 +160,8 @@ QVariant KWFixedDocument::getDocProperty(const QString &key, int body, bool effe
         return QString::fromUtf8((engine->*text->get)(d->handle()));
     if (const KWRight right = rightNamed(key); right != KWRight::None)
         return grants(right, effective ? KWRightAsked::Alone : KWRightAsked::InFile);
-    if (const Date *date = find(s_dates, key)) {
-        const QString text = dateText(d->handle(), *date).trimmed();
-        const QDateTime time = QDateTime::fromString(text, Qt::ISODate);
-        if (time.isValid())
-            return time;
-        return QDate::fromString(text.left(10), Qt::ISODate).startOfDay(); // "2027-12-31+08:00"
-    }
+    if (const Date *date = find(s_dates, key))
+        return timeOfPeriod(dateText(d->handle(), *date));
     if (key == QLatin1String("PermsPrintCount"))
         return grantedCopies();
     if (key == QLatin1String("CustomDatas"))

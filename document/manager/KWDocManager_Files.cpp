@@ -125,7 +125,7 @@ static QDate dayOf(kwpw_document *document, int (*kwpw_ops::*end)(kwpw_document 
 {
     char text[30] = {};
     (kwEngine()->*end)(document, text, sizeof text - 1);
-    return QDateTime::fromString(QString::fromUtf8(text), Qt::ISODate).date();
+    return timeOfPeriod(QString::fromUtf8(text)).date();
 }
 
 // The word of an open document counts, for the user may have given it a password. It is asked on its own
