@@ -350,6 +350,8 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
     paintLayers(&painter);
     if (!std::exchange(m_layersWait, false))
         m_layersSeen = QImage();
+    else if (m_layersAsk) // the pointer has moved since they were compared
+        m_layersAhead |= event->rect();
 }
 
 void KWDocViewScene::paintLayers(QPainter *painter)
@@ -406,11 +408,14 @@ void KWDocViewScene::compareLayers()
     }
     const int smooth = 2; // pixels, at the edges
     const QRect changed = m_layersSeen.size() == now.size() ? difference(m_layersSeen, now) : now.rect();
-    if (changed.isEmpty())
+    const QRect ahead = std::exchange(m_layersAhead, QRect());
+    if (changed.isEmpty() && ahead.isEmpty())
         return;
-    viewport()->update(QRectF(QPointF(changed.topLeft()) / density, QSizeF(changed.size()) / density)
-                           .toAlignedRect()
-                           .adjusted(-smooth, -smooth, smooth, smooth));
+    viewport()->update(ahead);
+    if (!changed.isEmpty())
+        viewport()->update(QRectF(QPointF(changed.topLeft()) / density, QSizeF(changed.size()) / density)
+                               .toAlignedRect()
+                               .adjusted(-smooth, -smooth, smooth, smooth));
     m_layersSeen = now;
     m_layersWait = true;
 }
