@@ -57,7 +57,7 @@ public:
     bool deleteAnnot(kwpw_annot *handle) override;
     bool deleteAnnot(double x, double y, int page) override;
     int deleteRevise(int page) override;
-    bool annotInfoAt(double x, double y, int page, stAnnotProp *info) override;
+    bool annotInfoAt(double x, double y, int page, stAnnotProp *info, bool readOnlyToo) override;
     kwpw_annot *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
     bool hasDisplayMasks() override;
     int signaturesOnAnnots() override;

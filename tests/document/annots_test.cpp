@@ -520,6 +520,9 @@ TEST(ForeignOfdAnnotations, ATextBoxTakesAnotherLetter)
     ASSERT_EQ(property(AnnotProperty::Text).toString(), "甲方签\n日");
     EXPECT_EQ(property(AnnotProperty::TextColor).value<QColor>(), QColor(Qt::blue));
     const QRectF before = property(AnnotProperty::Rect).toRectF();
+    const QPointF middle = before.center(); // it does not say that it may be changed
+    EXPECT_FALSE(annots->annotInfoAt(middle.x(), middle.y(), 1, nullptr));
+    EXPECT_TRUE(annots->annotInfoAt(middle.x(), middle.y(), 1, nullptr, true)) << "but it can be read";
     EXPECT_TRUE(annots->setAnnotProperty(annot, AnnotProperty::Text, "甲方签字\n日"));
     EXPECT_EQ(property(AnnotProperty::Text).toString(), "甲方签字\n日");
     EXPECT_EQ(property(AnnotProperty::Rect).toRectF().topLeft().toPoint(), before.topLeft().toPoint());
