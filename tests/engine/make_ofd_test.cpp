@@ -469,25 +469,43 @@ TEST_F(MakeOfd, KeepsTheSquaresOfSmallPictures)
     EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 40);
 }
 
-// As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
+// As browsers write most Chinese fonts, and old typesetters all: each letter is a drawing or a picture, and a
+// line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
-    std::string bytes = readFile(pdfFile({ "BT /T 20 Tf 10 30 Td (aa) Tj /F 20 Tf (b) Tj ET" }));
-    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
-    bytes.replace(bytes.find(plain), plain.size(),
-        "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</b 5 0 R>>/Encoding"
-        "<</Differences[98/b]>>/FirstChar 98/LastChar 98/Widths[1]>>");
-    const std::string pdf = writeFile("drawn.pdf", bytes), files = pdf + '\0' + pdf + '\0';
-    ASSERT_EQ(
-        ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
-    EXPECT_EQ(partsWith(target, ".otf"), 2) << "one for each document";
-    int lines = 0;
-    for (const auto &[name, content] : partsOf(target)) {
-        EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
-        lines += content.find(">aab</ofd:TextCode>") != std::string::npos;
+    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>", shape = "0 0 .8 .8 re f";
+    const std::string picture = ".8 0 0 .8 0 0 cm BI/IM true/W 4/H 4/BPC 1/F/AHx ID 5f8f0faf> EI";
+    const struct {
+        std::string letter, unit, size; // the unit of the letters: an em, or a pixel
+    } cases[] = { { shape, "1", "20" }, { picture, "1", "20" },
+        { "0 0 .8 .8 re W n " + picture, "100", ".2" } };
+    for (const auto &one : cases) {
+        std::string bytes = readFile(
+            pdfFile({ "BT /T " + one.size + " Tf 10 30 Td (aa) Tj /F " + one.size + " Tf (b) Tj ET" }));
+        bytes.replace(bytes.find(plain), plain.size(),
+            "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</b 5 0 R>>/Encoding"
+            "<</Differences[98/b]>>/FirstChar 98/LastChar 98/Widths[1]>>");
+        const std::string old = object(5, stream("", "1 0 0 0 1 1 d1 " + shape)), width = "/Widths[1]";
+        bytes.replace(bytes.find(old), old.size(),
+            object(5,
+                stream("",
+                    one.unit + " 0 0 0 " + one.unit + " " + one.unit + " d1 " + one.unit + " 0 0 " + one.unit
+                        + " 0 0 cm " + one.letter)));
+        for (size_t at = 0; (at = bytes.find(width, at)) != std::string::npos; ++at)
+            bytes.replace(at, width.size(), "/Widths[" + one.unit + "]");
+        const std::string pdf = writeFile("drawn.pdf", bytes), files = pdf + '\0' + pdf + '\0';
+        ASSERT_EQ(
+            ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+        EXPECT_EQ(partsWith(target, ".otf"), 2) << "one for each document";
+        int lines = 0;
+        for (const auto &[name, content] : partsOf(target)) {
+            EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
+            EXPECT_EQ(content.find("ImageObject"), std::string::npos) << name;
+            lines += content.find(">aab</ofd:TextCode>") != std::string::npos;
+        }
+        EXPECT_EQ(lines, 2);
+        EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16) << one.letter << one.unit;
     }
-    EXPECT_EQ(lines, 2);
-    EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16);
 }
 
 // As letters are that fit the room of a missing font's.

@@ -1,5 +1,6 @@
 #include "engine/ofd/write/device.h"
 
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
 
@@ -328,7 +329,7 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
         }
         const fz_rect bounds = text ? fz_bound_text(ctx, text, stroke, ctm)
                                     : fz_bound_path(ctx, path, stroke, ctm);
-        made.exact = kind == CLIP_PATH && ofd_is_rectangle(ctx, path, ctm);
+        made.exact = kind == CLIP_PATH && kw_is_rectangle(ctx, path, ctm);
         made.bounds = fz_intersect_rect(made.bounds, bounds);
         if (made.exact)
             made.rect = fz_intersect_rect(made.rect, bounds);

@@ -120,8 +120,6 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
 void ofd_open_clips(fz_context *ctx, ofd_page_device *device, fz_device *other);
 void ofd_close_clips(fz_context *ctx, ofd_page_device *device, fz_device *other);
 
-// Whether the path is one upright rectangle, or nothing at all.
-bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm);
 void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matrix ctm, int decimals = 3);
 void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale);
 // One that is wider one way than the other needs the matrix; else the path is the page's own.

@@ -39,53 +39,7 @@ const fz_path_walker writer = { [](fz_context *ctx, void *pen, float x, float y)
     [](fz_context *ctx, void *pen) { fz_append_string(ctx, static_cast<Pen *>(pen)->out, "C "); }, nullptr,
     nullptr, nullptr, nullptr };
 
-// Follows a path as long as it may be one rectangle.
-struct Corners {
-    fz_matrix ctm;
-    fz_point points[6];
-    int count;
-    bool other;
-};
-
-void addCorner(Corners *corners, float x, float y, bool move)
-{
-    if (corners->count == 6 || (move && corners->count > 0))
-        corners->other = true;
-    else
-        corners->points[corners->count++] = fz_transform_point_xy(x, y, corners->ctm);
-}
-
-const fz_path_walker follower = { [](fz_context *, void *to, float x, float y) {
-                                     addCorner(static_cast<Corners *>(to), x, y, true);
-                                 },
-    [](fz_context *, void *to, float x, float y) { addCorner(static_cast<Corners *>(to), x, y, false); },
-    [](fz_context *, void *to, float, float, float, float, float, float) {
-        static_cast<Corners *>(to)->other = true;
-    },
-    [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
-
 } // namespace
-
-bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm)
-{
-    Corners corners = {};
-    corners.ctm = ctm;
-    fz_walk_path(ctx, path, &follower, &corners);
-    const auto near = [](float a, float b) { return std::fabs(a - b) < 0.002f; };
-    const auto same = [&](fz_point a, fz_point b) { return near(a.x, b.x) && near(a.y, b.y); };
-    const fz_point *p = corners.points;
-    if (corners.other || corners.count == 0)
-        return !corners.other;
-    if (corners.count == 5 && same(p[0], p[4]))
-        corners.count = 4;
-    if (corners.count != 4)
-        return false;
-    const bool first = near(p[0].y, p[1].y) && near(p[1].x, p[2].x) && near(p[2].y, p[3].y)
-        && near(p[3].x, p[0].x);
-    const bool second = near(p[0].x, p[1].x) && near(p[1].y, p[2].y) && near(p[2].x, p[3].x)
-        && near(p[3].y, p[0].y);
-    return first || second;
-}
 
 void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matrix ctm, int decimals)
 {
