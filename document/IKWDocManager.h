@@ -83,6 +83,9 @@ public:
 // fail once it is stopped. Null: no more.
 KW_EXPORT void watchProgress(KWProgress *progress);
 
+// Why this thread's last operation from file to file failed, for users; empty when it is not known.
+KW_EXPORT QString lastFileFailure();
+
 // Makes the one manager on first use; always 0.
 extern "C" KW_EXPORT int KW_CreateDocInstane(void **out, IKWGlobalManager *global);
 // Closes all documents and unloads the engine; always 0.

@@ -1,6 +1,4 @@
 // Saving, exporting and sending a document.
-#include <cerrno>
-#include <cstring>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -26,24 +24,6 @@
 static const QString saving = QStringLiteral("正在保存，请稍候");
 static const QString hasNoFile = QStringLiteral("文档保存失败：它不是从文件打开的，请另存为");
 
-// The system's reason for a file that cannot be written, as users know it; empty for any other.
-static QString systemReason(const QString &cause)
-{
-    static const struct {
-        int code;
-        const char *text;
-    } reasons[] = { { ENOSPC, "磁盘空间不足" }, { EDQUOT, "磁盘配额已用完" }, { EFBIG, "文件过大" },
-        { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
-        { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" }, { EIO, "磁盘读写出错" },
-        { ENAMETOOLONG, "文件名过长" }, { EISDIR, "同名的文件夹已存在" } };
-    for (const auto &reason : reasons) {
-        if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))
-            return QString::fromUtf8(reason.text);
-    }
-    KW_INFO(KWLogFileOperator, QStringLiteral("save fail: %1").arg(cause));
-    return {};
-}
-
 static QString withReason(const QString &failure, const QString &reason)
 {
     return reason.isEmpty() ? failure : failure + QStringLiteral("：") + reason;
@@ -52,7 +32,8 @@ static QString withReason(const QString &failure, const QString &reason)
 static QString writeFailure(const KWDocumentHandle &document, const QString &cause)
 {
     return withReason(QStringLiteral("文档保存失败"),
-        document.staysOut() ? QStringLiteral("正在等待签章插件，请稍后再试") : systemReason(cause));
+        document.staysOut() ? QStringLiteral("正在等待签章插件，请稍后再试")
+                            : failureReason(KWPW_FAILED, cause));
 }
 
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
@@ -353,7 +334,7 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
             QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
     if (result != KWPW_OK) {
         const QString cause = takeText(kwEngine()->error_message(source, KWPW_FAILED));
-        *reason = result == KWPW_PAGE_UNREADABLE ? cause : systemReason(cause);
+        *reason = failureReason(result, cause);
     }
     if (copy)
         kwEngine()->close_document(copy);

@@ -26,12 +26,21 @@ void watchProgress(KWProgress *progress)
     kwEngine()->watch_progress(progress ? takeStep : nullptr, progress);
 }
 
+QString lastFileFailure()
+{
+    kwpw_result result = KWPW_OK;
+    const QString cause = QString::fromUtf8(kwEngine()->get_last_failure(&result));
+    return result == KWPW_OK ? QString() : failureReason(result, cause);
+}
+
 // Logs how an operation on two files ended.
 static bool finished(const char *name, const QString &source, const QString &target, kwpw_result result)
 {
     const QString call = QStringLiteral("%1(%2,%3) ").arg(QLatin1String(name), source, target);
-    KW_DEBUG(
-        KWLogFileOperator, call + (result == KWPW_OK ? QStringLiteral("success") : QStringLiteral("fail")));
+    if (result == KWPW_OK)
+        KW_DEBUG(KWLogFileOperator, call + QStringLiteral("success"));
+    else
+        KW_INFO(KWLogFileOperator, call + QStringLiteral("fail: ") + lastFileFailure());
     return result == KWPW_OK;
 }
 

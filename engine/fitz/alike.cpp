@@ -39,7 +39,7 @@ int64_t difference(const fz_pixmap *a, const fz_pixmap *b, bool lies)
 bool isSamePiece(const fz_pixmap *a, const fz_pixmap *b, int left, int top)
 {
     const int bottom = std::min(top + pieceSide, a->h), right = std::min(left + pieceSide, a->w);
-    double aa = 0, ab = 0, bb = 0;
+    int aa = 0, ab = 0, bb = 0;
     for (int y = top; y < bottom; ++y)
         for (int x = left * a->n; x < right * a->n; ++x) {
             const int one = 255 - a->samples[y * a->stride + x], other = 255 - b->samples[y * b->stride + x];
@@ -48,7 +48,7 @@ bool isSamePiece(const fz_pixmap *a, const fz_pixmap *b, int left, int top)
             bb += other * other;
         }
     const double full = 255. * 255 * a->n * pieceSide * pieceSide;
-    return std::max(aa, bb) < 0.03 * full || ab * ab > 0.8 * 0.8 * aa * bb; // nothing, or alike
+    return std::max(aa, bb) < 0.03 * full || double(ab) * ab > 0.8 * 0.8 * aa * bb; // nothing, or alike
 }
 
 } // namespace
@@ -120,6 +120,14 @@ const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
         fz_rethrow(ctx);
     }
     return seal = made;
+}
+
+double kw_drawn_seal::ink()
+{
+    const int side = int(kw_alike_side);
+    if (known_ink < 0)
+        known_ink = kw_ink(drawn(side, side, 0));
+    return known_ink;
 }
 
 bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio, int turn)

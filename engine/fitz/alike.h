@@ -33,6 +33,7 @@ public:
     // Whether what is shown is the picture, turned by so many degrees, or a part of its width: a seal across
     // several pages shows one on each. The ratio is that of its width to its height. It may raise.
     bool shows(const fz_pixmap *shown, float ratio, int turn);
+    double ink(); // of the whole picture; it may raise
 
 private:
     const fz_pixmap *drawn(int width, int height, int turn);
@@ -40,6 +41,7 @@ private:
     fz_context *ctx;
     fz_image *picture;
     fz_pixmap *kept[4] = {}; // by the turn
+    double known_ink = -1;
 };
 
 #endif

@@ -22,6 +22,7 @@ enum ofd_error {
     OFD_ERROR_UNPACKED = 111,     // an unpacked package is read only
     OFD_ERROR_PAGE = 112,         // a page cannot be read; the message names it, for the user
     OFD_ERROR_DAMAGED = 113,      // saving would lose something; the message says what, for the user
+    OFD_ERROR_SLOW_PAGE = 114,    // a page takes too long; the message names it, for the user
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.

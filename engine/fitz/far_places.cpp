@@ -2,23 +2,39 @@
 
 #include "engine/fitz/pdf_bytes.h"
 
+#include <algorithm>
 #include <cstring>
 
 static const int mostDigits = 7; // before the point: 3,500 km in points
 
 static bool isDigit(char byte) { return byte >= '0' && byte <= '9'; }
 
-// Whether so many digits stand in a row: soon known, and nearly never so.
+// Whether so many digits stand in a row where a number may begin: not behind letters or a point, and not in a
+// text of hexadecimal digits. Nearly never so, and soon known: each loop does the same to many bytes at once.
 static bool hasLongNumber(std::string_view text)
 {
-    const size_t wanted = mostDigits + 1;
-    for (size_t at = wanted - 1; at < text.size(); at += wanted) { // no row of them lies between two looks
-        size_t from = at, to = at;
-        while (from && isDigit(text[from - 1]))
-            --from;
-        while (to < text.size() && isDigit(text[to]))
-            ++to;
-        if (isDigit(text[at]) && to - from >= wanted)
+    using Byte = unsigned char;
+    const size_t piece = 256;
+    static_assert(mostDigits + 1 == 8, "is found by doubling");
+    for (size_t begin = 0; begin < text.size(); begin += piece) {
+        Byte bytes[piece + 8] = {}, rows[piece + 8], found = 0; // with the one before them
+        const size_t first = begin ? 0 : 1, count = std::min(piece, text.size() - begin);
+        text.copy(reinterpret_cast<char *>(bytes) + first, sizeof bytes - first, begin + first - 1);
+        for (size_t i = 0; i < count + 8; ++i)
+            rows[i] = Byte(bytes[i] - '0') < 10;
+        for (size_t i = 0; i < count + 7; ++i)
+            rows[i] &= rows[i + 1];
+        for (size_t i = 0; i < count + 5; ++i)
+            rows[i] &= rows[i + 2];
+        for (size_t i = 0; i < count + 1; ++i)
+            rows[i] &= rows[i + 4];
+        for (size_t i = 0; i < count; ++i) {
+            const Byte before = bytes[i];
+            const bool goesOn = Byte(before - '0') < 10 || Byte((before | 32) - 'a') < 26 || before == '.'
+                || before == '<';
+            found |= rows[i + 1] & Byte(!goesOn);
+        }
+        if (found)
             return true;
     }
     return false;

@@ -1,6 +1,7 @@
 #include "engine/fitz/font_subset.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/take_text.h"
 
 #include <cstring>
 #include <hb-subset.h>
@@ -12,7 +13,7 @@ struct glyph_device {
     kw_shown_glyphs *glyphs;
 };
 
-void note(fz_context *ctx, fz_device *device, const fz_text *text)
+void note(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix)
 {
     kw_shown_glyphs &glyphs = *reinterpret_cast<glyph_device *>(device)->glyphs;
     for (const fz_text_span *span = text->head; span; span = span->next) {
@@ -74,20 +75,7 @@ fz_device *kw_new_glyph_device(fz_context *ctx, kw_shown_glyphs *glyphs)
 {
     glyph_device *device = fz_new_derived_device(ctx, glyph_device);
     device->glyphs = glyphs;
-    device->super.fill_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix,
-                                  fz_colorspace *, const float *, float,
-                                  fz_color_params) { note(ctx, device, text); };
-    device->super.stroke_text = [](fz_context *ctx, fz_device *device, const fz_text *text,
-                                    const fz_stroke_state *, fz_matrix, fz_colorspace *, const float *, float,
-                                    fz_color_params) { note(ctx, device, text); };
-    device->super.clip_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix,
-                                  fz_rect) { note(ctx, device, text); };
-    device->super.clip_stroke_text = [](fz_context *ctx, fz_device *device, const fz_text *text,
-                                         const fz_stroke_state *, fz_matrix,
-                                         fz_rect) { note(ctx, device, text); };
-    device->super.ignore_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix) {
-        note(ctx, device, text);
-    };
+    kw_take_text<note>(&device->super);
     return &device->super;
 }
 

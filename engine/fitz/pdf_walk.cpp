@@ -24,6 +24,7 @@ struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, count = -1, first = -1, size = -1, file_length = -1;
     int64_t before = 1, beside = 1; // where other tables stand
     bool is_pack = false, is_outside = false, is_linearized = false;
+    bool is_filtered = false, is_flate = false, has_parameters = false;
 };
 
 class Value {
@@ -36,22 +37,22 @@ public:
 
     Facts facts;
     int64_t head = 0; // where the next object begins, should it end with the word for that
-    bool twins = false, long_twins = false;
+    bool long_twins = false;
 
-    // Answers the last word: of an object of the file the one behind it. What does not count is only passed.
-    kw_pdf_token read(kw_pdf_text &text, bool is_object, bool counts)
+    // Of that object; 0: of a trailer. Answers the last word: of an object of the file the one behind it.
+    // What does not count is only passed.
+    kw_pdf_token read(kw_pdf_text &text, int64_t number, bool is_object, bool counts)
     {
         const int64_t begin = text.place();
+        describes = number && number == tables.info;
         all = twins = long_twins = false;
         kw_pdf_token last = readOnce(text, is_object, counts);
         if (twins || long_twins) { // then their values are compared
             text.go(begin);
             all = true;
-            twins = long_twins = false;
+            long_twins = false;
             last = readOnce(text, is_object, counts);
         }
-        if (counts && twins)
-            findings->ambiguous = true;
         return last;
     }
 
@@ -65,6 +66,8 @@ private:
     };
     struct Pair {
         uint64_t key, beginning, value;
+        int64_t named; // the object that is its value
+        int words;     // of the value
     };
     struct Number {
         int64_t value, place;
@@ -129,9 +132,10 @@ private:
         default:
             if (key && open.size() == 1)
                 learn(token);
-            if (counts && token.sum == kw_pdf_words.r && !fits(numbers[0].value, numbers[1].value))
+            const bool isReference = token.sum == kw_pdf_words.r;
+            if (counts && isReference && !fits(numbers[0].value, numbers[1].value))
                 findings->ambiguous = true;
-            addValue(token.sum);
+            addValue(token.sum, isReference ? numbers[0].value : 0);
         }
         numbers[0] = numbers[1];
         numbers[1] = { token.number, token.place };
@@ -153,13 +157,13 @@ private:
     {
         Level &level = open.back();
         level.awaits_key = false;
-        pairs.push_back({ token.sum, token.beginning, 0 });
+        pairs.push_back({ token.sum, token.beginning, 0, 0, 0 });
         if (open.size() == 1)
             key = findKey(token);
         numbers[0] = numbers[1] = { -1, 0 };
     }
 
-    void addValue(uint64_t sum)
+    void addValue(uint64_t sum, int64_t named = 0)
     {
         if (open.empty())
             return;
@@ -167,8 +171,29 @@ private:
         level.awaits_key = true;
         if (!all)
             return;
-        uint64_t &whole = level.is_dict && pairs.size() > level.first ? pairs.back().value : level.sum;
-        whole = kw_pdf_add_sum(whole, sum);
+        if (!level.is_dict || pairs.size() == level.first) {
+            level.sum = kw_pdf_add_sum(level.sum, sum);
+            return;
+        }
+        Pair &pair = pairs.back();
+        pair.value = kw_pdf_add_sum(pair.value, sum);
+        pair.named = ++pair.words == 3 ? named : 0;
+    }
+
+    // Of two values (7.3.7) one program takes this, another that. Nobody sees it where they say the same, or
+    // only describe the document.
+    void noteTwins(const Pair &one, const Pair &other)
+    {
+        static const uint64_t words[] = { kw_pdf_sum_of(KW_NAME, "Title"), kw_pdf_sum_of(KW_NAME, "Author"),
+            kw_pdf_sum_of(KW_NAME, "Subject"), kw_pdf_sum_of(KW_NAME, "Keywords"),
+            kw_pdf_sum_of(KW_NAME, "Creator"), kw_pdf_sum_of(KW_NAME, "Producer"),
+            kw_pdf_sum_of(KW_NAME, "CreationDate"), kw_pdf_sum_of(KW_NAME, "ModDate") };
+        if (describes && std::count(std::begin(words), std::end(words), one.key))
+            findings->careless = true;
+        else if (one.named > 0 && other.named > 0)
+            findings->twins.emplace_back(one.named, other.named);
+        else
+            findings->ambiguous = true;
     }
 
     uint64_t close(bool counts)
@@ -186,8 +211,13 @@ private:
                 return a.beginning != b.beginning ? a.beginning < b.beginning : a.key < b.key;
             });
             for (auto pair = std::adjacent_find(begin, end, differ); pair != end;
-                 pair = std::adjacent_find(pair + 1, end, differ))
-                (pair->key == pair[1].key ? twins : long_twins) = true;
+                 pair = std::adjacent_find(pair + 1, end, differ)) {
+                const bool isSame = pair->key == pair[1].key;
+                twins = twins || isSame;
+                long_twins = long_twins || !isSame;
+                if (all && isSame)
+                    noteTwins(*pair, pair[1]);
+            }
         }
         pairs.resize(level.first);
         open.pop_back();
@@ -197,7 +227,9 @@ private:
     struct Key { // of the entries that say how an object is to be read
         uint64_t sum;
         int64_t Facts::*number;
-        bool Facts::*is;
+        bool Facts::*is;            // it is there
+        bool Facts::*has = nullptr; // this value
+        uint64_t value = 0;
     };
     const Key *findKey(const kw_pdf_token &token)
     {
@@ -207,7 +239,11 @@ private:
             { name("Size"), &Facts::size, nullptr }, { name("L"), &Facts::file_length, nullptr },
             { name("Prev"), &Facts::before, nullptr }, { name("XRefStm"), &Facts::beside, nullptr },
             { name("F"), nullptr, &Facts::is_outside },
-            { name("Linearized"), nullptr, &Facts::is_linearized }, { name("Type"), nullptr, nullptr } };
+            { name("Linearized"), nullptr, &Facts::is_linearized },
+            { name("DecodeParms"), nullptr, &Facts::has_parameters },
+            { name("DP"), nullptr, &Facts::has_parameters },
+            { name("Filter"), nullptr, &Facts::is_filtered, &Facts::is_flate, name("FlateDecode") },
+            { name("Type"), nullptr, nullptr, &Facts::is_pack, name("ObjStm") } };
         for (const Key &each : all)
             if (token.sum == each.sum) {
                 if (each.is)
@@ -223,9 +259,8 @@ private:
             facts.*key->number = numbers[1].value < 0 ? value.number : -1; // more than one word is no number
             if (key->number == &Facts::length && value.sum == kw_pdf_words.r)
                 facts.length_holder = numbers[0].value;
-        } else if (!key->is) {
-            static const uint64_t pack = kw_pdf_sum_of(KW_NAME, "ObjStm");
-            facts.is_pack = value.sum == pack;
+        } else if (key->has) {
+            facts.*key->has = value.sum == key->value;
         }
     }
 
@@ -238,6 +273,7 @@ private:
     Number numbers[2] = {};   // the last two words, where they are some
     const Key *key = nullptr; // whose value follows
     bool all = false;         // the values are summed up, too
+    bool twins = false, describes = false;
 };
 
 // ---- the file ----
@@ -261,6 +297,7 @@ public:
         , value(listed, found)
         , seen(listed.objects.size())
     {
+        found->streams.resize(seen.size());
     }
 
     bool run()
@@ -350,13 +387,13 @@ private:
             seen[size_t(number)] = true;
             findings->ambiguous = findings->ambiguous || object.generation != generation;
         }
-        kw_pdf_token last = value.read(text, true, counts);
+        kw_pdf_token last = value.read(text, number, true, counts);
         const Facts facts = value.facts;
         if (!atFirst++ && facts.is_linearized && facts.file_length == size)
             linearizedEnd = -1;
         const bool isHead = last.sum == kw_pdf_words.obj;
         if (last.sum == kw_pdf_words.stream)
-            last = readStream(facts, counts);
+            last = readStream(facts, counts, isCurrent ? size_t(number) : 0);
         if (isHead)
             text.go(value.head);
         else if (last.sum != kw_pdf_words.endobj && last.kind != KW_NO_WORD)
@@ -388,8 +425,8 @@ private:
     }
 
     // Where its length does not lead to its end, it ends with the first word for that. Answers the word
-    // behind it.
-    kw_pdf_token readStream(const Facts &facts, bool counts)
+    // behind it. `number`: of the object, if its tables list it.
+    kw_pdf_token readStream(const Facts &facts, bool counts, size_t number)
     {
         while (text.peek() == ' ')
             text.next();
@@ -404,6 +441,8 @@ private:
         }
         if (!fits)
             text.go(begin);
+        else if (number && !facts.has_parameters && facts.is_filtered == facts.is_flate)
+            findings->streams[number] = { begin, size_t(length), facts.is_flate };
         kw_pdf_token last = { KW_NO_WORD, begin };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);
@@ -505,7 +544,7 @@ private:
         if (word.sum == kw_pdf_words.xref)
             strict = readParts(&parts, nullptr, &token);
         if (token.sum == kw_pdf_words.trailer)
-            value.read(text, false, counts);
+            value.read(text, 0, false, counts);
         else
             text.go(token.place);
         if (!counts) {
@@ -658,7 +697,7 @@ void kw_pdf_walk_pack(
         if (!all[i].counts)
             continue;
         kw_pdf_text one(text, begin, std::clamp(end, begin, text.size()));
-        value.read(one, false, true);
+        value.read(one, all[i].number, false, true);
         if (!value.isWhole()) // another one begins within it
             findings->ambiguous = true;
         if (value.long_twins)

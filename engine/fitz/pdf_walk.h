@@ -7,6 +7,7 @@
 
 #include "engine/fitz/pdf_words.h"
 
+#include <utility>
 #include <vector>
 
 struct kw_pdf_listed {  // what the tables say of an object
@@ -22,10 +23,17 @@ struct kw_pdf_tables {
     int64_t start = 0;                  // where the latest one stands
     bool repaired = false;              // they were made anew, for those of the file are of no use
     std::vector<int64_t> ends = {};     // of the states of the file that were signed, in its order
+    int64_t info = 0;                   // the object that describes the document (14.3.3)
 };
 
 struct kw_pdf_stretch {
     int64_t begin, end;
+};
+
+struct kw_pdf_stored_stream { // as it lies in the file
+    int64_t begin;            // 0: it does not, or only MuPDF can make it out
+    size_t length;
+    bool packed; // by zlib
 };
 
 struct kw_pdf_pack { // an object that packs others
@@ -38,8 +46,11 @@ struct kw_pdf_findings {
     // a name under another generation: one program takes this, another that. Or what was begun in a signed
     // state of the file ends in bytes that came later.
     bool ambiguous = false;
-    // It has one reading, but not by the letter: a stream has another length than it says.
+    // It has one reading, but not by the letter: a stream has another length than it says, or a key that
+    // describes the document has two values.
     bool careless = false;
+    // Objects that a key has for its two values. That is careless, too, where both say the same.
+    std::vector<std::pair<int64_t, int64_t>> twins;
     bool long_names = false; // that MuPDF cuts off where it writes their objects
     int64_t named = 0;       // the highest object number beyond the tables that something refers to
     // The tables are not as 7.5.4 and 7.5.5 ask, so that others may have to do without them.
@@ -48,6 +59,7 @@ struct kw_pdf_findings {
     int64_t passed_over = 0;             // where the last object or table ends that the tables pass over
     std::vector<kw_pdf_stretch> strings; // long ones in hexadecimal, as signatures are written
     std::vector<kw_pdf_pack> packs;
+    std::vector<kw_pdf_stored_stream> streams; // by the number of the object
 };
 
 // False when a part of the file cannot be read. It raises nothing.

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+extern "C" fz_pixmap *fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size);
+
 namespace {
 
 struct PictureFile {
@@ -19,7 +21,8 @@ struct PicturePage {
     float width, height; // in points
 };
 
-// Formats that may have several pictures; the last row is for the others.
+// Formats that may have several pictures, and those whose head alone says nothing of their content; the last
+// row is for the others.
 const struct Format {
     int format;
     int (*count)(fz_context *ctx, const unsigned char *data, size_t size);
@@ -29,6 +32,10 @@ const struct Format {
     { FZ_IMAGE_PNM, fz_load_pnm_subimage_count, fz_load_pnm_subimage },
     { FZ_IMAGE_JBIG2, fz_load_jbig2_subimage_count, fz_load_jbig2_subimage },
     { FZ_IMAGE_BMP, fz_load_bmp_subimage_count, fz_load_bmp_subimage },
+    { FZ_IMAGE_GIF, [](fz_context *, const unsigned char *, size_t) { return 1; },
+        [](fz_context *ctx, const unsigned char *data, size_t size, int) {
+            return fz_load_gif(ctx, data, size);
+        } },
     { FZ_IMAGE_UNKNOWN, nullptr, nullptr },
 };
 

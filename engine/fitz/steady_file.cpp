@@ -265,15 +265,15 @@ fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
     const auto file = new (std::nothrow) steady_file;
     if (!file)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory to open %s", path);
-    file->file = open(path, O_RDONLY | O_CLOEXEC);
+    // Opening a pipe would wait for somebody who writes into it, and a device has no end.
+    struct stat named = {};
+    const bool isOther = stat(path, &named) == 0 && !S_ISREG(named.st_mode);
+    file->file = isOther ? -1 : open(path, O_RDONLY | O_CLOEXEC);
     if (file->file < 0 || fstat(file->file, &file->opened) != 0) {
         const int reason = errno;
         closeFile(file);
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot open %s: %s", path, strerror(reason));
-    }
-    if (!S_ISREG(file->opened.st_mode)) { // a pipe or the like has no place to go back to
-        closeFile(file);
-        return fz_open_file(ctx, path);
+        ofd_throw(
+            ctx, OFD_ERROR_GENERIC, "cannot open %s: %s", path, isOther ? "it is no file" : strerror(reason));
     }
     if (file->opened.st_size <= readAtOnce)
         copyAll(file);

@@ -12,6 +12,9 @@
 struct ofd_xml;      // an element, or a text node (without tag)
 struct ofd_xml_attr; // an attribute, in a chain
 
+// What is larger is not read. Who writes a part asks first: its tree takes several times that, too.
+const size_t KW_LARGEST_XML = 256 << 20; // bytes
+bool kw_is_xml_too_large(const unsigned char *data, size_t length);
 // Parses a whole part; raises OFD_ERROR_GENERIC with the parser's message. No entity is ever expanded from
 // a document type. White space alone makes no text node. The result is the root element.
 ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length);

@@ -149,15 +149,19 @@ pugi::xml_node after(const pugi::xml_node &node, int *depth)
     return at.next_sibling();
 }
 
+} // namespace
+
 // Few kilobytes of a package unpack to a part of nothing but tags, whose tree takes forty times its length.
-bool isTooLarge(const unsigned char *data, size_t length)
+bool kw_is_xml_too_large(const unsigned char *data, size_t length)
 {
     const size_t element = 2 * sizeof(ofd_xml), attribute = 2 * sizeof(ofd_xml_attr); // the parser's and ours
-    if (length < treeLimit / element)
-        return false;
+    if (length < treeLimit / element || length > KW_LARGEST_XML)
+        return length > KW_LARGEST_XML;
     const auto count = [&](unsigned char mark) { return size_t(std::count(data, data + length, mark)); };
     return count('<') * element + count('=') * attribute > treeLimit;
 }
+
+namespace {
 
 // Gives back what was wrong, or null. Leaf: no engine error passes through here.
 const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
@@ -285,9 +289,9 @@ bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)
 ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
 {
     ofd_xml *root = nullptr;
-    const char *problem = !data    ? "no data"
-        : isTooLarge(data, length) ? "too many elements"
-                                   : parse(data, length, &root);
+    const char *problem = !data             ? "no data"
+        : kw_is_xml_too_large(data, length) ? "too many elements"
+                                            : parse(data, length, &root);
     if (problem)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "%s", problem);
     return root;

@@ -36,20 +36,17 @@ static pdf_obj *newDescribed(fz_context *ctx, pdf_obj *font)
 pdf_font_desc *__wrap_pdf_load_font(fz_context *ctx, pdf_document *doc, pdf_obj *resources, pdf_obj *font)
 {
     static std::atomic<fz_store_drop_fn *> drop; // by which the store finds fonts
-    pdf_obj *described = newDescribed(ctx, font);
-    if (!described)
-        return __real_pdf_load_font(ctx, doc, resources, font);
-    pdf_font_desc *loaded = nullptr;
+    auto *loaded = static_cast<pdf_font_desc *>(drop ? pdf_find_item(ctx, drop, font) : nullptr);
+    if (loaded)
+        return loaded;
+    pdf_obj *const described = newDescribed(ctx, font);
     fz_var(loaded);
     fz_try(ctx)
     {
-        if (drop)
-            loaded = static_cast<pdf_font_desc *>(pdf_find_item(ctx, drop, font));
-        if (!loaded) {
-            loaded = __real_pdf_load_font(ctx, doc, resources, described);
-            drop = loaded->storable.drop;
+        loaded = __real_pdf_load_font(ctx, doc, resources, described ? described : font);
+        drop = loaded->storable.drop;
+        if (described)
             pdf_store_item(ctx, font, loaded, loaded->size);
-        }
     }
     fz_always(ctx) pdf_drop_obj(ctx, described);
     fz_catch(ctx)

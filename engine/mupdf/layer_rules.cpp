@@ -1,6 +1,8 @@
 // MuPDF combines the layers that a rule names wrongly, and shows all that has a rule in writing (VE):
 // contents are hidden that every other program shows, and the other way round. It draws a text when that
 // ends, and hides or shows all of it by the layer that it has come to then. Can go once it does all three.
+//
+// Letters that draw themselves never end. Can go once MuPDF leaves out the inner one.
 #include "engine/mupdf/layer_rules.h"
 
 #include "engine/mupdf/redirect.h"
@@ -77,15 +79,37 @@ int __wrap_pdf_is_ocg_hidden(
 
 static thread_local pdf_processor *layered = nullptr; // the one that has come to a layer last
 
+// Letters that are being drawn, one within the other.
+struct Letter {
+    const fz_font *font;
+    int glyph;
+    const Letter *outer;
+};
+static thread_local const Letter *drawn = nullptr;
+
+static bool isDrawn(const fz_font *font, int glyph)
+{
+    const Letter *letter = drawn;
+    while (letter && (letter->font != font || letter->glyph != glyph))
+        letter = letter->outer;
+    return letter;
+}
+
 void __wrap_fz_render_t3_glyph_direct(fz_context *ctx, fz_device *device, fz_font *font, int glyph,
     fz_matrix matrix, void *state, fz_default_colorspaces *colors)
 {
     pdf_processor *const before = layered;
-    if (before && before->hidden)
+    if ((before && before->hidden) || isDrawn(font, glyph))
         return;
+    const Letter letter = { font, glyph, drawn };
     layered = nullptr;
+    drawn = &letter;
     fz_try(ctx) __real_fz_render_t3_glyph_direct(ctx, device, font, glyph, matrix, state, colors);
-    fz_always(ctx) layered = before;
+    fz_always(ctx)
+    {
+        layered = before;
+        drawn = letter.outer;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

@@ -11,13 +11,13 @@ thread_local bool lost;
 
 // The streams of a page's content, one behind the other.
 struct Contents {
+    kw_content_words words; // first: kw_pdf_content_words finds them
     struct Part {
         pdf_obj *object;
         fz_stream *decoded; // null: it is not there
     } * parts;
     int count, current;
     bool any; // of the current part
-    kw_content_words words;
 };
 
 // More than any packing makes of nothing.
@@ -36,7 +36,66 @@ bool isLost(fz_context *ctx, const Contents *contents)
     return length > mostOfNothing;
 }
 
-int next(fz_context *ctx, fz_stream *stream, size_t most)
+void drop(fz_context *ctx, void *state)
+{
+    const auto contents = static_cast<Contents *>(state);
+    if (kw_read_operands == &contents->words.numbers)
+        kw_read_operands = nullptr;
+    for (int i = 0; i < contents->count; ++i) {
+        fz_drop_stream(ctx, contents->parts[i].decoded);
+        pdf_drop_obj(ctx, contents->parts[i].object);
+    }
+    fz_free(ctx, contents->parts);
+    fz_free(ctx, contents);
+}
+
+fz_stream *openPart(fz_context *ctx, pdf_obj *object)
+{
+    fz_stream *stream = nullptr;
+    fz_var(stream);
+    fz_try(ctx) stream = pdf_open_stream(ctx, object);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        fz_warn(ctx, "a part of the page's content cannot be read: %s", fz_caught_message(ctx));
+        stream = nullptr;
+    }
+    return stream;
+}
+
+// Some programs write forms without content, as dictionaries. One that lost its content still has its length.
+bool isEmpty(fz_context *ctx, pdf_obj *part)
+{
+    return pdf_is_dict(ctx, part) && !pdf_dict_get(ctx, part, PDF_NAME(Length));
+}
+
+// To the standard, what is not there is nothing; some programs take watermarks off in this way. It counts
+// when the page has nothing else, and when a repair has looked for it in vain.
+void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Contents *contents)
+{
+    const bool list = pdf_is_array(ctx, object);
+    const int count = list ? pdf_array_len(ctx, object) : 1;
+    bool any = false, missing = false;
+    contents->parts = fz_malloc_array(ctx, std::max(count, 1), Contents::Part);
+    for (int i = 0; i < count; ++i) {
+        pdf_obj *part = list ? pdf_array_get(ctx, object, i) : object;
+        if (!pdf_is_stream(ctx, part)) {
+            missing |= pdf_is_indirect(ctx, part) && !isEmpty(ctx, part);
+            continue;
+        }
+        Contents::Part &added = contents->parts[contents->count++]; // also when the next line raises
+        added = { pdf_keep_obj(ctx, part), nullptr };
+        added.decoded = openPart(ctx, part);
+        any = true;
+        lost |= !added.decoded;
+    }
+    lost |= missing && (!any || pdf->repair_attempted);
+}
+
+} // namespace
+
+int kw_pdf_read_content(fz_context *ctx, fz_stream *stream, size_t most)
 {
     const auto contents = static_cast<Contents *>(stream->state);
     for (; contents->current < contents->count; ++contents->current) {
@@ -64,57 +123,6 @@ int next(fz_context *ctx, fz_stream *stream, size_t most)
     return EOF;
 }
 
-void drop(fz_context *ctx, void *state)
-{
-    const auto contents = static_cast<Contents *>(state);
-    for (int i = 0; i < contents->count; ++i) {
-        fz_drop_stream(ctx, contents->parts[i].decoded);
-        pdf_drop_obj(ctx, contents->parts[i].object);
-    }
-    fz_free(ctx, contents->parts);
-    fz_free(ctx, contents);
-}
-
-fz_stream *openPart(fz_context *ctx, pdf_obj *object)
-{
-    fz_stream *stream = nullptr;
-    fz_var(stream);
-    fz_try(ctx) stream = pdf_open_stream(ctx, object);
-    fz_catch(ctx)
-    {
-        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
-        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
-        fz_warn(ctx, "a part of the page's content cannot be read: %s", fz_caught_message(ctx));
-        stream = nullptr;
-    }
-    return stream;
-}
-
-// To the standard, what is not there is nothing; some programs take watermarks off in this way. It counts
-// when the page has nothing else, and when a repair has looked for it in vain.
-void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Contents *contents)
-{
-    const bool list = pdf_is_array(ctx, object);
-    const int count = list ? pdf_array_len(ctx, object) : 1;
-    bool any = false, missing = false;
-    contents->parts = fz_malloc_array(ctx, std::max(count, 1), Contents::Part);
-    for (int i = 0; i < count; ++i) {
-        pdf_obj *part = list ? pdf_array_get(ctx, object, i) : object;
-        if (!pdf_is_stream(ctx, part)) {
-            missing |= pdf_is_indirect(ctx, part);
-            continue;
-        }
-        Contents::Part &added = contents->parts[contents->count++]; // also when the next line raises
-        added = { pdf_keep_obj(ctx, part), nullptr };
-        added.decoded = openPart(ctx, part);
-        any = true;
-        lost |= !added.decoded;
-    }
-    lost |= missing && (!any || pdf->repair_attempted);
-}
-
-} // namespace
-
 fz_stream *__wrap_pdf_open_contents_stream(fz_context *ctx, pdf_document *pdf, pdf_obj *object)
 {
     Contents *contents = fz_malloc_struct(ctx, Contents);
@@ -124,12 +132,7 @@ fz_stream *__wrap_pdf_open_contents_stream(fz_context *ctx, pdf_document *pdf, p
         drop(ctx, contents);
         fz_rethrow(ctx);
     }
-    return fz_new_stream(ctx, contents, next, drop); // drops them when it fails
-}
-
-kw_content_words *kw_pdf_content_words(const fz_stream *stream)
-{
-    return stream->next == next ? &static_cast<Contents *>(stream->state)->words : nullptr;
+    return fz_new_stream(ctx, contents, kw_pdf_read_content, drop); // drops them when it fails
 }
 
 bool kw_pdf_take_lost()

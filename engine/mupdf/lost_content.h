@@ -18,11 +18,15 @@ bool kw_pdf_take_lost();
 
 // For words.cpp: where the next word of the content stands; null for streams that are no content.
 struct kw_content_words {
-    bool in_text;
+    bool in_text, ended;      // ended: the latest word was an operator
     int lists, dicts, nested; // lines of text, dictionaries, and lists of any kind, that are open
     kw_operands numbers;
 };
-kw_content_words *kw_pdf_content_words(const fz_stream *stream);
+int kw_pdf_read_content(fz_context *ctx, fz_stream *stream, size_t most);
+inline kw_content_words *kw_pdf_content_words(const fz_stream *stream)
+{
+    return stream->next == kw_pdf_read_content ? static_cast<kw_content_words *>(stream->state) : nullptr;
+}
 
 // For time_limit.cpp, which every content passes: runs the steps that process `content`, and notes in the
 // cookie what they could not read.

@@ -94,10 +94,9 @@ template <Kind kind> struct Odd {
     // Callers within MuPDF have values of their own.
     template <size_t Count> static void correct(float (&values)[Count])
     {
-        const kw_operands &read = kw_read_operands;
-        if (read.count > int(Count) && std::equal(values, values + Count, read.first))
-            for (size_t i = 0; i < Count; ++i)
-                values[i] = read.last[(size_t(read.count) - Count + i) % kw_operands::most];
+        const kw_operands *const read = kw_read_operands;
+        if (read && read->count > int(Count) && std::equal(values, values + Count, read->all))
+            std::copy_n(read->all + read->count - Count, Count, values);
     }
 
     template <class Function> struct counted;

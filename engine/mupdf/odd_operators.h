@@ -5,20 +5,13 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The numbers before an operator. MuPDF takes the first ones of too many.
+// The numbers before an operator. MuPDF takes the first ones of too many, and gives up more than these.
 struct kw_operands {
-    static const int most = 6;
-    float first[most], last[most]; // the latter in turn
+    static const int most = 32;
+    float all[most];
     int count;
-
-    void add(float value)
-    {
-        if (count < most)
-            first[count] = value;
-        last[count++ % most] = value;
-    }
 };
-inline thread_local kw_operands kw_read_operands; // of the operator that was read last
+inline thread_local const kw_operands *kw_read_operands; // of the operator that was read last; null: unknown
 
 // Has a new processor pass over them, one that draws or one that writes.
 void kw_pass_over_odd_operators(pdf_processor *processor);

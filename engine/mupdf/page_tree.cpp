@@ -160,7 +160,7 @@ fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
     {
         fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
-        if (!pdf)
+        if (ofd_caught(ctx) != fz_caught(ctx)) // it says more
             fz_rethrow(ctx);
         fz_warn(ctx, "cannot load page %d: %s", number + 1, fz_caught_message(ctx));
         kw_refuse_page(ctx, number + 1);

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <mutex>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace {
 
@@ -22,6 +23,7 @@ struct Reading {
     std::vector<kw_pdf_stored_text> packed; // what they hold
     std::vector<size_t> unusual;
     std::vector<bool> isKnown; // by number
+    std::unordered_map<int64_t, uint64_t> meanings;
     std::atomic_flag isWalked = ATOMIC_FLAG_INIT;
     std::mutex guard;
     bool strict = false, hybrid = false, failed = false;
@@ -34,7 +36,9 @@ struct Reading {
         findings.ambiguous = findings.ambiguous || found.ambiguous;
         findings.long_names = findings.long_names || found.long_names;
         findings.named = std::max(findings.named, found.named);
+        findings.careless = findings.careless || found.careless;
         findings.passed_over = std::max(findings.passed_over, found.passed_over);
+        findings.twins.insert(findings.twins.end(), found.twins.begin(), found.twins.end());
     }
 };
 
@@ -175,6 +179,7 @@ void readPacks(const pdf_document *pdf, Reading *all)
 void prepare(fz_context *ctx, pdf_document *pdf, Reading *all)
 {
     readTables(ctx, pdf, &all->tables);
+    all->tables.info = pdf_to_num(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info)));
     all->strict = areStrict(ctx, pdf);
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
         all->hybrid = all->hybrid || pdf_dict_get(ctx, pdf->xref_sections[i].trailer, PDF_NAME(XRefStm));
@@ -211,8 +216,65 @@ void readIdlePacks(fz_context *ctx, pdf_document *pdf, Reading *all)
         readPack(ctx, pdf, i, all);
 }
 
+// Equal for objects that say the same, however their streams are packed.
+uint64_t readMeaning(fz_context *ctx, pdf_document *pdf, int64_t number)
+{
+    pdf_obj *const object = pdf_new_indirect(ctx, pdf, int(number), 0);
+    pdf_obj *entries = nullptr;
+    fz_buffer *bytes = nullptr;
+    char *text = nullptr;
+    size_t length = 0;
+    uint64_t sum = 0;
+    fz_var(entries);
+    fz_var(bytes);
+    fz_var(text);
+    fz_var(sum);
+    fz_try(ctx)
+    {
+        if (pdf_is_stream(ctx, object)) {
+            entries = pdf_copy_dict(ctx, object);
+            for (pdf_obj *key : { PDF_NAME(Length), PDF_NAME(Filter), PDF_NAME(DecodeParms) })
+                pdf_dict_del(ctx, entries, key);
+            bytes = pdf_load_stream(ctx, object);
+            sum = kw_pdf_sum_of(KW_STRING, { reinterpret_cast<const char *>(bytes->data), bytes->len });
+        }
+        text = pdf_sprint_obj(
+            ctx, nullptr, 0, &length, entries ? entries : pdf_resolve_indirect_chain(ctx, object), 1, 0);
+        sum = kw_pdf_add_sum(sum, kw_pdf_sum_of(KW_STRING, { text, length }));
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, text);
+        fz_drop_buffer(ctx, bytes);
+        pdf_drop_obj(ctx, entries);
+        pdf_drop_obj(ctx, object);
+    }
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        sum = uint64_t(number); // like no other
+    }
+    return sum;
+}
+
+// Each object is read once, however many keys have it for a second value.
+void compareTwins(fz_context *ctx, pdf_document *pdf, Reading *all)
+{
+    kw_pdf_findings &findings = all->findings;
+    findings.careless = findings.careless || !findings.twins.empty();
+    for (size_t i = 0; i < findings.twins.size() && !findings.ambiguous; ++i) {
+        for (const int64_t number : { findings.twins[i].first, findings.twins[i].second })
+            if (!all->meanings.count(number)) {
+                const uint64_t meaning = readMeaning(ctx, pdf, number);
+                all->meanings[number] = meaning;
+            }
+        findings.ambiguous = all->meanings[findings.twins[i].first]
+            != all->meanings[findings.twins[i].second];
+    }
+}
+
 void readPlaces(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, kw_pdf_meanwhile meanwhile, void *user)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> *meanwhile)
 {
     const auto all = new Reading;
     const auto walkHere = [=] { walk(ctx, pdf, all); };
@@ -223,14 +285,19 @@ void readPlaces(
     fz_try(ctx)
     {
         kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
-        kw_share_work(kw_steady_descriptor(pdf->file) >= 0 && meanwhile, walkHere, [&] {
+        const int64_t least = 1 << 19; // bytes, before another thread is worth it
+        const bool isShared = meanwhile && pdf->file_size > least && kw_steady_descriptor(pdf->file) >= 0;
+        kw_share_work(isShared, walkHere, [&] {
             if (meanwhile)
-                meanwhile(ctx, pdf, user);
+                (*meanwhile)();
             walkHere();
         });
         if (all->failed)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a part of the file cannot be read");
-        kw_pdf_run_unrepaired(ctx, pdf, [=] { readIdlePacks(ctx, pdf, all); });
+        kw_pdf_run_unrepaired(ctx, pdf, [=] {
+            readIdlePacks(ctx, pdf, all);
+            compareTwins(ctx, pdf, all);
+        });
         places->known = true;
         places->ambiguous = all->findings.ambiguous;
         places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
@@ -240,6 +307,8 @@ void readPlaces(
         places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
             || places->passed_over;
         places->strings.swap(all->findings.strings);
+        if (!kw_pdf_crypt(pdf) && kw_steady_descriptor(pdf->file) >= 0 && !pdf_has_unsaved_changes(ctx, pdf))
+            places->streams.swap(all->findings.streams);
     }
     fz_always(ctx) delete all;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -255,15 +324,15 @@ bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
 }
 
 void kw_pdf_settle(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, kw_pdf_meanwhile meanwhile, void *user)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> *meanwhile)
 {
     const int repaired = pdf->repair_attempted;
-    readPlaces(ctx, pdf, places, meanwhile, user);
+    readPlaces(ctx, pdf, places, meanwhile);
     // MuPDF reads the file anew as soon as it misses the object. But perhaps nothing leads there.
     if (places->lost && !pdf->repair_attempted)
         kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
     if (pdf->repair_attempted != repaired)
-        readPlaces(ctx, pdf, places, meanwhile, user);
+        readPlaces(ctx, pdf, places, meanwhile);
 }
 
 bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)

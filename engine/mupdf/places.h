@@ -7,6 +7,8 @@
 #include "engine/fitz/mupdf.h"
 #include "engine/fitz/pdf_walk.h"
 
+#include <functional>
+
 struct kw_pdf_places {
     bool known = false;      // else nothing is told below
     bool ambiguous = true;   // the file has two readings
@@ -16,6 +18,7 @@ struct kw_pdf_places {
     int64_t named = 0;       // the highest number of an object that is named before it is there
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<kw_pdf_stretch> strings;
+    std::vector<kw_pdf_stored_stream> streams; // by object number; none of a document that was changed
     std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
     bool is_string(int64_t begin, int64_t end) const;
@@ -23,9 +26,8 @@ struct kw_pdf_places {
 // Of the file, without what was changed since. Where it is due, MuPDF reads the file anew for this, and not
 // later. `meanwhile` runs beside that, once more after such a reading, and raises nothing. It may raise
 // itself, also when a part of the file cannot be read.
-using kw_pdf_meanwhile = void (*)(fz_context *ctx, pdf_document *pdf, void *user);
 void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
-    kw_pdf_meanwhile meanwhile = nullptr, void *user = nullptr);
+    const std::function<void()> *meanwhile = nullptr);
 
 // Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
 // length is wrong. What is added to the document from then on is nothing that it has named before. It may

@@ -95,16 +95,17 @@ fz_pixmap *__wrap_fz_load_png(fz_context *ctx, const unsigned char *data, size_t
 
 fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    size_t first = firstFrame(data, size);
-    fz_var(first);
-    if (!first)
+    const size_t first = firstFrame(data, size), length = first ? first : size;
+    const bool isOld = size > 6 && !memcmp(data, "GIF87a", 6); // to MuPDF, comments are an error there
+    if (!first && !isOld)
         return load(ctx, data, size, fz_load_gif_info, __real_fz_load_gif);
-    const auto still = static_cast<unsigned char *>(fz_malloc(ctx, first + 1));
-    memcpy(still, data, first);
-    still[first] = ';'; // the end of a GIF file
+    const auto still = static_cast<unsigned char *>(fz_malloc(ctx, length + 1));
+    memcpy(still, data, length);
+    still[length] = ';'; // the end of a GIF file
+    still[4] = '9';
     fz_pixmap *picture = nullptr;
     fz_var(picture);
-    fz_try(ctx) picture = load(ctx, still, first + 1, fz_load_gif_info, __real_fz_load_gif);
+    fz_try(ctx) picture = load(ctx, still, length + 1, fz_load_gif_info, __real_fz_load_gif);
     fz_always(ctx) fz_free(ctx, still);
     fz_catch(ctx) fz_rethrow(ctx);
     return picture;

@@ -10,8 +10,8 @@
 // Scans may have one bit for a pixel. MuPDF fills up such samples with zeros, which makes white paper half
 // gray. Can go once its white is white.
 //
-// For a picture without a size MuPDF gives up all that its page shows behind it. Can go once it leaves out
-// the picture alone, as all others do.
+// For a picture that cannot be loaded MuPDF gives up all that its page shows behind it. Can go once it leaves
+// out the picture alone, as all others do.
 #include "engine/mupdf/stored_jpx.h"
 
 #include "engine/mupdf/loaded_image.h"
@@ -113,7 +113,13 @@ fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dic
     isIndexed = pdf_name_eq(ctx, pdf_array_get(ctx, colors, 0), PDF_NAME(Indexed));
     fz_try(ctx) image = __real_pdf_load_image(ctx, doc, dict);
     fz_always(ctx) isOpaque = isIndexed = false;
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        if (fz_caught(ctx) != FZ_ERROR_GENERIC && fz_caught(ctx) != FZ_ERROR_SYNTAX)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "a picture cannot be loaded: %s", fz_caught_message(ctx));
+        fz_throw(ctx, FZ_ERROR_MINOR, "a picture is left out");
+    }
     fz_var(stored);
     fz_var(bytes);
     takeOwnSize(ctx, image);

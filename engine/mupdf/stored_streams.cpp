@@ -43,19 +43,27 @@ struct Work {
 
 class Reader {
 public:
+    explicit Reader(const fz_stream *stream)
+        : file(stream)
+    {
+    }
     ~Reader() { libdeflate_free_decompressor(unpacker); }
+    Reader(const Reader &) = delete;
+    Reader &operator=(const Reader &) = delete;
 
-    bool read(const fz_stream *file, const kw_pdf_stored_text &parts)
+    bool read(const kw_pdf_stored_text &parts)
     {
         length = 0;
         return std::all_of(parts.begin(), parts.end(), [&](const kw_pdf_stored_stream &part) {
-            const size_t size = part.length + strlen(ending) + 2; // with a line's end between them
-            char *const bytes = part.packed ? packed.grow(0, size) : plain.grow(length, size);
-            const ssize_t count = pread(kw_steady_descriptor(file), bytes, size, part.begin);
-            if (count < ssize_t(part.length) || !endsAt(bytes + part.length, bytes + count)
-                || (part.packed && !unpack(bytes, part.length)))
+            // MuPDF goes on to the word that ends it, whatever length is stated.
+            const std::string_view found = bytesAt(part.begin, part.length + strlen("\r\nendstream"));
+            if (found.size() < part.length || !kw_pdf_ends_stream(found.substr(part.length))
+                || (part.packed && !unpack(found.data(), part.length)))
                 return false;
-            length += part.packed ? 0 : part.length;
+            if (!part.packed) {
+                found.copy(plain.grow(length, part.length), part.length);
+                length += part.length;
+            }
             *plain.grow(length++, 1) = '\n'; // no word goes on in the next part
             return true;
         });
@@ -63,18 +71,25 @@ public:
     std::string_view text() const { return { plain.begin(), length }; }
 
 private:
-    static constexpr const char *ending = "endstream"; // MuPDF goes on to it, whatever length is stated
-
-    static bool endsAt(const char *place, const char *end)
-    {
-        while (place < end && (*place == '\r' || *place == '\n'))
-            ++place;
-        return size_t(end - place) >= strlen(ending) && !memcmp(place, ending, strlen(ending));
-    }
-
+    const fz_stream *const file;
     libdeflate_decompressor *const unpacker = libdeflate_alloc_decompressor();
-    Room packed, plain;
+    Room piece, plain;
+    int64_t begin = 0; // of the piece, in the file
+    size_t count = 0;  // bytes there
     size_t length = 0; // of the text
+
+    // Of many short ones in a row most stand in the piece that was read last.
+    std::string_view bytesAt(int64_t place, size_t size)
+    {
+        const size_t least = 1 << 15;
+        if (place < begin || place + int64_t(size) > begin + int64_t(count)) {
+            const size_t wanted = std::max(size, least);
+            begin = place;
+            count = size_t(std::max<ssize_t>(
+                pread(kw_steady_descriptor(file), piece.grow(0, wanted), wanted, place), 0));
+        }
+        return std::string_view(piece.begin(), count).substr(size_t(place - begin), size);
+    }
 
     bool unpack(const char *bytes, size_t size)
     {
@@ -92,11 +107,11 @@ private:
 
 void look(Work *work)
 {
-    Reader reader;
+    Reader reader(work->file);
     const size_t step = 16, count = work->texts.size();
     for (size_t begin = work->next.fetch_add(step); begin < count; begin = work->next.fetch_add(step))
         for (size_t i = begin; i < std::min(begin + step, count); ++i)
-            work->unusual[i] = !reader.read(work->file, work->texts[i]) || !work->isUsual(i, reader.text());
+            work->unusual[i] = !reader.read(work->texts[i]) || !work->isUsual(i, reader.text());
 }
 
 bool isPackedAsUsual(fz_context *ctx, pdf_obj *stream, pdf_obj *filter)
@@ -104,7 +119,7 @@ bool isPackedAsUsual(fz_context *ctx, pdf_obj *stream, pdf_obj *filter)
     if (pdf_array_len(ctx, filter) == 1)
         filter = pdf_array_get(ctx, filter, 0);
     return pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode))
-        && !pdf_dict_get(ctx, stream, PDF_NAME(DecodeParms));
+        && !pdf_dict_geta(ctx, stream, PDF_NAME(DecodeParms), PDF_NAME(DP));
 }
 
 } // namespace
@@ -115,7 +130,7 @@ bool kw_pdf_add_stored(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_p
     if (!number || kw_pdf_crypt(pdf) || kw_steady_descriptor(pdf->file) < 0 || !pdf_is_stream(ctx, stream))
         return false;
     const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
-    pdf_obj *filter = pdf_dict_get(ctx, stream, PDF_NAME(Filter));
+    pdf_obj *filter = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
     const int64_t length = pdf_dict_get_int(ctx, stream, PDF_NAME(Length));
     if (!entry || entry->type != 'n' || entry->stm_buf || entry->stm_ofs <= 0 || length < 0
         || entry->stm_ofs + length > pdf->file_size || (filter && !isPackedAsUsual(ctx, stream, filter)))

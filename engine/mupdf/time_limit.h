@@ -32,9 +32,10 @@ bool kwpw_has_time_limit();
 
 // Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
 const int kw_longest_page = 15, kw_longest_writing = 60, kw_any_time = 1 << 30;
-// Runs the steps within that time, or raises OFD_ERROR_RESOURCE. Steps within others share their time.
+// Runs the steps within that time, or raises OFD_ERROR_RESOURCE; with the number of their page, from 1,
+// OFD_ERROR_SLOW_PAGE. Steps within others share their time.
 template <class Steps>
-void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps &steps)
+void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps &steps, int page = 0)
 {
     if (kwpw_has_time_limit()) {
         steps();
@@ -50,6 +51,8 @@ void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps
         if (!over)
             fz_rethrow(ctx);
     }
+    if (over && page)
+        ofd_throw(ctx, OFD_ERROR_SLOW_PAGE, "第%d页过于复杂，无法处理", page);
     if (over)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
 }

@@ -26,34 +26,39 @@ namespace {
 // numbers that MuPDF reads, which have 32 bits.
 pdf_token readWord(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 {
+    const size_t tenth = 9; // digit: numbers that have fewer always fit
+    word->scratch[tenth] = 0;
     const pdf_token token = __real_pdf_lex(ctx, stream, word);
-    const size_t digits = 10; // fewer always fit
-    if (token == PDF_TOK_INT && strnlen(word->scratch, digits) == digits)
+    if (token == PDF_TOK_INT && word->scratch[tenth])
         word->i = strtoll(word->scratch, nullptr, 10);
     return token;
 }
 
-bool isWord(pdf_token token, const pdf_lexbuf *word, const char *wanted)
+bool isWord(pdf_token token, const pdf_lexbuf *word, const char (&wanted)[3])
 {
-    return token == PDF_TOK_KEYWORD && !strcmp(word->scratch, wanted);
+    return token == PDF_TOK_KEYWORD && !memcmp(word->scratch, wanted, sizeof wanted);
 }
 
 // ---- lines of text ----
 
 void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
 {
+    kw_operands &numbers = content->numbers;
+    if (content->ended)
+        numbers.count = 0;
+    content->ended = token == PDF_TOK_KEYWORD;
     switch (token) {
     case PDF_TOK_INT:
     case PDF_TOK_REAL:
-        if (content->nested <= 0)
-            content->numbers.add(token == PDF_TOK_INT ? float(word->i) : word->f);
+        if (content->nested <= 0 && numbers.count < kw_operands::most)
+            numbers.all[numbers.count++] = token == PDF_TOK_INT ? float(word->i) : word->f;
         return;
     case PDF_TOK_NAME:
     case PDF_TOK_STRING:
         return;
     case PDF_TOK_KEYWORD: // its values have ended; those of a picture within the page begin
-        kw_read_operands = content->numbers;
-        content->numbers.count = content->nested = 0;
+        kw_read_operands = &numbers;
+        content->nested = 0;
         content->dicts = isWord(token, word, "BI");
         content->in_text = isWord(token, word, "BT") || (content->in_text && !isWord(token, word, "ET"));
         return;
@@ -75,7 +80,7 @@ void follow(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
         break;
     }
     if (content->nested <= 0) // the word makes no sense, and MuPDF forgets the numbers, too
-        content->numbers.count = content->nested = 0;
+        numbers.count = content->nested = 0;
 }
 
 bool isStrayInLine(kw_content_words *content, pdf_token token, const pdf_lexbuf *word)
@@ -208,12 +213,12 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     if (kw_content_words *const content = kw_pdf_content_words(stream))
         return nextInContent(ctx, stream, word, content);
     pdf_token token = readWord(ctx, stream, word);
-    if (objectWords) {
-        while (objectWords->isStray(token))
+    if (ObjectWords *const object = objectWords) {
+        while (object->isStray(token))
             token = readWord(ctx, stream, word);
         return token;
     }
-    kw_read_operands.count = 0; // nobody follows those of other streams
+    kw_read_operands = nullptr; // nobody follows those of other streams
     return readsFunction ? asInFunction(token) : token;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/pdf/asked_resources.h"
 
+#include "engine/fitz/util.h"
 #include "engine/pdf/names_in_drawing.h"
 
 namespace {
@@ -17,7 +18,7 @@ void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, Asked *ask
     fz_var(bytes);
     fz_try(ctx)
     {
-        bytes = fz_read_all(ctx, stream, 1024);
+        bytes = kw_read_drawing(ctx, stream);
         kw_pdf_find_names(ctx, bytes, [asked](const char *name) {
             if (asked->names.insert(name).second)
                 asked->open.push_back(name);

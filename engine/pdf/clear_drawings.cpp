@@ -2,6 +2,7 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/far_places.h"
+#include "engine/fitz/util.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
@@ -95,13 +96,29 @@ void addDrawings(fz_context *ctx, pdf_document *pdf, Walk *walk)
     }
 }
 
-bool addStored(fz_context *ctx, pdf_document *pdf, pdf_obj *content, kw_pdf_stored_text *text)
+using Streams = std::vector<kw_pdf_stored_stream>;
+
+bool addKnown(fz_context *ctx, const Streams *known, pdf_obj *stream, kw_pdf_stored_text *text)
 {
-    const bool isList = pdf_is_array(ctx, content);
-    const int count = isList ? pdf_array_len(ctx, content) : 1;
-    for (int i = 0; i < count; ++i)
-        if (!kw_pdf_add_stored(ctx, pdf, isList ? pdf_array_get(ctx, content, i) : content, text))
+    const size_t number = pdf_is_indirect(ctx, stream) ? size_t(pdf_to_num(ctx, stream)) : 0;
+    if (!known || number >= known->size() || !(*known)[number].begin)
+        return false;
+    text->push_back((*known)[number]);
+    return true;
+}
+
+bool addStored(
+    fz_context *ctx, pdf_document *pdf, const Streams *known, pdf_obj *content, kw_pdf_stored_text *text)
+{
+    if (addKnown(ctx, known, content, text))
+        return true;
+    if (!pdf_is_array(ctx, content))
+        return kw_pdf_add_stored(ctx, pdf, content, text);
+    for (int i = 0; i < pdf_array_len(ctx, content); ++i) {
+        pdf_obj *const part = pdf_array_get(ctx, content, i);
+        if (!addKnown(ctx, known, part, text) && !kw_pdf_add_stored(ctx, pdf, part, text))
             return false;
+    }
     return true;
 }
 
@@ -116,7 +133,7 @@ fz_buffer *load(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
     {
         stream = drawing.page ? pdf_open_contents_stream(ctx, pdf, drawing.drawing.content)
                               : pdf_open_stream(ctx, drawing.drawing.content);
-        bytes = fz_read_all(ctx, stream, 1 << 14);
+        bytes = kw_read_drawing(ctx, stream);
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)
@@ -147,13 +164,13 @@ struct Search {
 };
 
 // Those that `is(text, is_page)` does not hold for.
-void findUnusual(fz_context *ctx, pdf_document *pdf, IsUsual is, Search *all)
+void findUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsual is, Search *all)
 {
     addDrawings(ctx, pdf, &all->walk);
     const std::vector<Drawing> &drawings = all->walk.drawings;
     for (size_t i = 0; i < drawings.size(); ++i) {
         all->texts.emplace_back();
-        if (addStored(ctx, pdf, drawings[i].drawing.content, &all->texts.back())) {
+        if (addStored(ctx, pdf, known, drawings[i].drawing.content, &all->texts.back())) {
             all->stored.push_back(i);
             continue;
         }
@@ -168,12 +185,13 @@ void findUnusual(fz_context *ctx, pdf_document *pdf, IsUsual is, Search *all)
             all->unusual.push_back(all->stored[i]);
 }
 
-template <class Use> void withUnusual(fz_context *ctx, pdf_document *pdf, IsUsual is, const Use &use)
+template <class Use>
+void withUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsual is, const Use &use)
 {
     const auto all = new Search;
     fz_try(ctx)
     {
-        findUnusual(ctx, pdf, is, all);
+        findUnusual(ctx, pdf, known, is, all);
         use(*all);
     }
     fz_always(ctx) delete all;
@@ -257,7 +275,7 @@ bool shows(fz_context *ctx, pdf_obj *page, const Search &all)
 
 } // namespace
 
-kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf)
+kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf, const Streams *known)
 {
     static const IsUsual endsLate = [](std::string_view text,
                                         bool) { return !kw_pdf_ends_drawing_early(text); },
@@ -265,7 +283,7 @@ kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf)
     const int most = 100; // pages that are looked at closely: few programs write such numbers
     kw_pdf_drawing_doubts doubts = {};
     withUnusual(
-        ctx, pdf,
+        ctx, pdf, known,
         [](std::string_view text, bool is_page) { return endsLate(text, is_page) && isNear(text, is_page); },
         [&](Search &all) {
             const auto is = [&](size_t i, IsUsual usual) {
@@ -289,13 +307,13 @@ kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf)
 bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf)
 {
     bool clear = false;
-    withUnusual(ctx, pdf, isProper, [&](const Search &all) { clear = all.unusual.empty(); });
+    withUnusual(ctx, pdf, nullptr, isProper, [&](const Search &all) { clear = all.unusual.empty(); });
     return clear;
 }
 
 void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks *looks)
 {
-    withUnusual(ctx, pdf, isProper, [&](const Search &all) {
+    withUnusual(ctx, pdf, nullptr, isProper, [&](const Search &all) {
         // MuPDF takes an entry that leads nowhere for an empty one. In a file that is written anew there is
         // none, as the standard has it (7.3.10).
         const bool lacks = kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf),

@@ -2,7 +2,7 @@
 #ifndef ENGINE_PDF_CLEAR_DRAWINGS_H
 #define ENGINE_PDF_CLEAR_DRAWINGS_H
 
-#include "engine/fitz/mupdf.h"
+#include "engine/mupdf/stored_streams.h"
 
 #include <vector>
 
@@ -12,8 +12,10 @@ struct kw_pdf_drawing_doubts {
     bool end_early;
     int far_page; // the first one, from 1, that draws from far places (far_places.h); 0 when there is none
 };
-// It may raise.
-kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf);
+// `known`: streams by object number, as kw_pdf_places has them, which need not be looked for then. It may
+// raise.
+kw_pdf_drawing_doubts kw_pdf_doubt_drawings(
+    fz_context *ctx, pdf_document *pdf, const std::vector<kw_pdf_stored_stream> *known = nullptr);
 
 // Whether all of them are proper. It may raise.
 bool kw_pdf_has_clear_drawings(fz_context *ctx, pdf_document *pdf);

@@ -17,15 +17,16 @@ bool isWord(const std::string &text)
     return std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }) > 1;
 }
 
-void addLine(const fz_stext_line *line, const std::vector<fz_rect> &masks, std::string *covered)
+void addLine(
+    const kw_letter *letter, const kw_letter *end, const std::vector<fz_rect> &masks, std::string *covered)
 {
-    for (const fz_stext_char *character = line->first_char; character; character = character->next) {
-        const fz_rect box = fz_rect_from_quad(character->quad);
+    for (; letter != end; ++letter) {
+        const fz_rect box = letter->box();
         char bytes[8];
-        if (character->c == ' ')
+        if (letter->code == ' ')
             continue;
         if (ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
-            covered->append(bytes, size_t(fz_runetochar(bytes, character->c)));
+            covered->append(bytes, size_t(fz_runetochar(bytes, letter->code)));
         else if (!covered->empty() && covered->back() != '\n')
             *covered += '\n';
     }
@@ -39,12 +40,10 @@ void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     fz_cookie cookie = {};
     const auto add = [&](pdf_annot *field) {
-        fz_stext_page *text = kw_new_structured_text(ctx, page, &cookie, field);
-        for (const fz_stext_block *block = text->first_block; block; block = block->next)
-            if (block->type == FZ_STEXT_BLOCK_TEXT)
-                for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
-                    addLine(line, *masks, covered);
-        fz_drop_stext_page(ctx, text);
+        const kw_letters *letters = kw_new_letters(ctx, page, &cookie, field);
+        for (const kw_letter_line &line : letters->lines)
+            addLine(&letters->all[line.first], letters->all.data() + line.end, *masks, covered);
+        delete letters;
     };
     const auto addAll = [&] {
         pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);

@@ -1,5 +1,6 @@
 #include "engine/pdf/cut_masked.h"
 
+#include "engine/fitz/take_text.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
@@ -146,18 +147,7 @@ bool tells(fz_context *ctx, pdf_page *page, const Masks *masks, bool texts)
     device->super.clip_stroke_path = [](fz_context *c, fz_device *own, const fz_path *path,
                                          const fz_stroke_state *, fz_matrix ctm,
                                          fz_rect) { look(c, own, path, ctm, true); };
-    device->super.fill_text = [](fz_context *c, fz_device *own, const fz_text *text, fz_matrix ctm,
-                                  fz_colorspace *, const float *, float,
-                                  fz_color_params) { lookAtText(c, own, text, ctm); };
-    device->super.stroke_text = [](fz_context *c, fz_device *own, const fz_text *text,
-                                    const fz_stroke_state *, fz_matrix ctm, fz_colorspace *, const float *,
-                                    float, fz_color_params) { lookAtText(c, own, text, ctm); };
-    device->super.clip_text = [](fz_context *c, fz_device *own, const fz_text *text, fz_matrix ctm, fz_rect) {
-        lookAtText(c, own, text, ctm);
-    };
-    device->super.ignore_text = [](fz_context *c, fz_device *own, const fz_text *text, fz_matrix ctm) {
-        lookAtText(c, own, text, ctm);
-    };
+    kw_take_text<lookAtText>(&device->super);
     device->super.begin_mask = [](fz_context *, fz_device *own, fz_rect area, int, fz_colorspace *,
                                    const float *, fz_color_params) { lookAtArea(own, area); };
     device->super.begin_tile = [](fz_context *, fz_device *own, fz_rect area, fz_rect, float, float,

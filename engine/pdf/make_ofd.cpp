@@ -453,7 +453,9 @@ void runWatched(fz_context *ctx, const Making &making, fz_page *page, int id)
     fz_cookie cookie = {};
     fz_try(ctx)
     {
-        kw_run_in_time(ctx, &cookie, kw_longest_writing, [&] { runPage(ctx, making, page, id, &cookie); });
+        kw_run_in_time(
+            ctx, &cookie, kw_longest_writing, [&] { runPage(ctx, making, page, id, &cookie); },
+            kw_page_number(page));
         if (cookie.errors || cookie.incomplete) // raises when there is nothing to show
             fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
     }

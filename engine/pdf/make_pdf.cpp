@@ -109,16 +109,19 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
         if (!ofd)
             return;
         const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
-        fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
-            if (!masked)
-                fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
-            for (ofd_annot *annot : ofd->annots)
-                if (annot->visible && !annot->hidden && isPartOfPage(annot, making)
-                    && kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
-                    ofd_run_page(ctx, ofd, device, fz_identity, &cookie, "View", 0, annot);
-            if (!masked)
-                fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
-        });
+        fz_try(ctx) kw_run_in_time(
+            ctx, &cookie, kw_longest_page,
+            [&] {
+                if (!masked)
+                    fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+                for (ofd_annot *annot : ofd->annots)
+                    if (annot->visible && !annot->hidden && isPartOfPage(annot, making)
+                        && kw_is_beside_masks(*masks, kw_pdf_annot_area(annot)))
+                        ofd_run_page(ctx, ofd, device, fz_identity, &cookie, "View", 0, annot);
+                if (!masked)
+                    fz_run_page_widgets(ctx, page, device, fz_identity, &cookie);
+            },
+            kw_page_number(page));
         fz_always(ctx) delete masks;
         fz_catch(ctx) fz_rethrow(ctx);
     });
@@ -562,8 +565,9 @@ pdf_obj *kw_pdf_add_drawn_page(
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
         kw_use_added_images(&maker->images);
-        kw_run_in_time(ctx, &cookie, kw_longest_writing,
-            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
+        kw_run_in_time(
+            ctx, &cookie, kw_longest_writing,
+            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); }, number);
         fz_close_device(ctx, device);
         if (cookie.errors && number)
             kw_refuse_page(ctx, number);

@@ -314,17 +314,20 @@ void kw_run_page_out(
     fz_try(ctx)
     {
         masks = kw_new_masks(ctx, page);
-        kw_run_in_time(ctx, &cookie, kw_longest_writing, [&] {
-            if (masks->empty()) {
-                fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie);
-                kw_check_readable(ctx, page, &cookie, list);
-                return;
-            }
-            for (fz_rect &mask : *masks)
-                mask = fz_transform_rect(mask, ctm);
-            runText(ctx, list, device, ctm, masks);
-            runPicture(ctx, list, device, ctm);
-        });
+        kw_run_in_time(
+            ctx, &cookie, kw_longest_writing,
+            [&] {
+                if (masks->empty()) {
+                    fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie);
+                    kw_check_readable(ctx, page, &cookie, list);
+                    return;
+                }
+                for (fz_rect &mask : *masks)
+                    mask = fz_transform_rect(mask, ctm);
+                runText(ctx, list, device, ctm, masks);
+                runPicture(ctx, list, device, ctm);
+            },
+            kw_page_number(page));
     }
     fz_always(ctx)
     {

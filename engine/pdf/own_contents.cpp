@@ -1,5 +1,6 @@
 #include "engine/pdf/own_contents.h"
 
+#include "engine/fitz/take_text.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/written_drawing.h"
 
@@ -85,15 +86,7 @@ void findTelling(fz_context *ctx, pdf_page *page)
     fz_device *device = fz_new_device_of_size(ctx, sizeof(fz_device));
     pdf_processor *runner = nullptr;
     fz_var(runner);
-    device->fill_text = [](fz_context *c, fz_device *own, const fz_text *text, fz_matrix ctm, fz_colorspace *,
-                            const float *, float, fz_color_params) { noteLetters(c, own, text, ctm); };
-    device->stroke_text = [](fz_context *c, fz_device *own, const fz_text *text, const fz_stroke_state *,
-                              fz_matrix ctm, fz_colorspace *, const float *, float,
-                              fz_color_params) { noteLetters(c, own, text, ctm); };
-    device->clip_text = [](fz_context *c, fz_device *own, const fz_text *text, fz_matrix ctm, fz_rect) {
-        noteLetters(c, own, text, ctm);
-    };
-    device->ignore_text = noteLetters;
+    kw_take_text<noteLetters>(device);
     device->fill_image = [](fz_context *, fz_device *, fz_image *, fz_matrix ctm, float, fz_color_params) {
         notePart(fz_transform_rect(fz_unit_rect, ctm), 2);
     };

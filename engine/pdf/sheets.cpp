@@ -1,5 +1,6 @@
 #include "engine/pdf/sheets.h"
 
+#include "engine/fitz/util.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/make_pdf.h"
@@ -260,7 +261,7 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
     fz_try(ctx)
     {
         contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
-        content = fz_read_all(ctx, contents, 1024);
+        content = kw_read_drawing(ctx, contents);
         resources = importResources(ctx, sheets, page);
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
         kw_pdf_make_form(ctx, form, resources, box);

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/letters.h"
 
 #include <algorithm>
 #include <array>
@@ -213,29 +214,11 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
     return look;
 }
 
-// How much ink the seal's picture has.
-double inkOf(fz_context *ctx, fz_image *picture)
-{
-    fz_pixmap *const seal = kw_new_paper(ctx, int(kw_alike_side), int(kw_alike_side));
-    double ink = 0;
-    fz_var(ink);
-    fz_try(ctx)
-    {
-        kw_draw_on(ctx, seal, [&](fz_device *device) {
-            fz_fill_image(
-                ctx, device, picture, fz_scale(kw_alike_side, kw_alike_side), 1, fz_default_color_params);
-        });
-        ink = kw_ink(seal);
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return ink;
-}
-
 // Whether a picture on the page passes for the seal, under a stroke or two of it.
-bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, double ink, float ratio)
+bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, kw_drawn_seal *seal, float ratio)
 {
     const auto slim = [](float w, float h) { return std::min(w, h) / std::max(w, h); };
+    const double ink = seal->ink();
     if (ink >= kw_dense_seal || slim(box.x1 - box.x0, box.y1 - box.y0) < slim(ratio, 1) * kw_narrow_strip)
         return false;
     int width = 0, height = 0;
@@ -395,25 +378,22 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
 
 void readText(fz_context *ctx, pdf_annot *annot, std::string *text)
 {
-    fz_stext_page *page = fz_new_stext_page(ctx, fz_infinite_rect);
+    const auto letters = new kw_letters;
     fz_device *device = nullptr;
     fz_var(device);
     fz_try(ctx)
     {
-        device = fz_new_stext_device(ctx, page, nullptr);
+        device = kw_new_letter_device(ctx, letters);
         pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
         fz_close_device(ctx, device);
-        for (fz_stext_block *block = page->first_block; block; block = block->next)
-            for (fz_stext_line *line = block->type == FZ_STEXT_BLOCK_TEXT ? block->u.t.first_line : nullptr;
-                 line; line = line->next)
-                for (fz_stext_char *letter = line->first_char; letter; letter = letter->next)
-                    if (letter->c > ' ')
-                        *text += std::to_string(letter->c) + ' ';
+        for (const kw_letter &letter : letters->all)
+            if (letter.code > ' ')
+                *text += std::to_string(letter.code) + ' ';
     }
     fz_always(ctx)
     {
         fz_drop_device(ctx, device);
-        fz_drop_stext_page(ctx, page);
+        delete letters;
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -453,13 +433,12 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
     fz_try(ctx)
     {
         const float ratio = ratioOf(seal, picture);
-        const double ink = inkOf(ctx, picture);
         forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
             const bool isNew = !look.known || compared->insert(look.digest).second;
             return shows = (!isNew || showsPicture(ctx, widget, drawn, picture, ratio))
                 && !isCovered(ctx, widget)
-                && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), ink, ratio);
+                && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), drawn, ratio);
         });
     }
     fz_always(ctx)
@@ -492,16 +471,16 @@ bool kw_pdf_would_show_seal(fz_context *ctx, pdf_document *pdf, const ofd_sign_r
         return true;
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
         fz_image *const picture = ofd_picture_of_seal(ctx, seal);
+        auto *const drawn = new kw_drawn_seal(ctx, picture);
         pdf_page *page = nullptr;
         bool shows = true;
         fz_var(page);
         fz_var(shows);
         fz_try(ctx)
         {
-            const double ink = inkOf(ctx, picture);
-            for (size_t i = 0; i < request.stamps.size() && shows && ink < kw_dense_seal; ++i) {
+            for (size_t i = 0; i < request.stamps.size() && shows && drawn->ink() < kw_dense_seal; ++i) {
                 page = pdf_load_page(ctx, pdf, request.stamps[i].page_id - 1);
-                shows = !isOutweighed(ctx, page, ofd_box_rect(ofd_stamp_shown_box(&request.stamps[i])), ink,
+                shows = !isOutweighed(ctx, page, ofd_box_rect(ofd_stamp_shown_box(&request.stamps[i])), drawn,
                     ratioOf(seal, picture));
                 fz_drop_page(ctx, &page->super);
                 page = nullptr;
@@ -510,6 +489,7 @@ bool kw_pdf_would_show_seal(fz_context *ctx, pdf_document *pdf, const ofd_sign_r
         fz_always(ctx)
         {
             fz_drop_page(ctx, page ? &page->super : nullptr);
+            delete drawn;
             fz_drop_image(ctx, picture);
         }
         fz_catch(ctx) fz_rethrow(ctx);

@@ -18,6 +18,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
+#include <optional>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -130,23 +132,29 @@ std::string methodName(const kw_pdf_value_info &info)
                                           : method->digest + std::string("WithRSA");
 }
 
+// False when they cannot all be read.
+bool passOnSignedBytes(const kw_pdf_signature_value &value, const byte_sink &sink, const kw_pdf_read &read)
+{
+    std::vector<unsigned char> block(1 << 16);
+    for (int part = 0; part < 4; part += 2)
+        for (int64_t done = 0, count = 0; done < value.range[part + 1]; done += count) {
+            const int64_t left = value.range[part + 1] - done;
+            count = read(value.range[part] + done, block.data(),
+                size_t(std::min<int64_t>(left, int64_t(block.size()))));
+            if (count <= 0)
+                return false;
+            sink({ block.data(), size_t(count) });
+        }
+    return true;
+}
+
 int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
     const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
-    const byte_source data = [&](const byte_sink &sink) {
-        std::vector<unsigned char> block(1 << 18);
-        for (int part = 0; part < 4; part += 2)
-            for (int64_t done = 0; done < value.range[part + 1];) {
-                const int64_t left = value.range[part + 1] - done;
-                const int64_t count = readFile(ctx, pdf, value.range[part] + done, block.data(),
-                    size_t(std::min<int64_t>(left, int64_t(block.size()))));
-                if (count <= 0)
-                    return false;
-                sink({ block.data(), size_t(count) });
-                done += count;
-            }
-        return true;
+    const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
+        return readFile(ctx, pdf, place, bytes, length);
     };
+    const byte_source data = [&](const byte_sink &sink) { return passOnSignedBytes(value, sink, read); };
     return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
                                                 : int(SES_BAD_SIGNATURE);
@@ -467,25 +475,21 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-void checkDrawings(fz_context *ctx, pdf_document *pdf, void *doubts)
-{
-    *static_cast<kw_finding<kw_pdf_drawing_doubts> *>(doubts) = kw_find_out(
-        ctx, "what drawings say", kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf); });
-}
-
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, 0, {} };
-    kw_finding<kw_pdf_drawing_doubts> drawings = { {}, nullptr };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         std::vector<int64_t> &ends = checked->places.signed_ends;
         readSignedEnds(ctx, pdf, &ends);
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places, checkDrawings, &drawings);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || drawings.value.end_early
+            kw_pdf_settle(ctx, pdf, &checked->places, meanwhile);
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous
             || (!ends.empty() && checked->places.passed_over > ends.front());
     });
-    checked->places.ambiguous = found.value;
+    const kw_finding<kw_pdf_drawing_doubts> drawings = kw_find_out(ctx, "what drawings say",
+        kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams); });
+    checked->places.streams = std::vector<kw_pdf_stored_stream>();
+    checked->places.ambiguous = found.value || drawings.value.end_early;
     checked->untold = found.untold ? found.untold : drawings.untold;
     checked->far_page = drawings.value.far_page;
     return checked;
@@ -536,14 +540,16 @@ private:
     std::thread helper;
 };
 
-void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
+// `meanwhile` runs while the signature is digested and the file is read, if this is the first check.
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked,
+    const std::function<void()> *meanwhile = nullptr)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
     DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf);
+    *checked = newValues(ctx, pdf, meanwhile);
     digest.keep(ctx, pdf, *checked);
 }
 
@@ -567,19 +573,11 @@ void kw_pdf_digest(kw_pdf_digesting *work)
 {
     const kw_pdf_signature_value &value = work->result.value;
     bool whole = true;
+    const kw_pdf_read read = [&](int64_t place, unsigned char *bytes, size_t length) -> int64_t {
+        return kw_may_go_on(0, 0) ? pread(kw_steady_descriptor(work->file), bytes, length, place) : -1;
+    };
     const byte_source data = [&](const byte_sink &sink) {
-        std::vector<unsigned char> block(1 << 20);
-        for (int part = 0; part < 4; part += 2)
-            for (int64_t done = 0; done < value.range[part + 1] && whole;) {
-                const int64_t left = value.range[part + 1] - done;
-                const ssize_t count = pread(kw_steady_descriptor(work->file), block.data(),
-                    size_t(std::min<int64_t>(left, int64_t(block.size()))), value.range[part] + done);
-                whole = count > 0 && kw_may_go_on(0, 0);
-                if (whole)
-                    sink({ block.data(), size_t(count) });
-                done += count;
-            }
-        return whole;
+        return whole = passOnSignedBytes(value, sink, read);
     };
     work->result.code = kw_pdf_value_verify(
         value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
@@ -597,7 +595,12 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    fitValues(ctx, pdf, signature->id, checked);
+    std::optional<kw_finding<bool>> shown;
+    const std::function<void()> lookAtSeal = [&] {
+        const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
+        shown = kw_pdf_shows_seal(ctx, pdf, signature, seal);
+    };
+    fitValues(ctx, pdf, signature->id, checked, &lookAtSeal);
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
@@ -661,19 +664,18 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
-    const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
-    const kw_finding<bool> shown = ofd_is_wrong(code) ? kw_finding<bool>{ true, nullptr }
-                                                      : kw_pdf_shows_seal(ctx, pdf, signature, files.seal);
-    if (!shown.value) {
+    if (!ofd_is_wrong(code) && !shown)
+        lookAtSeal();
+    if (!ofd_is_wrong(code) && !shown->value) {
         const std::string words = signature->verdict;
-        signature->verdict = shown.untold ? kw_untold_text(shown.untold, "页面上的图案是否为这枚印章的图样")
-                                          : ofd_verify_text(OTHER_PICTURE);
+        signature->verdict = shown->untold ? kw_untold_text(shown->untold, "页面上的图案是否为这枚印章的图样")
+                                           : ofd_verify_text(OTHER_PICTURE);
         if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
             signature->verdict += ofd_signer_doubt_too(code, words);
         code = OTHER_PICTURE;
     }
     ofd_keep_answer(signature, code);
-    readSeal(provider, files, signature);
+    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;
 }
 

@@ -134,16 +134,19 @@ fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool field
     return kw_record(
         ctx, fz_bound_page(ctx, page),
         [&](fz_device *device) {
-            kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
-                fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
-                kw_run_fields(ctx, page, device, fz_identity, &cookie, true);
-                if (annots)
-                    fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
-                else
-                    kw_run_covered_annots(ctx, page, device, &cookie);
-                if (fields)
-                    kw_run_fields(ctx, page, device, fz_identity, &cookie, false);
-            });
+            kw_run_in_time(
+                ctx, &cookie, kw_longest_page,
+                [&] {
+                    fz_run_page_contents(ctx, page, device, fz_identity, &cookie);
+                    kw_run_fields(ctx, page, device, fz_identity, &cookie, true);
+                    if (annots)
+                        fz_run_page_annots(ctx, page, device, fz_identity, &cookie);
+                    else
+                        kw_run_covered_annots(ctx, page, device, &cookie);
+                    if (fields)
+                        kw_run_fields(ctx, page, device, fz_identity, &cookie, false);
+                },
+                kw_page_number(page));
         },
         [&](fz_display_list *list) {
             if (cookie.incomplete)

@@ -19,6 +19,7 @@ inline const char *kw_why_untold(fz_context *ctx)
     case FZ_ERROR_MEMORY:
         return "内存不足";
     case OFD_ERROR_RESOURCE:
+    case OFD_ERROR_SLOW_PAGE:
         return "检查用时过长";
     case OFD_ERROR_TRY_LATER:
         return "文件尚未下载完";

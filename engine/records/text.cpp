@@ -8,8 +8,6 @@
 #include <cstring>
 #include <mupdf/ucdn.h>
 
-static const size_t mostChars = 1 << 20; // a page that has more is no page
-
 // Chinese has no blanks; programs leave some room beside other letters.
 float ofd_word_gap(int letter, int next, float usual)
 {
@@ -31,7 +29,7 @@ void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
 
 static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
-    if (text->chars.size() >= mostChars)
+    if (text->chars.size() >= ofd_most_letters)
         return;
     const int index = int(text->chars.size());
     text->chars.push_back(

@@ -35,13 +35,15 @@ struct kwpw_text {
 
 void ofd_page_drop_text(kwpw_text *text);
 
+const size_t ofd_most_letters = 1 << 20; // a page that has more is no page
+
 // How far the box of a letter reaches above and below the baseline, by its size.
 const float ofd_letter_top = 5 / 6.0f, ofd_letter_bottom = -1 / 6.0f;
 
 // Two letters that are further apart, by their size, belong to two words. `usual`: how far those of their
 // line are.
 float ofd_word_gap(int letter, int next, float usual);
-const float ofd_least_word_gap = 0.15f;
+const float ofd_least_word_gap = 0.149f; // typesetters leave 0.15, or 0.25 where letters stand 0.1 apart
 
 // For those who fill a record: adds a character to the line that was begun last.
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field = fz_empty_rect);

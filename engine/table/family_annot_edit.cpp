@@ -28,9 +28,10 @@ template <class Steps> kwpw_result edit(kwpw_annot *annot, const char *operation
     });
 }
 
+// Of the page itself, whose units may be larger than they are shown.
 float toMillimetres(kwpw_annot *annot, float pixels)
 {
-    return annot ? kwpw_mm(kwpw_owner(annot), pixels) : 0;
+    return annot ? pixels * fz_matrix_expansion(kwpw_px_to_page(kwpw_record(annot)->page)) : 0;
 }
 
 kwpw_result setAttribute(kwpw_annot *annot, const char *name, const char *value, const char *operation)

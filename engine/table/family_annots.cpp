@@ -258,7 +258,9 @@ static int readItalic(kwpw_annot *annot, int id)
 static float readLineWidth(kwpw_annot *annot, int id)
 {
     const char *width = readAttribute(annot, id, "PathObject", "LineWidth");
-    return width ? kwpw_px(kwpw_owner(annot), ofd_parse_float(width, nullptr)) : 0;
+    return width
+        ? ofd_parse_float(width, nullptr) / fz_matrix_expansion(kwpw_px_to_page(kwpw_record(annot)->page))
+        : 0;
 }
 
 static float readFontSize(kwpw_annot *annot, int id)

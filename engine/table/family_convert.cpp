@@ -39,7 +39,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
     const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1,
         kwpw_making() };
     if (work.pages.empty())
-        return KWPW_CONVERT_FAILED;
+        return kwpw_count_pages(doc) > 0 ? KWPW_CONVERT_FAILED : KWPW_EMPTY_DOCUMENT;
     kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
     return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;

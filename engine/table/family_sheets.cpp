@@ -12,10 +12,23 @@
 
 #include <algorithm>
 
+struct sheet_form {
+    pdf_obj *form;
+    fz_matrix toPage;
+};
+
 struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
+
+    // The page that was put last is read once, however many pieces of it follow.
+    int page;
+    unsigned flags;
+    float dpi;
+    bool hasForms;                 // the page stands in the file as these
+    std::vector<sheet_form> forms; // else it is drawn from the job
+    print_job job;
 };
 
 kwpw_document *kwpw_owner(kwpw_sheets *sheets) { return sheets ? sheets->doc : nullptr; }
@@ -52,19 +65,28 @@ void addAsPicture(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz
     }
 }
 
-void addForm(fz_context *ctx, kwpw_sheets *sheets, pdf_obj *form, fz_matrix toPage, const print_job *job,
-    fz_rect place)
+void forgetPage(fz_context *ctx, kwpw_sheets *sheets)
+{
+    for (const sheet_form &own : sheets->forms)
+        pdf_drop_obj(ctx, own.form);
+    sheets->forms.clear();
+    sheets->hasForms = false;
+    dropJob(ctx, &sheets->job);
+    sheets->job = {};
+    sheets->page = 0;
+}
+
+void addForms(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     const fz_matrix toPlace = { (place.x1 - place.x0) / float(job->box.x1), 0, 0,
         (place.y1 - place.y0) / float(job->box.y1), place.x0, place.y0 };
-    fz_try(ctx) kw_pdf_sheet_add_form(
-        ctx, sheets->sheets, form, fz_concat(fz_concat(toPage, job->matrix), toPlace), place);
-    fz_always(ctx) pdf_drop_obj(ctx, form);
-    fz_catch(ctx) fz_rethrow(ctx);
+    for (const sheet_form &own : sheets->forms)
+        kw_pdf_sheet_add_form(
+            ctx, sheets->sheets, own.form, fz_concat(fz_concat(own.toPage, job->matrix), toPlace), place);
 }
 
-void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place,
-    pdf_annot *first, pdf_annot *(*next)(fz_context *, pdf_annot *))
+void importAnnots(fz_context *ctx, kwpw_sheets *sheets, unsigned flags, pdf_annot *first,
+    pdf_annot *(*next)(fz_context *, pdf_annot *))
 {
     for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
         fz_matrix toPage;
@@ -72,7 +94,7 @@ void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, un
             ? kw_pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
             : nullptr;
         if (form)
-            addForm(ctx, sheets, form, toPage, job, place);
+            sheets->forms.push_back({ form, toPage });
     }
 }
 
@@ -85,7 +107,7 @@ bool hasGraySeals(fz_context *ctx, pdf_page *page)
 }
 
 // A PDF document's pages are handed over as they are. False when the page can only be drawn.
-bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place)
+bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags)
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
@@ -98,22 +120,32 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
         if (!form)
             return false;
-        addForm(ctx, sheets, form, toPage, job, place);
+        sheets->forms.push_back({ form, toPage });
     }
     pdf_update_page(ctx, page); // gives annotations without looks some
-    importAnnots(ctx, sheets, job, flags, place, pdf_first_annot(ctx, page), pdf_next_annot);
-    importAnnots(ctx, sheets, job, flags, place, pdf_first_widget(ctx, page), pdf_next_widget);
+    importAnnots(ctx, sheets, flags, pdf_first_annot(ctx, page), pdf_next_annot);
+    importAnnots(ctx, sheets, flags, pdf_first_widget(ctx, page), pdf_next_widget);
     return true;
 }
 
-bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
+bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
 {
     fz_matrix toPage;
     if (kw_has_masks(ctx, job->page) || !kw_pdf_device_can_write(ctx, job->list))
         return false;
     pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
-    addForm(ctx, sheets, form, toPage, job, place);
+    sheets->forms.push_back({ form, toPage });
     return true;
+}
+
+// Where that fails, the page can still be drawn.
+void makeForms(kwpw_sheets *sheets)
+{
+    const bool import = sheets->doc->kind->has_pdf_pages; // then nothing needs to be recorded
+    const auto make = [&](fz_context *ctx, print_job *job) {
+        sheets->hasForms = import ? importPage(ctx, sheets, job, sheets->flags) : drawPage(ctx, sheets, job);
+    };
+    withJob(sheets->doc, sheets->page, import ? 0 : sheets->flags, sheets->dpi, __func__, make, true);
 }
 
 } // namespace
@@ -123,7 +155,9 @@ kwpw_sheets *kwpw_new_sheets(kwpw_document *doc, const char *path)
     kwpw_document *owner = doc ? doc : kwpw_new_handle();
     if (!path || !owner)
         return nullptr;
-    auto sheets = new kwpw_sheets{ owner, !doc, nullptr };
+    auto sheets = new kwpw_sheets{};
+    sheets->doc = owner;
+    sheets->ownsDoc = !doc;
     if (kwpw_guard(owner, __func__, [&](fz_context *ctx) { sheets->sheets = kw_pdf_new_sheets(ctx, path); })
         == KWPW_OK)
         return sheets;
@@ -142,28 +176,39 @@ kwpw_result kwpw_sheets_begin(kwpw_sheets *sheets, float width, float height)
 kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, const float rect[4],
     const float place[4], unsigned flags, float dpi)
 {
-    if (!sheets || !rect || !place || !kw_pdf_has_sheet(sheets->sheets) || !(dpi > 0))
+    if (!sheets || !sheets->doc->doc || !rect || !place || !kw_pdf_has_sheet(sheets->sheets) || !(dpi > 0))
         return KWPW_BAD_ARGUMENT;
     const fz_rect to = toRect(place), from = toPoints(sheets->doc, toRect(rect));
     if (fz_is_empty_rect(to) || fz_is_empty_rect(from))
         return KWPW_OK;
+    if (sheets->page != page || sheets->flags != flags || sheets->dpi != dpi) {
+        forgetPage(sheets->doc->ctx, sheets);
+        sheets->page = page;
+        sheets->flags = flags;
+        sheets->dpi = dpi;
+        if (!(flags & (PRINT_GRAY | PRINT_AS_PICTURE)))
+            makeForms(sheets);
+    }
+    if (flags & PRINT_PLAIN_ONLY && !sheets->hasForms)
+        return KWPW_FAILED;
     const int turn = turnOf(rotation, flags);
     const float resolution = dpi * (to.x1 - to.x0) / (turn % 180 ? from.y1 - from.y0 : from.x1 - from.x0);
-    bool done = false;
-    if (!(flags & (PRINT_GRAY | PRINT_AS_PICTURE))) {
-        const bool import = sheets->doc->kind->has_pdf_pages; // then nothing needs to be recorded
-        const auto add = [&](fz_context *ctx, print_job *job) {
-            ::place(job, from, resolution, turn);
-            done = import ? importPage(ctx, sheets, job, flags, to) : drawPage(ctx, sheets, job, to);
-        };
-        withJob(sheets->doc, page, import ? 0 : flags, dpi, __func__, add, true);
-    }
-    if (done || flags & PRINT_PLAIN_ONLY)
-        return done ? KWPW_OK : KWPW_FAILED;
-    return withJob(sheets->doc, page, flags, dpi, __func__, [&](fz_context *ctx, print_job *job) {
+    const kwpw_result result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
+        print_job *job = &sheets->job;
+        if (!sheets->hasForms && !job->list) {
+            job->doc = sheets->doc;
+            job->finest = dpi;
+            loadJob(ctx, job, page, flags);
+        }
         ::place(job, from, resolution, turn);
-        addAsPicture(ctx, sheets, job, to);
+        if (sheets->hasForms)
+            addForms(ctx, sheets, job, to);
+        else
+            addAsPicture(ctx, sheets, job, to);
     });
+    if (result != KWPW_OK)
+        forgetPage(sheets->doc->ctx, sheets);
+    return result;
 }
 
 // Readers that smooth a picture mix the colours of its transparent pixels into the edge: usually black.
@@ -224,6 +269,7 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
         if (complete)
             result = kwpw_guard(
                 sheets->doc, __func__, [&](fz_context *ctx) { kw_pdf_close_sheets(ctx, sheets->sheets); });
+        forgetPage(sheets->doc->ctx, sheets);
         kw_pdf_drop_sheets(sheets->doc->ctx, sheets->sheets);
     }
     if (sheets->ownsDoc)

@@ -39,7 +39,7 @@ void takeBack(kwpw_document *doc, const std::vector<std::pair<int, int>> &made)
     }
 }
 
-// On each of the pages, or on none; *id gets that of the last one.
+// On each of the pages, or on none, as when it would show on none of them; *id gets that of the last one.
 kwpw_result add(
     kwpw_document *doc, const ofd_watermark &mark, const char *pages, int *id, const char *operation)
 {
@@ -51,6 +51,7 @@ kwpw_result add(
     const std::vector<int> numbers = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
     std::vector<std::pair<int, int>> all;
     kw_pdf_common_looks looks;
+    bool shows = numbers.empty();
     for (size_t i = 0; i < numbers.size() && result == KWPW_OK; ++i) {
         kwpw_page *page = kwpw_load_page(doc, numbers[i]);
         ofd_page *list = kwpw_annot_page(page);
@@ -64,6 +65,7 @@ kwpw_result add(
         if (result == KWPW_OK) {
             *id = made->id;
             all.emplace_back(numbers[i], made->id);
+            shows = shows || !fz_is_empty_rect(ofd_annot_get_place(made));
             made->common = &looks;
             result = kwpw_annot_notify(kwpw_handle(made));
             made->common = nullptr;
@@ -71,6 +73,8 @@ kwpw_result add(
         kwpw_drop_page(page);
     }
     pdf_drop_obj(doc->ctx, looks.form);
+    if (result == KWPW_OK && !shows)
+        result = KWPW_BAD_ARGUMENT;
     if (result != KWPW_OK)
         takeBack(doc, all);
     return result;

@@ -2,6 +2,7 @@
 
 #include "engine/ofd/sign/provider.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/table/kwpw_functions.h"
 
 #include <cstring>
 
@@ -15,6 +16,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case OFD_ERROR_FILE_CHANGED:
         return KWPW_FILE_CHANGED;
     case OFD_ERROR_PAGE:
+    case OFD_ERROR_SLOW_PAGE:
         return KWPW_PAGE_UNREADABLE;
     case OFD_ERROR_DAMAGED:
         return KWPW_DAMAGED;
@@ -44,6 +46,28 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     }
 }
 
+// The handle of a file that nobody has opened ends with the operation, and takes its own record along.
+static thread_local struct {
+    std::string text;
+    kwpw_result code;
+} lastFailure;
+
+const char *kwpw_get_last_failure(kwpw_result *code)
+{
+    if (code)
+        *code = lastFailure.code;
+    return lastFailure.text.c_str();
+}
+
+void kwpw_forget_failure() { lastFailure = {}; }
+
+kwpw_result kwpw_fail_to_open()
+{
+    if (lastFailure.code != KWPW_NO_MEMORY)
+        lastFailure.code = KWPW_OPEN_FAILED;
+    return KWPW_OPEN_FAILED;
+}
+
 kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
 {
     fz_context *ctx = doc->ctx;
@@ -53,9 +77,11 @@ kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
     const bool engineCode = code != fz_caught(ctx);
     doc->last_error = fz_caught_message(ctx);
     fz_warn(ctx, "[KWPW][%s] ... catch! error code: %d, msg: %s", operation, code, doc->last_error.c_str());
-    if (engineCode)
-        return kwpw_answer(doc, code);
-    return code == FZ_ERROR_MEMORY ? KWPW_NO_MEMORY : KWPW_FAILED;
+    const kwpw_result result = engineCode ? kwpw_answer(doc, code)
+        : code == FZ_ERROR_MEMORY         ? KWPW_NO_MEMORY
+                                          : KWPW_FAILED;
+    lastFailure = { doc->last_error, result };
+    return result;
 }
 
 int kwpw_copy_bytes(fz_context *ctx, fz_buffer *buffer, void **data)

@@ -136,6 +136,7 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
     kwpw_log("[KWPW][kwpw_open_document] ... call");
     if (out)
         *out = nullptr;
+    kwpw_forget_failure();
     if (!file || !out)
         return KWPW_BAD_ARGUMENT;
     kwpw_document *doc = kwpw_new_handle();
@@ -150,13 +151,13 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
         [&](fz_context *ctx) { opened = kw_open_document(ctx, doc->file_name.c_str(), &type); });
     if (!opened) {
         kwpw_close_document(doc);
-        return KWPW_OPEN_FAILED;
+        return kwpw_fail_to_open();
     }
     kwpw_set_document(doc, opened, type);
     const kwpw_result result = kwpw_activate_body(doc);
     if (result != KWPW_OK) {
         kwpw_close_document(doc);
-        return KWPW_OPEN_FAILED;
+        return kwpw_fail_to_open();
     }
     *out = doc;
     return KWPW_OK;

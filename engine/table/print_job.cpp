@@ -32,8 +32,9 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
         job->bounds = fz_bound_page(ctx, job->page);
         job->list = fz_new_display_list(ctx, job->bounds);
         device = kw_new_record_device(ctx, job->list, job->bounds);
-        kw_run_in_time(ctx, &cookie, kw_longest_writing,
-            [&] { job->doc->kind->print_page(ctx, job, device, flags, &cookie); });
+        kw_run_in_time(
+            ctx, &cookie, kw_longest_writing,
+            [&] { job->doc->kind->print_page(ctx, job, device, flags, &cookie); }, page);
         fz_close_device(ctx, device);
         kw_check_readable(ctx, job->page, &cookie, job->list);
     }

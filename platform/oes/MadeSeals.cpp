@@ -85,7 +85,7 @@ int OES_CommonSeal2GMSeal(const char *seal_id, OES_SEAL_TEXTS)
         const QMutexLocker lock(&mutex);
         seal = converted.value(seal_id);
     }
-    if (seal.esID.isEmpty()) {
+    if (seal.esID.isEmpty() || !core().seal(seal.esID, &seal)) {
         const int code = core().makeSeal(picture.subjectId, seal_standards().back().kind, picture.name,
             picture.picture, picture.widthMM, picture.heightMM, &seal);
         if (code != SoftOk)

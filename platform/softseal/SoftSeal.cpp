@@ -293,7 +293,10 @@ int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByt
     if (!buildSeal(store.certificate(entry.subjectId, "sign"), QByteArray::fromStdString(*maker), keys.maker,
             &entry))
         return SoftBadArgument;
+    const int kept = 100; // a counter makes one for every customer, and none is used for long
     const QMutexLocker lock(&m_mutex);
+    while (m_made.size() >= kept)
+        m_made.removeFirst();
     m_made.append(entry);
     *out = entry;
     return SoftOk;

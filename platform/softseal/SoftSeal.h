@@ -20,7 +20,7 @@ public:
     // Whose certificates are listed: the chosen subject, else all, with those first whom the user's settings
     // want.
     QList<SoftSubject> certificateHolders();
-    bool seal(const QByteArray &esID, SoftSealEntry *out); // of the store, or made in this process
+    bool seal(const QByteArray &esID, SoftSealEntry *out); // of the store, or lately made in this process
     QByteArray holder(const QByteArray &id);  // the subject whose seal or certificate it is; empty: nobody's
     void choose(const QByteArray &subjectId); // empty: no choice
     void chooseNobody();                      // until the next choice no seal is listed

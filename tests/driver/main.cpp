@@ -17,7 +17,10 @@ std::string message(kwpw_document *doc, kwpw_result code)
     char *text = ops->error_message(doc, code);
     char number[24];
     snprintf(number, sizeof number, " (0x%x)", unsigned(code));
-    const std::string result = (text && *text ? text : "the engine refused") + std::string(number);
+    std::string result = (text && *text ? text : "the engine refused") + std::string(number);
+    const std::string cause = ops->get_last_failure(nullptr);
+    if (!cause.empty() && result.find(cause) == std::string::npos)
+        result += ": " + cause;
     ops->free(text);
     return result;
 }
@@ -179,14 +182,16 @@ static void text(const Arguments &arguments)
     for (int number = only ? only : 1; number <= (only ? only : ops->count_pages(doc)); ++number) {
         const Page page(doc, number);
         const Text text(doc, page);
-        const int count = ops->text_count_glyphs(page, text);
         std::string line;
-        for (int i = 0, object = 0; i < count; ++i) {
-            const Text::Glyph glyph = text.glyph(i);
-            if (i > 0 && glyph.object != object)
+        int latest = 0;
+        for (kwpw_char *glyph = ops->text_get_glyph(page, text, 0); glyph;
+             glyph = ops->text_next_glyph(page, text, glyph)) {
+            int code = 0, object = 0;
+            ops->text_glyph_geometry(page, glyph, &code, nullptr, nullptr, nullptr, nullptr, &object);
+            if (!line.empty() && object != latest)
                 line += '\n';
-            object = glyph.object;
-            appendUtf8(&line, glyph.code);
+            latest = object;
+            appendUtf8(&line, code);
         }
         printf("%s%s", line.c_str(), line.empty() ? "" : "\n");
     }

@@ -317,11 +317,12 @@ TEST_F(AnnotEdit, WatermarksStandOnAllPagesOrOnNone)
             + "<ofd:Page "
               "PageID=\"200\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
     open(builder.file());
-    const auto add = [&](const char *pages) {
+    const auto add = [&](const char *pages, int x = 0) {
         return ops->add_text_watermark(
-            doc, 27, "a", nullptr, 40, 0, 0, 0, 1, 1, 0, nullptr, pages, nullptr, nullptr, 0);
+            doc, 27, "a", nullptr, 40, 0, x, 0, 1, 1, 0, nullptr, pages, nullptr, nullptr, 0);
     };
     EXPECT_NE(add("all"), KWPW_OK);
+    EXPECT_NE(add("1", 5000), KWPW_OK) << "nobody would see it";
     EXPECT_EQ(ops->page_count_annots(page), 0);
     EXPECT_EQ(add("1"), KWPW_OK);
     EXPECT_EQ(ops->page_count_annots(page), 1);

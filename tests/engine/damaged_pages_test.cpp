@@ -1,7 +1,6 @@
 // A page that cannot be read passes for a blank one nowhere, and takes no other page with it.
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
-
-#include <zlib.h>
 
 namespace {
 
@@ -26,16 +25,6 @@ std::string pdfOf(const Objects &objects, bool table)
 std::string stream(const std::string &bytes, const std::string &head = "/Filter/FlateDecode")
 {
     return "<<" + head + "/Length " + std::to_string(bytes.size()) + ">>stream\n" + bytes + "\nendstream";
-}
-
-std::string packed(const std::string &text)
-{
-    std::string bytes(compressBound(text.size()), 0);
-    uLongf length = bytes.size();
-    compress(reinterpret_cast<Bytef *>(&bytes[0]), &length, reinterpret_cast<const Bytef *>(text.data()),
-        text.size());
-    bytes.resize(length);
-    return bytes;
 }
 
 // Three pages, each filled with one colour. Objects 4 to 6 are the pages, 7 to 9 their contents.
@@ -143,6 +132,9 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
         { "blank, with nothing packed", "white", "8 0 R", stream(packed("")) },
         { "beside one that somebody took away", "g", "[8 0 R 3 0 R]", stream(whole) },
         { "behind a picture without a size", "g", "10 0 R", stream("", "/Subtype/Image/Width 0/Height 9") },
+        { "with a form that has no content", "b", "9 0 R", "<</Type/XObject/Subtype/Form/BBox[0 0 99 99]>>" },
+        { "behind a picture that cannot be loaded", "g", "10 0 R",
+            stream("no picture", "/Subtype/Image/Width 9/Height 9/Filter/JPXDecode") },
         { "broken in the middle", "-", "8 0 R", stream(broken) },
         { "overwritten with zeros", "-", "8 0 R", stream(std::string(whole.size(), 0)) },
         { "with the wrong filter", "-", "8 0 R", stream(whole, "/Filter/DCTDecode") },

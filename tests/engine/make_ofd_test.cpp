@@ -1,6 +1,7 @@
 // PDF documents and pictures as OFD packages.
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/font_subset.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
@@ -175,6 +176,22 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         const int darkest = *std::min_element(expected.begin(), expected.end());
         EXPECT_LT(darkest, 200) << pages[i]; // something is there
         EXPECT_LT(difference(expected, made), 16) << pages[i];
+    }
+}
+
+// Plans draw most lines so: as strong as they can be at any zoom. They had all but vanished.
+TEST_F(MakeOfd, ShowsLinesOfNoWidth)
+{
+    const std::vector<std::string> pages = { "0 1 0 RG 0 w 0 50 m 200 50 l S",
+        "0 1 0 RG 9 0 0 .1 0 0 cm 0 w 0 500 m 20 500 l S" };
+    open(convert(pdfFile(pages)));
+    for (size_t i = 0; i < pages.size(); ++i) {
+        kwpw_page *page = ops->load_page(doc, int(i) + 1);
+        std::string darkest = "ffffff";
+        for (int y = 60; y < 75; ++y)
+            darkest = std::min(darkest, colour(page, 90, y));
+        EXPECT_LT(darkest, "800000") << pages[i];
+        ops->drop_page(page);
     }
 }
 
@@ -452,25 +469,43 @@ TEST_F(MakeOfd, KeepsTheSquaresOfSmallPictures)
     EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 40);
 }
 
-// As browsers write most Chinese fonts: each letter is a drawing, and a line takes them from several fonts.
+// As browsers write most Chinese fonts, and old typesetters all: each letter is a drawing or a picture, and a
+// line takes them from several fonts.
 TEST_F(MakeOfd, TakesDrawnLettersForText)
 {
-    std::string bytes = readFile(pdfFile({ "BT /T 20 Tf 10 30 Td (aa) Tj /F 20 Tf (b) Tj ET" }));
-    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
-    bytes.replace(bytes.find(plain), plain.size(),
-        "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</b 5 0 R>>/Encoding"
-        "<</Differences[98/b]>>/FirstChar 98/LastChar 98/Widths[1]>>");
-    const std::string pdf = writeFile("drawn.pdf", bytes), files = pdf + '\0' + pdf + '\0';
-    ASSERT_EQ(
-        ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
-    EXPECT_EQ(partsWith(target, ".otf"), 2) << "one for each document";
-    int lines = 0;
-    for (const auto &[name, content] : partsOf(target)) {
-        EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
-        lines += content.find(">aab</ofd:TextCode>") != std::string::npos;
+    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>", shape = "0 0 .8 .8 re f";
+    const std::string picture = ".8 0 0 .8 0 0 cm BI/IM true/W 4/H 4/BPC 1/F/AHx ID 5f8f0faf> EI";
+    const struct {
+        std::string letter, unit, size; // the unit of the letters: an em, or a pixel
+    } cases[] = { { shape, "1", "20" }, { picture, "1", "20" },
+        { "0 0 .8 .8 re W n " + picture, "100", ".2" } };
+    for (const auto &one : cases) {
+        std::string bytes = readFile(
+            pdfFile({ "BT /T " + one.size + " Tf 10 30 Td (aa) Tj /F " + one.size + " Tf (b) Tj ET" }));
+        bytes.replace(bytes.find(plain), plain.size(),
+            "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</b 5 0 R>>/Encoding"
+            "<</Differences[98/b]>>/FirstChar 98/LastChar 98/Widths[1]>>");
+        const std::string old = object(5, stream("", "1 0 0 0 1 1 d1 " + shape)), width = "/Widths[1]";
+        bytes.replace(bytes.find(old), old.size(),
+            object(5,
+                stream("",
+                    one.unit + " 0 0 0 " + one.unit + " " + one.unit + " d1 " + one.unit + " 0 0 " + one.unit
+                        + " 0 0 cm " + one.letter)));
+        for (size_t at = 0; (at = bytes.find(width, at)) != std::string::npos; ++at)
+            bytes.replace(at, width.size(), "/Widths[" + one.unit + "]");
+        const std::string pdf = writeFile("drawn.pdf", bytes), files = pdf + '\0' + pdf + '\0';
+        ASSERT_EQ(
+            ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+        EXPECT_EQ(partsWith(target, ".otf"), 2) << "one for each document";
+        int lines = 0;
+        for (const auto &[name, content] : partsOf(target)) {
+            EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
+            EXPECT_EQ(content.find("ImageObject"), std::string::npos) << name;
+            lines += content.find(">aab</ofd:TextCode>") != std::string::npos;
+        }
+        EXPECT_EQ(lines, 2);
+        EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16) << one.letter << one.unit;
     }
-    EXPECT_EQ(lines, 2);
-    EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16);
 }
 
 // As letters are that fit the room of a missing font's.
@@ -508,6 +543,33 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         "BT /F 20 Tf 10 60 Td (abc) Tj ET", "<61> <7532> <62> <2F45> <63> <2F3E>");
     for (const std::string &file : { pdf, convert(pdf) })
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
+// A plan that draws a million lines made a page of 700 MB, which nobody could open.
+TEST_F(MakeOfd, JoinsTheLinesOfLargePlans)
+{
+    const int lines = 160000;
+    std::string content = "1 0 0 RG 2 w\n";
+    for (int i = 0; i < lines; ++i) {
+        const std::string y = std::to_string(i % 100 + 20);
+        content += "10 " + y + " m 90 " + y + " l S\n";
+    }
+    content += "0 0 1 RG 20 10 m 20 130 l S 0 0 0 RG 40 10 m 40 130 l S";
+    const std::string source = writeFile(
+        "plan.pdf", revisedPdf(readFile(PdfFile({ "" }, 50, 50).name), { { 4, pdfStream("", content) } }));
+    open(convert(source));
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 100, 100), "ff0000");
+    EXPECT_EQ(colour(page, 26, 100), "0000ff");
+    EXPECT_EQ(colour(page, 53, 100), "000000");
+    ops->drop_page(page);
+
+    const TestContext ctx;
+    fz_archive *package = fz_open_archive(ctx, target.c_str());
+    const std::string written = textOf(
+        ctx, fz_read_archive_entry(ctx, package, "Doc_0/Pages/Page_0/Content.xml"));
+    fz_drop_archive(ctx, package);
+    EXPECT_LT(written.size(), size_t(20 << 20));
 }
 
 // Other programs leave them out, too: operators within a line, whatever stands behind a value.

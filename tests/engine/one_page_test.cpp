@@ -1,5 +1,7 @@
 // Screen, paper and files show one page.
 #include "engine/fitz/far_places.h"
+#include "engine/fitz/steady_file.h"
+#include "engine/mupdf/places.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/clear_drawings.h"
 #include "tests/engine/pdf_file.h"
@@ -122,6 +124,9 @@ TEST_F(OnePage, ShowsFaxes)
                         + one.announced + ">>",
                     bytesOf(one.bits)) } });
         EXPECT_NEAR(darkness(1), one.dark, one.dark < 0 ? 0 : 2) << one.what;
+        draw("q 28.35 0 0 28.35 0 0 cm BI/W 16/H 16/BPC 1/CS/G/F/CCF/DP<</K 0/Columns 16/Rows 16"
+            + one.announced + ">>ID " + bytesOf(one.bits) + "\nEI Q");
+        EXPECT_NEAR(darkness(1), one.dark, one.dark < 0 ? 0 : 2) << one.what << ", within the page";
     }
 }
 
@@ -156,6 +161,19 @@ TEST_F(OnePage, PartsItsTextByLayers)
     }
 }
 
+TEST_F(OnePage, ShowsLettersThatDrawThemselvesOnce)
+{
+    const auto font = [](const std::string &letter, const std::string &other) {
+        return "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a " + letter
+            + " 0 R>>/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]/Resources<</Font<</T "
+            + other + " 0 R>>>>>>";
+    };
+    const std::string letter = pdfStream("", "1 0 d0 0 0 .5 1 re f BT /T 1 Tf (aaaaaaaa) Tj ET");
+    draw("BT /T 29 Tf (a) Tj ET", "/Font<</T 5 0 R>>",
+        { { 5, font("7", "6") }, { 6, font("8", "5") }, { 7, letter }, { 8, letter } });
+    EXPECT_NEAR(darkness(1), 51, 3);
+}
+
 // Many light lines of no width worth naming would hide what lies below on the screen, and not on paper.
 TEST_F(OnePage, IsAsDarkAtEveryZoom)
 {
@@ -168,6 +186,9 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
         strips += "q 99 0 0 .1 0 " + y + " cm /I Do Q ";
     }
     const std::string cell = "/Pattern cs /P scn 0 0 99 99 re f";
+    std::string letters = "BT /T 2 Tf 2 TL 0 28.5 Td ";
+    for (int i = 0; i < 15; ++i)
+        letters += "(aaaaaaaaaaaaaaa) ' ";
     const struct {
         const char *what;
         std::string drawing, cell;
@@ -177,17 +198,24 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
         { "thin rectangles", bars, "", 80 },
         { "flat pictures", pictures, "", 80 },
         { "a picture in strips", strips, "", 0 },
+        { "letters that are pictures", letters + "ET", "", 50 },
         { "a pattern", cell, "0 0 1 1 re f", 100 },
         { "half a pattern", cell, "0 0 .5 1 re f", 50 },
         { "a pattern of lines", cell, ".25 w .5 0 m .5 1 l S", 22 },
     };
     for (const auto &one : cases) {
-        draw(one.drawing, "/XObject<</I 5 0 R>>/Pattern<</P 6 0 R>>",
+        draw(one.drawing, "/XObject<</I 5 0 R>>/Pattern<</P 6 0 R>>/Font<</T 7 0 R>>",
             { { 5, pdfStream(picture, "\xff") },
                 { 6,
                     pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 1/YStep 1"
                               "/Matrix[.03 0 0 .03 0 0]/Resources<<>>",
-                        one.cell) } });
+                        one.cell) },
+                { 7,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 8 0 R"
+                    ">>/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]>>" },
+                { 8,
+                    pdfStream(
+                        "", "1 0 0 0 1 1 d1 .5 0 0 1 0 0 cm BI/IM true/W 8/H 1/BPC 1/F/AHx ID 00> EI") } });
         for (const float zoom : { 0.5f, 1.f, 3.f, 6.25f })
             EXPECT_NEAR(darkness(zoom), one.dark, 10) << one.what << " " << zoom;
     }
@@ -229,6 +257,23 @@ TEST_F(OnePage, EndsWithItsDashes)
     EXPECT_EQ(darkness(1), -1) << "nobody sees a part of it only";
     draw("[3] 0 d 5 w 0 5 m 9000000 5 l S");
     EXPECT_GT(darkness(1), 5);
+}
+
+TEST_F(OnePage, HasHatchingAsLightInPackages)
+{
+    draw("/Pattern cs /P scn 0 0 99 99 re f", "/Pattern<</P 5 0 R>>",
+        { { 5,
+            pdfStream(
+                "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 .8 .8]/XStep .8/YStep .8/Resources<<>>",
+                ".1 w .4 0 m .4 1 l S") } });
+    const std::string package = testFolder() + "/hatching.ofd";
+    ASSERT_EQ(ops->document_convert(doc, package.c_str(), "ofd", 1), KWPW_OK);
+    for (const float zoom : { 0.5f, 1.f, 3.f }) {
+        open(name);
+        const int dark = darkness(zoom);
+        open(package);
+        EXPECT_NEAR(darkness(zoom), dark, 5) << zoom;
+    }
 }
 
 // What is painted with a pattern clips what follows, too.
@@ -293,9 +338,23 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
     const TestContext ctx;
     for (const auto &one : cases) {
         draw(one.drawing);
-        fz_document *file = fz_open_document(ctx, name.c_str());
-        EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf_specifics(ctx, file)).far_page, one.far) << one.drawing;
-        fz_drop_document(ctx, file);
+        std::string rows; // of one byte each, behind the way in which it was predicted
+        for (const char *letter = one.drawing; *letter; ++letter)
+            rows += { '\0', *letter };
+        const std::string predicted = writeFile("predicted.pdf",
+            revisedPdf(readFile(name),
+                { { 4, pdfStream("/Filter/FlateDecode/DP<</Predictor 12/Columns 1>>", packed(rows)) } }));
+        for (const std::string &each : { name, predicted }) {
+            fz_stream *file = kw_open_steady_file(ctx, each.c_str());
+            pdf_document *pdf = pdf_open_document_with_stream(ctx, file);
+            kw_pdf_places places;
+            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf).far_page, one.far) << one.drawing;
+            kw_pdf_settle(ctx, pdf, &places);
+            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf, &places.streams).far_page, one.far) << one.drawing;
+            EXPECT_TRUE(each == predicted || places.streams[4].begin);
+            pdf_drop_document(ctx, pdf);
+            fz_drop_stream(ctx, file);
+        }
     }
     EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));
     EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject CTM=\"1 0 0 1 1e9 0\">"));

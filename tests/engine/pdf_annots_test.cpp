@@ -76,6 +76,28 @@ TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAreAndHowPale)
     fz_drop_context(ctx);
 }
 
+// Sites of some kilometres are drawn in units of more than a 72th of an inch.
+TEST_F(PdfAnnots, LinesAreAsWideOnPagesOfAnyUnit)
+{
+    for (const std::string unit : { "", "/UserUnit 4" }) {
+        open(writeFile("unit.pdf",
+            revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 50, 50).name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 142 142]" + unit + ">>" } })));
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_annot *annot = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+        ASSERT_EQ(ops->annot_set_rect(annot, 10, 10, 110, 110), KWPW_OK);
+        ASSERT_EQ(ops->annot_set_rectangle_path(annot, 20, 20, 100, 100), KWPW_OK);
+        const float red[4] = { 1, 0, 0, 1 };
+        ASSERT_EQ(ops->annot_set_stroke_color(annot, red, 3), KWPW_OK);
+        ASSERT_EQ(ops->annot_set_line_width(annot, 8), KWPW_OK);
+        EXPECT_NEAR(ops->annot_get_line_width(annot), 8, 0.01) << unit;
+        ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+        EXPECT_EQ(colour(page, 22, 60), "ff0000") << unit;
+        EXPECT_EQ(colour(page, 28, 60), "ffffff") << unit;
+        ops->drop_page(page);
+    }
+}
+
 // The dictionary of a note is an object of its own or stands on its page, with looks or without. Other
 // readers show its rich text, if it has one, and not its plain words.
 TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)

@@ -10,6 +10,7 @@
 #include <string>
 #include <unistd.h>
 #include <vector>
+#include <zlib.h>
 
 struct PdfFile {
     // Pages as colour operators ("1 0 0 rg"), of that size in mm; `catalog` is added to its root object.
@@ -75,6 +76,16 @@ inline std::string pdfStream(const std::string &entries, const std::string &cont
 {
     return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
         + "\nendstream";
+}
+
+inline std::string packed(const std::string &text)
+{
+    std::string bytes(compressBound(text.size()), 0);
+    uLongf length = bytes.size();
+    compress(reinterpret_cast<Bytef *>(&bytes[0]), &length, reinterpret_cast<const Bytef *>(text.data()),
+        text.size());
+    bytes.resize(length);
+    return bytes;
 }
 
 // As the latest revision has it.

@@ -157,7 +157,8 @@ TEST_F(PicturePages, OfAnAnimationShowItsFirstFrame)
         EXPECT_EQ(describe(writeFile("two.gif", before + delay + after)), std::string("16x16: ") + seen);
     const std::string alone = before + std::string(2, '\0')
         + after.substr(0, 29); // without the mark of its end
-    EXPECT_EQ(describe(writeFile("one.gif", alone)), "16x16: ff0000 ff0000");
+    for (const char *head : { "GIF89a", "GIF87a" })
+        EXPECT_EQ(describe(writeFile("one.gif", head + alone.substr(6))), "16x16: ff0000 ff0000");
 }
 
 TEST_F(PicturePages, AreAsLargeAsOnPaperAndStandUpright)

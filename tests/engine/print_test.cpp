@@ -159,6 +159,61 @@ TEST_F(Print, RefusesAPageThatCannotBeRead)
     }
 }
 
+// A large plan comes out on many sheets that are glued together: it is read once, and stands once in the
+// file.
+TEST_F(Print, ReadsAPageOnceForAllItsPieces)
+{
+    const std::string source = writeFile("plan.pdf",
+        revisedPdf(readFile(PdfFile({ "", "0 1 0 rg" }, 25.4, 50.8).name),
+            { { 4, pdfStream("", "1 0 0 rg 0 72 72 72 re f 0 0 1 rg 0 0 72 72 re f") } }));
+    const std::string path = testFolder() + "/pieces.pdf";
+    const float place[4] = { 0, 0, 72, 72 };
+    for (const unsigned asPicture : { 0u, 0x800u }) {
+        open(source);
+        kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+        for (const float top : { 0.f, 96.f }) {
+            const float piece[4] = { 0, top, 96, top + 96 };
+            EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+            EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, piece, place, CONTENT | asPicture, 96), KWPW_OK);
+            if (top == 0) { // whoever changes the page meanwhile: the pieces fit
+                EXPECT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+            }
+        }
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        const std::string file = readFile(path);
+        const size_t form = file.find("/Subtype/Form");
+        EXPECT_EQ(form == file.npos, asPicture != 0);
+        EXPECT_EQ(file.find("/Subtype/Form", form + 1), file.npos);
+        open(path);
+        for (const int sheet : { 1, 2 }) {
+            kwpw_page *page = ops->load_page(doc, sheet);
+            EXPECT_EQ(colour(page, 40, 40), sheet == 1 ? "ff0000" : "0000ff") << asPicture;
+            ops->drop_page(page);
+        }
+    }
+}
+
+// MuPDF takes what unpacks to more than 100 MB for an attack; engineers draw it.
+TEST_F(Print, LeavesTheLargestPlanADrawing)
+{
+    const TestContext ctx;
+    const std::string drawing = std::string(101 << 20, ' ') + "1 0 0 rg 0 0 72 144 re f";
+    size_t length = 0;
+    unsigned char *packed = fz_new_deflated_data(ctx, &length,
+        reinterpret_cast<const unsigned char *>(drawing.data()), drawing.size(), FZ_DEFLATE_BEST_SPEED);
+    const std::string content(reinterpret_cast<const char *>(packed), length);
+    fz_free(ctx, packed);
+    open(writeFile(
+        "large.pdf", revisedPdf(readFile(file.name), { { 4, pdfStream("/Filter/FlateDecode", content) } })));
+    const std::string path = testFolder() + "/large-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 192 }, place[4] = { 0, 0, 72, 144 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 144), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    EXPECT_NE(readFile(path).find("/Subtype/Form"), std::string::npos);
+}
+
 // Smoothing mixes the colour of what cannot be seen into the edge.
 TEST_F(Print, PutsPicturesOnSheetsWithoutADarkOutline)
 {

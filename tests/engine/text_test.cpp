@@ -3,7 +3,9 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
 #include "engine/ofd/run/text.h"
+#include "engine/pdf/text.h"
 #include "tests/engine/open_package.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
 
 #include <gtest/gtest.h>
@@ -294,6 +296,29 @@ TEST(PageText, OfVerticalLinesGoesOnInTurnedNumbers)
                 "<ofd:TextCode X=\"0\" Y=\"4\">月</ofd:TextCode>");
     }
     EXPECT_EQ(TextPage(columns).find("年12月").size(), 3u);
+}
+
+TEST(PageText, IsReadWithoutTheShapesOfItsLetters)
+{
+    const TestContext ctx;
+    const PdfFile file({ "BT /F1 9 Tf 20 20 Td (a) Tj ET 1 g" }, 100, 100);
+    std::string bytes = readFile(file.name);
+    bytes.insert(
+        bytes.find("/Resources<<") + 12, "/Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>");
+    fz_document *doc = fz_open_document(ctx, writeFile("text.pdf", bytes).c_str());
+    fz_page *page = fz_load_page(ctx, doc, 0);
+    kwpw_text *text = kw_pdf_page_load_text(ctx, page);
+    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    pdf_obj *const fonts = pdf_dict_get(ctx, pdf_page_resources(ctx, pdf), PDF_NAME(Font));
+    pdf_font_desc *font = pdf_load_font(ctx, pdf->doc, nullptr, pdf_dict_gets(ctx, fonts, "F1"));
+    EXPECT_EQ(text->chars.size(), 1u);
+    EXPECT_FALSE(font->font->bbox_table);
+    EXPECT_LT(fz_bound_glyph(ctx, font->font, 68, fz_identity).x1, 2); // who draws them gets them
+    EXPECT_TRUE(font->font->bbox_table);
+    pdf_drop_font(ctx, font);
+    ofd_page_drop_text(text);
+    fz_drop_page(ctx, page);
+    fz_drop_document(ctx, doc);
 }
 
 TEST(GlyphLists, ReplaceCharactersAndKeepTheirText)

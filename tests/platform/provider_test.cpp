@@ -227,6 +227,13 @@ TEST(Provider, turnsAPictureIntoASealOnce)
     int code = 0;
     convert("1001", &code);
     EXPECT_EQ(code, 0x0D003009) << "it is no picture";
+
+    SoftSealEntry customers;
+    for (int i = 0; i < 100; ++i)
+        ASSERT_EQ(SoftSeal::instance().makeSeal({}, 3, "签名", picture.picture, 30, 20, &customers), SoftOk);
+    EXPECT_FALSE(SoftSeal::instance().seal(made, &picture)) << "a long day would fill the memory";
+    const QByteArray again = convert("3001");
+    EXPECT_EQ(verify(sealOf(again), digest, signWith(again, digest)), 0);
 }
 
 TEST(Provider, digests)

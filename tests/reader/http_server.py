@@ -75,8 +75,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
                 time.sleep(0.01)
             self.wfile.write(content[len(content) // 2:])
         elif self.path == "/posts":
-            self.answer(200, " ".join(posts).encode())
-            posts.clear()
+            said = " ".join(posts).encode()
+            posts.clear()  # before the answer: the next one may follow at once
+            self.answer(200, said)
         elif self.path == "/missing":
             self.answer(404, b"no such page")
         elif self.path == "/headers":

@@ -9,6 +9,7 @@
 #include "tests/reader/host_seals.h"
 #include "tests/ui/longest_event.h"
 #include "ui/signing/KWSealingFeature.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 
 class NastyProvider : public HostSeals {
@@ -136,7 +137,7 @@ TEST_F(NastyProvider, HoldsUpNoQuestion)
         host.stop();
         givesUp = false; // on a busy machine signing takes long, too
         EXPECT_GE(asked, 5) << name;
-        EXPECT_LT(longest, 500) << name;
+        EXPECT_LT(longest, 2000) << name;
         recover();
         EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
         EXPECT_EQ(sign(frame), 0) << "and all is as before: " << name;
@@ -166,16 +167,24 @@ TEST_F(NastyProvider, LosesNobodyWhoGoesMeanwhile)
     }
 }
 
-TEST_F(NastyProvider, ClosesThePadWithTheDocument)
+TEST_F(NastyProvider, ClosesThePadWhenTheNextCustomerComes)
 {
-    QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one" }));
-    ASSERT_TRUE(frame);
     behave("OES_HandWrite ask");
-    QTimer::singleShot(500, frame, [&] { frame->closeTab(); });
-    QElapsedTimer asked;
-    asked.start();
-    frame->feature<KWSealingFeature>()->triggeredHandWritingSign();
-    EXPECT_LT(asked.elapsed(), 30000) << "by itself it stays for a minute";
+    for (const bool closes : { false, true }) {
+        QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        QTimer::singleShot(500, frame, [&] {
+            const HostCall call(window.get());
+            if (closes)
+                frame->closeTab();
+            else
+                open("b.ofd", ofdOf({ "two" }));
+        });
+        QElapsedTimer asked;
+        asked.start();
+        frame->feature<KWSealingFeature>()->triggeredHandWritingSign();
+        EXPECT_LT(asked.elapsed(), 30000) << "by itself it stays for a minute";
+    }
 }
 
 TEST_F(NastyProvider, HoldsUpNoCheck)

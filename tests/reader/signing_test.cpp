@@ -188,6 +188,11 @@ TEST_F(HostSeals, AreSetDownOnceByADoubleClick)
     auto *view = frame->findChild<IKWDocViewScene *>();
     view->layer<KWDocViewSignature>()->setSealData(seal);
     view->setMouseMode(SealTool);
+    int heard = 0, early = 0;
+    QObject::connect(frame, &IKWChildFrame::OnAddSignature, frame, [&] {
+        ++heard;
+        early += frame->getDoc()->isModified();
+    });
     const QPoint spots[] = { { 200, 200 }, { 300, 300 } };
     QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, spots[0]); // still the one that ended the dialog
     EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
@@ -204,6 +209,9 @@ TEST_F(HostSeals, AreSetDownOnceByADoubleClick)
     }
     EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 2);
     EXPECT_EQ(told, 0) << "each is stored before the next one is made";
+    QCoreApplication::processEvents();
+    EXPECT_EQ(heard, 2);
+    EXPECT_EQ(early, 0) << "a host goes on with the document at once";
 
     // Who can't have it stored is told so once.
     ASSERT_TRUE(QDir(folder.path()).rename("a.pdf", "b.pdf") && QDir(folder.path()).mkdir("a.pdf"));

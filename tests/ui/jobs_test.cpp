@@ -84,7 +84,7 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     run(&dialog);
     EXPECT_EQ(state(&dialog, one), "转换成功");
     EXPECT_EQ(state(&dialog, two), "转换成功");
-    EXPECT_EQ(state(&dialog, broken), "转换失败：无法读取或已加密");
+    EXPECT_EQ(state(&dialog, broken), "转换失败：格式不符或已损坏");
     EXPECT_EQ(state(&dialog, locked), "转换失败：文档已加密");
     EXPECT_EQ(content("out/a_1.pdf"), "1");
     EXPECT_EQ(content("out/a_2.pdf"), "2");
@@ -100,7 +100,19 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     dialog.findChild<QLabel *>("outDirLabel")->setToolTip(path("gone"));
     dialog.addFiles({ last });
     run(&dialog);
-    EXPECT_EQ(state(&dialog, last), "转换失败：目录不可写");
+    EXPECT_EQ(state(&dialog, last), "转换失败：文件夹不存在");
+}
+
+TEST_F(Jobs, thePageThatCannotBeReadIsNamed)
+{
+    const QString torn = write("torn.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]"
+        "/MediaBox[0 0 9 9]>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R>>endobj\n"
+        "4 0 obj<</Type/Page/Parent 2 0 R/Contents 9 0 R>>endobj\ntrailer<</Root 1 0 R>>");
+    KWConvertDlg dialog(nullptr, PdfDocument, OfdDocument);
+    dialog.addFiles({ torn });
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, torn), "转换失败：第2页无法读取");
 }
 
 TEST_F(Jobs, everyDirectionWorks)

@@ -5,14 +5,17 @@
 
 #include "document/IKWDocManager.h"
 
-BatchResult failedIn(const QString &folder, const QString &text, bool isReadable)
+BatchResult failedIn(
+    const QString &folder, const QString &text, IKWDocManager *documents, const QString &source)
 {
     const qint64 little = 16 << 20; // what did not fit has been removed again
-    const char *reason = !isReadable                     ? "：无法读取或已加密"
-        : !QFileInfo(folder).isWritable()                ? "：目录不可写"
-        : QStorageInfo(folder).bytesAvailable() < little ? "：磁盘空间可能不足"
-                                                         : "";
-    return { BatchState::Failed, text + QString::fromUtf8(reason), {}, {} };
+    const QString told = lastFileFailure();
+    const char *guessed = documents && documents->filePageCount(source) <= 0 ? "无法读取或已加密"
+        : !QFileInfo(folder).isWritable()                                    ? "目录不可写"
+        : QStorageInfo(folder).bytesAvailable() < little                     ? "磁盘空间可能不足"
+                                                                             : "";
+    const QString reason = told.isEmpty() ? QString::fromUtf8(guessed) : told;
+    return { BatchState::Failed, reason.isEmpty() ? text : text + QStringLiteral("：") + reason, {}, {} };
 }
 
 KWBatchThread::KWBatchThread(QObject *parent)

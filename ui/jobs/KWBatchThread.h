@@ -9,6 +9,8 @@
 
 #include "base/KWProgress.h"
 
+class IKWDocManager;
+
 enum class BatchState {
     Waiting, // nothing was done yet
     Running,
@@ -24,8 +26,9 @@ struct BatchResult {
     QString linkText;
 };
 
-// And why, where the source or the folder is the reason.
-BatchResult failedIn(const QString &folder, const QString &text, bool isReadable = true);
+// And why, where that is known. `source` may be encrypted.
+BatchResult failedIn(const QString &folder, const QString &text, IKWDocManager *documents = nullptr,
+    const QString &source = QString());
 
 class KWBatchThread : public QThread {
     Q_OBJECT

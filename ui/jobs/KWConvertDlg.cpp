@@ -54,7 +54,7 @@ BatchResult convert(
         removeSeries(target); // the pages that went well
     if (code == 2)
         return { BatchState::Refused, QStringLiteral("转换失败：文档已加密"), {}, {} };
-    return failedIn(folder, QStringLiteral("转换失败"), documents->filePageCount(source) > 0);
+    return failedIn(folder, QStringLiteral("转换失败"), documents, source);
 }
 
 } // namespace

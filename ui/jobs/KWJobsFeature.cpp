@@ -98,16 +98,17 @@ bool KWJobsFeature::createFromFile()
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QString suffix = this->suffix(), target = folder.filePath(untitledName(window(), suffix));
     int code = -1;
+    QString reason;
     doLongWork(window(), QStringLiteral("正在创建文档，请稍候"), [&] {
         code = global->docManager()->documentConvert(
             source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0);
+        reason = code == 2 ? QStringLiteral("文档已加密") : lastFileFailure();
     });
     if (!alive)
         return false;
     if (code != 0) {
         frame()->tell(QStringLiteral("错误"),
-            QStringLiteral("创建文件失败!\n") + source
-                + (code == 2 ? QStringLiteral("\n文档已加密") : QString()));
+            (QStringLiteral("创建文件失败!\n") + source + QLatin1Char('\n') + reason).trimmed());
         return false;
     }
     if (!openUntitled(target))

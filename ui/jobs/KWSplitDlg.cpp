@@ -162,7 +162,7 @@ BatchResult split(KWBatchThread *thread, IKWDocManager *documents, const QString
         return { BatchState::Done, QStringLiteral("成功"), folder, QStringLiteral("目录") };
     for (const QString &part : made) // some of them would look like all
         QFile::remove(part);
-    return failedIn(folder, QStringLiteral("失败"), documents->filePageCount(source) > 0);
+    return failedIn(folder, QStringLiteral("失败"), documents, source);
 }
 
 } // namespace

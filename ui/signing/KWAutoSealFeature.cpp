@@ -5,6 +5,7 @@
 #include <QPointer>
 
 #include "base/KWLog.h"
+#include "base/KWWaiting.h"
 #include "base/PictureFile.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
@@ -23,10 +24,11 @@ static const char noPlace[] = "没有找到签章位置";
 
 namespace {
 
-// Hosts get no dialog; where there is no user either, they can ask for the reason.
+// Hosts get no dialog, but can ask for the reason.
 bool refuse(const QString &why)
 {
-    goesUnheard(windowInFront(), why);
+    if (!goesUnheard(windowInFront(), why))
+        tellHost(windowInFront(), why);
     return false;
 }
 
@@ -164,6 +166,8 @@ bool KWAutoSealFeature::mayBegin()
 {
     if (!isPermitted())
         return false;
+    if (document()->isModified() && waitsForWork(frame())) // such as for the seal that a user has just set
+        return refuse(QStringLiteral("文档正在保存，请稍后签章"));
     if (document()->isModified()) {
         frame()->tell(title, QStringLiteral("文档已经修改，请先保存然后签章"));
         return false;

@@ -1,6 +1,7 @@
 #include "ui/signing/KWSealingFeature.h"
 
 #include <QMenu>
+#include <QEvent>
 #include <QPointer>
 #include <QProcess>
 
@@ -25,6 +26,7 @@
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -137,6 +139,14 @@ void KWSealingFeature::documentEnds()
 {
     if (m_isWriting)
         sealProviders()->giveUp();
+}
+
+// It may also call him before the last one has finished.
+bool KWSealingFeature::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::Hide && m_isWriting && isHostCalling())
+        sealProviders()->giveUp();
+    return KWFrameFeature::eventFilter(watched, event);
 }
 
 // What the signatures that are there say to one more. Nobody types a PIN for a document that takes no seal.
@@ -272,9 +282,11 @@ void KWSealingFeature::triggeredHandWritingSign()
     if (!mayBegin(true))
         return;
     m_isWriting = true;
+    frame()->installEventFilter(this);
     const bool written = manager->handWrite(manager->currentProvider(), &texts);
     if (!alive)
         return;
+    frame()->removeEventFilter(this);
     m_isWriting = false;
     if (!written || !document())
         return;
@@ -468,28 +480,47 @@ bool KWSealingFeature::signForHost(const std::function<bool()> &step)
     const QPointer<Feature> alive(this);
     m_signsForHost = true;
     const bool done = step();
-    if (alive)
+    if (alive) {
         m_signsForHost = false;
+        QMetaObject::invokeMethod(
+            this, &Feature::tellSealed, Qt::QueuedConnection); // another step may follow
+    }
     return done;
 }
 
 // Signed is what is stored.
 void KWSealingFeature::storeSigned()
 {
-    if (!m_signsForHost && document() && document()->isModified()
-        && (!document()->isCloudFile() || frame()->hasSaveAddress()))
-        frame()->save(); // tells what went wrong; the document then stays modified
+    if (m_signsForHost || !document() || !document()->isModified()
+        || (document()->isCloudFile() && !frame()->hasSaveAddress()))
+        return;
+    const QPointer<Feature> alive(this);
+    ++m_storing;
+    frame()->save(); // tells what went wrong; the document then stays modified
+    if (!alive)
+        return;
+    --m_storing;
+    tellSealed();
+}
+
+// A host that hears of a seal goes on with the document at once: by then it is stored.
+void KWSealingFeature::tellSealed()
+{
+    const QPointer<Feature> alive(this);
+    while (alive && document() && m_storing == 0 && !m_signsForHost && !m_sealed.isEmpty())
+        emit frame()->OnAddSignature(placeOfSeal(m_sealed.takeFirst()));
 }
 
 void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
 {
     const QPointer<Feature> alive(this);
+    m_sealed.append(sealName);
     if (m_stored > 0)
         --m_stored;
     else
         storeSigned();
-    if (alive && document())
-        emit frame()->OnAddSignature(placeOfSeal(sealName));
+    if (alive)
+        tellSealed();
 }
 
 void KWSealingFeature::onFailure(const QString &reason)

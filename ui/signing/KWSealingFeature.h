@@ -35,6 +35,9 @@ public:
     // of it are not saved one by one.
     bool signForHost(const std::function<bool()> &step);
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     bool mayBegin(bool byHand = false);
     bool mayShowMasked();
@@ -51,6 +54,7 @@ private:
     void onStartUseSign(int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture);
     bool signStamp(int page, QPoint place, kwpw_annot *annotation);
     void storeSigned();
+    void tellSealed();
     void onAddSignatureSuccess(const QString &sealName);
     void onFailure(const QString &reason);
 
@@ -58,6 +62,8 @@ private:
     bool m_signsForHost = false;
     bool m_isWriting = false; // on the provider's pad
     int m_stored = 0;         // seals that were saved, or could not be, before their manager told of them
+    int m_storing = 0;
+    QStringList m_sealed; // with these, which hosts have not heard of
 };
 
 // The place of a seal in the current provider's list; -1 when it is not there.

@@ -81,9 +81,16 @@ KWWatermarkParam KWMarksFeature::textMark(const QString &text, const QString &fo
 bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
-    if (!watermarks || document()->parsePageDesc(mark.pages).isEmpty()
-        || !watermarks->addWatermark(mark, kind))
+    if (!watermarks)
         return false;
+    if (document()->parsePageDesc(mark.pages).isEmpty()) {
+        tellHost(frame(), QStringLiteral("文档中没有这些页面：%1").arg(mark.pages));
+        return false;
+    }
+    if (!watermarks->addWatermark(mark, kind)) {
+        tellHost(frame(), QStringLiteral("添加失败，文档没有改变。可能整个内容都在页面之外"));
+        return false;
+    }
     view()->reloadPages(-1);
     return true;
 }
@@ -131,18 +138,23 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
         return false;
     }
     const int bottomLeft = 6;
+    const QSizeF size(width > 0 ? width : picture.width(), height > 0 ? height : picture.height());
+    // The size is one of the screen's pixels, of which paper shows more.
+    const double paper = 300. / 96,
+                 density = qBound(
+                     1., qMin(picture.width() / size.width(), picture.height() / size.height()), paper);
     KWWatermarkParam mark;
     mark.type = PictureMark;
     mark.alignment = bottomLeft;
     mark.offsetX = x;
     mark.offsetY = y;
     mark.opacity = float(opacity);
-    mark.scale = 1;
+    mark.scale = float(1 / density);
     mark.rotation = float(rotation);
     mark.pages = QString::number(page);
     mark.creator = window()->getUserName();
     mark.aboveContent = above;
-    mark.image = picture.scaled(width > 0 ? width : picture.width(), height > 0 ? height : picture.height());
+    mark.image = picture.scaled((size * density).toSize(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     return addMark(mark, 0);
 }
 

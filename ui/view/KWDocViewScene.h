@@ -135,6 +135,7 @@ private:
     QImage m_layersSeen;                            // what they have painted; null when nobody knows
     QTimer m_layersLook;                            // once nothing has been painted for a moment
     bool m_layersAsk = false, m_layersWait = false; // to be compared; to be painted as they were then
+    QRect m_layersAhead;                            // here they were painted as they were later
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
     KWDocViewHand *m_hand;
     KWDocViewText *m_text;

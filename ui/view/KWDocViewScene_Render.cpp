@@ -375,6 +375,8 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
     if (!std::exchange(m_layersWait, false)) {
         m_layersSeen = QImage();
         m_layersLook.start();
+    } else if (m_layersAsk) { // the pointer has moved since they were compared
+        m_layersAhead |= event->rect();
     }
 }
 
@@ -415,9 +417,12 @@ void KWDocViewScene::compareLayers()
         return viewport()->update();
     const double density = now.devicePixelRatio();
     const QRect changed = m_layersSeen.size() == now.size() ? difference(m_layersSeen, now) : now.rect();
-    if (changed.isEmpty())
+    const QRect ahead = std::exchange(m_layersAhead, QRect());
+    if (changed.isEmpty() && ahead.isEmpty())
         return;
-    viewport()->update(onScreen(changed, density));
+    viewport()->update(ahead);
+    if (!changed.isEmpty())
+        viewport()->update(onScreen(changed, density));
     m_layersSeen = now;
     m_layersWait = true;
 }

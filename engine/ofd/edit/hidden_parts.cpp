@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/hidden_parts.h"
 
+#include "engine/fitz/letter_shape.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/unit_objects.h"
@@ -51,7 +52,7 @@ fz_rect filledRectangle(fz_context *ctx, const kwpw_object *object, fz_matrix ma
     fz_rect place = fz_empty_rect;
     fz_try(ctx)
     {
-        if (ofd_is_rectangle(ctx, path, matrix))
+        if (kw_is_rectangle(ctx, path, matrix))
             place = fz_bound_path(ctx, path, nullptr, matrix);
     }
     fz_always(ctx) fz_drop_path(ctx, path);

@@ -7,8 +7,6 @@
 #include <cstring>
 #include <strings.h>
 
-static const size_t xmlLimit = 256 << 20; // no honest part comes near; its tree takes several times that
-
 static std::string normalized(const char *path)
 {
     while (*path == '/')
@@ -53,7 +51,7 @@ ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t leng
 {
     ofd_xml *root = nullptr;
     fz_var(root);
-    fz_try(ctx) root = length > xmlLimit ? nullptr : kw_parse_xml_tree(ctx, data, length);
+    fz_try(ctx) root = kw_parse_xml_tree(ctx, data, length);
     fz_catch(ctx) root = nullptr;
     return root;
 }
@@ -79,7 +77,7 @@ static ofd_entry *newEntry(std::string path, ofd_xml *xml, fz_buffer *bytes, int
 static bool isTooLarge(ofd_document *doc, const std::string &path)
 {
     const ofd_zip_entry *part = doc->archive ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
-    return part && part->size > xmlLimit && ofd_is_xml_name(path.c_str());
+    return part && part->size > KW_LARGEST_XML && ofd_is_xml_name(path.c_str());
 }
 
 // A part outside the cache.

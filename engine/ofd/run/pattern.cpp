@@ -13,8 +13,10 @@ namespace {
 
 // Objects are drawn one by one, exactly in place, as long as the page may repeat so many, but for a reserve
 // for all else. Where there would be more, the cells are copies of one picture. What writes packages knows
-// patterns, and is given more than a few objects as such.
+// patterns, and is given more than a few objects as such; so are windows where the cells are small: thin
+// lines that are drawn one by one keep their colour, and hatching would be nearly black (fitz/fine_device.h).
 const int reserve = 10000, fewObjects = 1000;
+const float smallCell = 6; // points
 const double cellLimit = 300000;
 
 struct Grid {
@@ -64,7 +66,10 @@ void runGrid(
         fz_warn(ctx, "a pattern with %g cells is left out", cells);
         return;
     }
-    const int most = doc->run_flags & RUN_MILLIMETRES ? fewObjects : run->budget - reserve;
+    const bool isSmall = grid.step_x * std::hypot(grid.matrix.a, grid.matrix.b) < smallCell
+        || grid.step_y * std::hypot(grid.matrix.c, grid.matrix.d) < smallCell;
+    const bool knowsPatterns = doc->run_flags & RUN_MILLIMETRES || (isSmall && !ofd_needs_picture(doc));
+    const int most = knowsPatterns ? fewObjects : run->budget - reserve;
     if (cells * kw_xml_count_children(grid.content) <= most) {
         for (int row = int(y0); row < int(y1); ++row)
             for (int column = int(x0); column < int(x1); ++column)

@@ -1,5 +1,6 @@
 #include "engine/ofd/write/device.h"
 
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
 
@@ -67,13 +68,18 @@ void beginPath(fz_context *ctx, ofd_page_device *device)
     ofd_put_boundary(ctx, device);
 }
 
-void endPath(fz_context *ctx, ofd_page_device *device, const char *color, const char *value,
+const char pathEnd[] = "</ofd:AbbreviatedData>\n</ofd:PathObject>\n";
+
+// Answers where its points begin.
+size_t endPath(fz_context *ctx, ofd_page_device *device, const char *color, const char *value,
     const fz_path *path, fz_matrix ctm, int decimals = 3)
 {
     fz_buffer *out = device->out;
     fz_append_printf(ctx, out, "<ofd:%s%s></ofd:%s>\n<ofd:AbbreviatedData>", color, value, color);
+    const size_t points = out->len;
     ofd_put_path(ctx, out, path, ctm, decimals);
-    fz_append_string(ctx, out, "</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
+    fz_append_string(ctx, out, pathEnd);
+    return points;
 }
 
 void fillPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_odd, fz_matrix ctm,
@@ -99,6 +105,28 @@ void fillPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_o
         });
 }
 
+// The last line stands at `at`, and behind its ID and place, at `pen`, how it is drawn and where its points
+// begin. Plans have millions of them: from some size of the page on, those that follow each other with one
+// pen become one object, or nobody could read them again.
+void joinLines(ofd_page_device *device, size_t at, size_t pen, size_t points)
+{
+    const size_t many = 16 << 20, longest = 8 << 10, end = sizeof pathEnd - 1;
+    fz_buffer *out = device->out;
+    const size_t length = out->len - points;
+    if (at > many && at == device->line_end && points - pen == device->pen_length
+        && at - device->line_at < longest && !memcmp(out->data + at - end, pathEnd, end)
+        && !memcmp(out->data + pen, out->data + device->pen_at, device->pen_length)) {
+        out->data[at - end] = ' ';
+        memmove(out->data + at - end + 1, out->data + points, length);
+        out->len = at - end + 1 + length;
+    } else {
+        device->line_at = at;
+        device->pen_at = pen;
+        device->pen_length = points - pen;
+    }
+    device->line_end = out->len;
+}
+
 void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz_stroke_state *stroke,
     fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
@@ -113,16 +141,21 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
                 return;
             char value[96];
             ofd_color_text(ctx, device, colorspace, color, alpha, params, value);
+            const size_t at = device->out->len;
             beginPath(ctx, device);
+            const size_t pen = device->out->len;
             const float scale = fz_matrix_expansion(ctm);
-            const bool uniform = ofd_is_pen_round(ctm);
+            const bool uniform = ofd_is_pen_round(stroke, ctm);
             if (!uniform)
                 ofd_put_attribute(ctx, device->out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e, ctm.f }, 6);
             ofd_put_stroke(ctx, device->out, stroke, uniform ? scale : 1);
             fz_append_byte(ctx, device->out, '>');
             ofd_put_clips(ctx, device, bounds);
-            endPath(ctx, device, "StrokeColor", value, path, uniform ? ctm : fz_identity,
-                uniform || scale < 1 ? 3 : 6);
+            const size_t points = endPath(ctx, device, "StrokeColor", value, path,
+                uniform ? ctm : fz_identity, uniform || scale < 1 ? 3 : 6);
+            // Where translucent lines cross, both show; what has a meaning keeps its own number.
+            if (!strstr(value, "Alpha") && !fz_user_context(ctx))
+                joinLines(device, at, pen, points);
         });
 }
 
@@ -296,7 +329,7 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
         }
         const fz_rect bounds = text ? fz_bound_text(ctx, text, stroke, ctm)
                                     : fz_bound_path(ctx, path, stroke, ctm);
-        made.exact = kind == CLIP_PATH && ofd_is_rectangle(ctx, path, ctm);
+        made.exact = kind == CLIP_PATH && kw_is_rectangle(ctx, path, ctm);
         made.bounds = fz_intersect_rect(made.bounds, bounds);
         if (made.exact)
             made.rect = fz_intersect_rect(made.rect, bounds);

@@ -81,8 +81,9 @@ struct ofd_page_device {
     fz_matrix filled_ctm;
     size_t filled_at;
     char fill[96];
-    int lost;  // objects
-    int error; // that ends the page
+    size_t line_at, line_end, pen_at, pen_length; // of the line written last, in `out`
+    int lost;                                     // objects
+    int error;                                    // that ends the page
 };
 
 fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,
@@ -119,12 +120,10 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
 void ofd_open_clips(fz_context *ctx, ofd_page_device *device, fz_device *other);
 void ofd_close_clips(fz_context *ctx, ofd_page_device *device, fz_device *other);
 
-// Whether the path is one upright rectangle, or nothing at all.
-bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm);
 void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matrix ctm, int decimals = 3);
 void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale);
 // One that is wider one way than the other needs the matrix; else the path is the page's own.
-bool ofd_is_pen_round(fz_matrix ctm);
+bool ofd_is_pen_round(const fz_stroke_state *stroke, fz_matrix ctm);
 // ' Value="255 0 0"' and the alpha.
 void ofd_color_text(fz_context *ctx, const ofd_page_device *device, fz_colorspace *colorspace,
     const float *color, float alpha, fz_color_params params, char text[96]);

@@ -39,53 +39,7 @@ const fz_path_walker writer = { [](fz_context *ctx, void *pen, float x, float y)
     [](fz_context *ctx, void *pen) { fz_append_string(ctx, static_cast<Pen *>(pen)->out, "C "); }, nullptr,
     nullptr, nullptr, nullptr };
 
-// Follows a path as long as it may be one rectangle.
-struct Corners {
-    fz_matrix ctm;
-    fz_point points[6];
-    int count;
-    bool other;
-};
-
-void addCorner(Corners *corners, float x, float y, bool move)
-{
-    if (corners->count == 6 || (move && corners->count > 0))
-        corners->other = true;
-    else
-        corners->points[corners->count++] = fz_transform_point_xy(x, y, corners->ctm);
-}
-
-const fz_path_walker follower = { [](fz_context *, void *to, float x, float y) {
-                                     addCorner(static_cast<Corners *>(to), x, y, true);
-                                 },
-    [](fz_context *, void *to, float x, float y) { addCorner(static_cast<Corners *>(to), x, y, false); },
-    [](fz_context *, void *to, float, float, float, float, float, float) {
-        static_cast<Corners *>(to)->other = true;
-    },
-    [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
-
 } // namespace
-
-bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm)
-{
-    Corners corners = {};
-    corners.ctm = ctm;
-    fz_walk_path(ctx, path, &follower, &corners);
-    const auto near = [](float a, float b) { return std::fabs(a - b) < 0.002f; };
-    const auto same = [&](fz_point a, fz_point b) { return near(a.x, b.x) && near(a.y, b.y); };
-    const fz_point *p = corners.points;
-    if (corners.other || corners.count == 0)
-        return !corners.other;
-    if (corners.count == 5 && same(p[0], p[4]))
-        corners.count = 4;
-    if (corners.count != 4)
-        return false;
-    const bool first = near(p[0].y, p[1].y) && near(p[1].x, p[2].x) && near(p[2].y, p[3].y)
-        && near(p[3].x, p[0].x);
-    const bool second = near(p[0].x, p[1].x) && near(p[1].y, p[2].y) && near(p[2].x, p[3].x)
-        && near(p[3].y, p[0].y);
-    return first || second;
-}
 
 void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matrix ctm, int decimals)
 {
@@ -96,17 +50,21 @@ void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matri
         --out->len; // the last blank
 }
 
-bool ofd_is_pen_round(fz_matrix m)
+bool ofd_is_pen_round(const fz_stroke_state *stroke, fz_matrix m)
 {
+    if (stroke->linewidth <= 0)
+        return true;
     const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
     return std::fabs(x - y) <= 0.01f * x && std::fabs(m.a * m.c + m.b * m.d) <= 0.01f * x * y;
 }
 
 void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale)
 {
-    // A line of no width is the thinnest that a device can draw.
-    const float thinnest = 0.01f;
-    ofd_put_attribute(ctx, out, "LineWidth", { std::max(stroke->linewidth * scale, thinnest) }, 4);
+    // A line of no width, as plans have them, is as strong as a device can draw it, at any zoom. Not all
+    // readers of packages know such lines: this one is closest to them, on screens and on paper.
+    const float thinnest = 0.01f, hairline = 0.1f;
+    ofd_put_attribute(ctx, out, "LineWidth",
+        { stroke->linewidth > 0 ? std::max(stroke->linewidth * scale, thinnest) : hairline }, 4);
     if (stroke->linejoin == FZ_LINEJOIN_ROUND || stroke->linejoin == FZ_LINEJOIN_BEVEL)
         fz_append_string(
             ctx, out, stroke->linejoin == FZ_LINEJOIN_ROUND ? " Join=\"Round\"" : " Join=\"Bevel\"");
@@ -196,7 +154,7 @@ static void makeShape(fz_context *ctx, ofd_clip *clip)
 {
     const bool isText = clip->text != nullptr;
     const fz_matrix pen = { clip->ctm.a, clip->ctm.b, clip->ctm.c, clip->ctm.d, 0, 0 };
-    const bool isOwn = clip->stroke && !ofd_is_pen_round(pen) && pen.a * pen.d != pen.b * pen.c;
+    const bool isOwn = clip->stroke && !ofd_is_pen_round(clip->stroke, pen) && pen.a * pen.d != pen.b * pen.c;
     fz_buffer *shape = fz_new_buffer(ctx, 256);
     fz_path *outline = nullptr;
     fz_var(outline);

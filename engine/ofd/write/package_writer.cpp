@@ -370,6 +370,8 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
     fz_drop_device(ctx, writer->device);
     writer->device = nullptr;
     fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
+    if (kw_is_xml_too_large(writer->content->data, writer->content->len))
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "a page draws more than can be read again");
     const int part = writer->parts++;
     if (writer->units->len > 0)
         writeUnits(ctx, writer, part);

@@ -192,12 +192,28 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
 
 } // namespace
 
+// Letters that are drawings may be measured in pixels, a hundred to the em: font files have no room for them.
+static float unitOf(fz_context *ctx, fz_font *font)
+{
+    float largest = 0;
+    for (int glyph = 0; font->t3procs && glyph < 256; ++glyph) {
+        const fz_rect box = font->t3procs[glyph] ? fz_bound_glyph(ctx, font, glyph, fz_identity)
+                                                 : fz_empty_rect;
+        if (!fz_is_empty_rect(box) && !fz_is_infinite_rect(box))
+            largest = std::max({ largest, box.x1 - box.x0, box.y1 - box.y0 });
+    }
+    const int usual = 2, power = largest > 0 ? int(std::lround(std::log2(largest))) : 0;
+    return std::abs(power) > usual ? std::ldexp(1.f, power) : 1;
+}
+
 static ofd_written_font *newFont(fz_context *ctx, ofd_resource_writer *resources, fz_font *font)
 {
+    const float unit = unitOf(ctx, font);
     ofd_written_font *made = new ofd_written_font{};
     made->id = ofd_new_id(resources);
     made->font = fz_keep_font(ctx, font);
     made->name = kw_font_own_name(fz_font_name(ctx, font));
+    made->unit = unit;
     return made;
 }
 
@@ -249,7 +265,8 @@ static int joinedNumber(const ofd_written_font *source, int glyph) { return sour
 // Whether readers would find all letters of the span by their characters.
 static bool fits(const ofd_written_font *font, const ofd_written_font *source, const fz_text_span *span)
 {
-    if (font->plan.letters.empty() || !font->font->t3procs || font->name != source->name)
+    if (font->plan.letters.empty() || !font->font->t3procs || font->name != source->name
+        || font->unit != source->unit)
         return false;
     for (int i = 0; i < span->len; ++i) {
         const fz_text_item &item = span->items[i];
@@ -269,8 +286,8 @@ static int addLetter(
 {
     const int number = joinedNumber(source, glyph);
     if (!font->plan.letters.count(number)) {
-        const float width = fz_advance_glyph(ctx, from, glyph, 0);
-        fz_path *const shape = kw_new_letter_shape(ctx, from, glyph, fz_identity);
+        const float width = fz_advance_glyph(ctx, from, glyph, 0) / source->unit, size = 1 / source->unit;
+        fz_path *const shape = kw_new_letter_shape(ctx, from, glyph, fz_scale(size, size));
         font->plan.letters[number] = { shape, width, glyph, 1 };
     }
     return number;
@@ -304,6 +321,7 @@ ofd_written_font *ofd_join_letters(
         }
         *span = at;
     }
+    joined->trm = fz_pre_scale(joined->trm, font->unit, font->unit);
     joined->len = int(resources->letters.size());
     joined->items = resources->letters.data();
     return font;

@@ -20,6 +20,7 @@ struct ofd_written_font {
     ofd_font_plan plan;
     std::unordered_map<int, int> glyphs; // number in the source, in the file
     std::unordered_map<int, bool> drawn; // of a font whose letters are drawings: has more than a shape
+    float unit;                          // of such letters, in ems
 };
 
 // A character of a text object that is being written.
