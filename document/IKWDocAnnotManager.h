@@ -56,8 +56,8 @@ public:
     virtual bool deleteAnnot(kwpw_annot *handle) = 0;
     virtual bool deleteAnnot(double x, double y, int page) = 0;
     virtual int deleteRevise(int page) = 0; // 0: all pages
-    // neither read-only nor invisible ones
-    virtual bool annotInfoAt(double x, double y, int page, stAnnotProp *info) = 0;
+    // no invisible ones; read-only ones when asked for, to be read
+    virtual bool annotInfoAt(double x, double y, int page, stAnnotProp *info, bool readOnlyToo = false) = 0;
     virtual bool addHandwritingImage(const QPixmap &image, const QRectF &rect, int page) = 0;
     // "M x y " and "B x y x y x y "
     virtual bool addWacom(const QString &path, const QRectF &rect, int page) = 0;

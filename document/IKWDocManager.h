@@ -73,7 +73,8 @@ public:
     virtual int filePageCount(const QString &path, bool allDocuments = false) = 0;
     // Whether others may take its content: it permits that and may be read today, or its password was given.
     // The operations here ask it themselves; exportImageResources leaves it to whoever has the file open.
-    virtual bool mayExport(const QString &path) = 0;
+    // A package may hold several documents: the first or the open one is asked, or all.
+    virtual bool mayExport(const QString &path, bool allDocuments = false) = 0;
     virtual bool documentSplit(
         const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
         = 0;

@@ -2,7 +2,7 @@
 #ifndef DOCUMENT_KWRIGHT_H
 #define DOCUMENT_KWRIGHT_H
 
-#include <QDate>
+#include <QDateTime>
 #include <QString>
 
 #include "base/KWExport.h"
@@ -38,6 +38,10 @@ struct KWValidPeriod { // on these days a document may be read; an end without a
         return !(first.isValid() && first > day) && !(last.isValid() && last < day);
     }
 };
+
+// As a document writes its ends; a date may have a time zone: "2027-12-31+08:00". Invalid: there is no such
+// end.
+KW_EXPORT QDateTime timeOfPeriod(const QString &text);
 
 // What hosts call it: "PermsEdit". None is empty, and what is no right is None.
 KW_EXPORT QString rightName(KWRight right);

@@ -80,7 +80,7 @@ QSizeF KWAnnotLines::size() const
     for (const QString &line : lines) {
         double ems = 0; // as a Chinese font has it, which may stand in for this one elsewhere
         for (uint character : line.toUcs4())
-            ems += character < 0x250 ? 0.5 : 1;
+            ems += character < 0x250 ? 0.5 : changesShape(character) ? 0 : 1; // those are as they are
         width = qMax(width, qMax(metrics.horizontalAdvance(line), ems * font.pointSizeF() * 96 / 72));
     }
     return { width + 2 * margin.x(), lines.size() * (metrics.height() + lead) + 2 * margin.y() };
@@ -100,7 +100,7 @@ static bool writeLine(
         && engine->annot_set_object_fill_color(annot, color.parts, 3, object) == KWPW_OK;
 }
 
-bool KWAnnotLines::write(kwpw_annot *annot, const QRectF &box, QPointF corner) const
+bool KWAnnotLines::write(kwpw_annot *annot, const QRectF &box, const QRectF &frame) const
 {
     const kwpw_ops *engine = kwEngine();
     const double height = metricsOf(font).height() + lead;
@@ -112,8 +112,9 @@ bool KWAnnotLines::write(kwpw_annot *annot, const QRectF &box, QPointF corner) c
         if (!writeLine(annot, object, *this, lines[i], box)
             || (alpha >= 0 && engine->annot_set_object_alpha(annot, alpha, object) != KWPW_OK))
             return false;
-        const double place[] = { corner.x() + margin.x(), corner.y() + margin.y() + i * height };
-        engine->annot_set_object_text_position(annot, place, 2, object);
+        const double top = frame.top() + margin.y() + i * height;
+        const double place[] = { frame.left() + margin.x(), top, frame.right() - margin.x(), top };
+        engine->annot_set_object_text_position(annot, place, lines[i].isRightToLeft() ? 4 : 2, object);
     }
     return true;
 }
@@ -173,7 +174,7 @@ bool KWAnnotLines::rewrite(kwpw_annot *annot, const QSizeF &page) const
             || engine->annot_set_object_path(annot, kwFrameOutline(needed).path.constData(), frame.object)
                 != KWPW_OK))
         return false;
-    return write(annot, box, needed.topLeft());
+    return write(annot, box, needed);
 }
 
 KWAnnotLines kwAnnotLines(kwpw_document *document, kwpw_annot *annot)

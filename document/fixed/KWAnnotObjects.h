@@ -34,8 +34,8 @@ struct KWAnnotLines {
     float alpha = -1; // below 0: as the document has it
 
     QSizeF size() const; // px, with the room around them
-    // Into an annotation without texts. Its box is px, as is the corner that they stand in.
-    bool write(kwpw_annot *annot, const QRectF &box, QPointF corner) const;
+    // Into an annotation without texts. Its box is px, as is the frame that they stand in.
+    bool write(kwpw_annot *annot, const QRectF &box, const QRectF &frame) const;
     // In place of its texts, whoever wrote them; the box grows with them, on its page.
     bool rewrite(kwpw_annot *annot, const QSizeF &page) const;
 };

@@ -57,7 +57,7 @@ public:
     bool deleteAnnot(kwpw_annot *handle) override;
     bool deleteAnnot(double x, double y, int page) override;
     int deleteRevise(int page) override;
-    bool annotInfoAt(double x, double y, int page, stAnnotProp *info) override;
+    bool annotInfoAt(double x, double y, int page, stAnnotProp *info, bool readOnlyToo) override;
     kwpw_annot *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
     bool hasDisplayMasks() override;
     int signaturesOnAnnots() override;
@@ -90,6 +90,7 @@ private:
     KWNewAnnot draw(int page, int annotType, const KWAnnotOutline &outline);
     KWNewAnnot drawMask(int page, const QRectF &rect, int maskKind);
     bool sign(kwpw_annot *annot); // who made it, and when
+    bool addWriter(kwpw_annot *annot);
     bool date(kwpw_annot *annot); // it was changed now
     bool applyStyle(kwpw_annot *annot);
     kwpw_annot *keep(KWNewAnnot annot, int page, int announcedType);

@@ -127,6 +127,16 @@ bool KWDocAnnotManager::setLines(kwpw_annot *annot, const std::function<void(KWA
     return text.rewrite(annot, m_document->pageSize(page));
 }
 
+// Nobody's name stands alone over words that another has changed.
+bool KWDocAnnotManager::addWriter(kwpw_annot *annot)
+{
+    const QString known = QString::fromUtf8(kwEngine()->annot_get_creator(annot));
+    const QString writer = m_style ? m_style->creator : QString();
+    const QChar comma(0x3001);
+    return known.isEmpty() || writer.isEmpty() || known.split(comma).contains(writer)
+        || kwEngine()->annot_set_creator(annot, (known + comma + writer).toUtf8().constData()) == KWPW_OK;
+}
+
 bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const QVariant &value)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("setAnnotProperty(%1) ").arg(property));
@@ -157,7 +167,7 @@ bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const 
         setColor(annot, objects, true, engine->annot_set_object_fill_color, value.value<QColor>());
         break;
     case Remark:
-        done = is(engine->annot_set_remark(annot, value.toString().toUtf8().constData()));
+        done = is(engine->annot_set_remark(annot, value.toString().toUtf8().constData())) && addWriter(annot);
         break;
     case Creator:
         done = is(engine->annot_set_creator(annot, value.toString().toUtf8().constData()));
@@ -174,6 +184,7 @@ bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const 
     case Text:
         done = setLines(
             annot, [&](KWAnnotLines *text) { text->lines = value.toString().split(QLatin1Char('\n')); });
+        done = done && addWriter(annot);
         break;
     default:
         return false;

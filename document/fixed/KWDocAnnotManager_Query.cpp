@@ -98,12 +98,12 @@ kwpw_annot *KWDocAnnotManager::annotAt(double x, double y, int page, QRectF *rec
     return annot;
 }
 
-bool KWDocAnnotManager::annotInfoAt(double x, double y, int page, stAnnotProp *info)
+bool KWDocAnnotManager::annotInfoAt(double x, double y, int page, stAnnotProp *info, bool readOnlyToo)
 {
     if (!m_document->d->answersSoon(page)) // asked wherever the pointer goes
         return false;
     kwpw_annot *annot = at(x, y, page);
-    if (!annot || kwEngine()->annot_is_read_only(annot) == 1)
+    if (!annot || (!readOnlyToo && kwEngine()->annot_is_read_only(annot) == 1))
         return false;
     const stAnnotProp found = describe(annot, page);
     if (kwEngine()->annot_is_visible(annot) != 1 && found.annotType != AnnotPrintMask)

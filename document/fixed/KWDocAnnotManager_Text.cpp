@@ -44,7 +44,7 @@ KWNewAnnot KWDocAnnotManager::writeTextBox(int page, const QRectF &drawn)
     QColor frame = m_style->textcolor;
     frame.setAlpha(0);
     KWNewAnnot annot = create(page, AnnotTextBox, box);
-    if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, box.topLeft())
+    if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, box)
         || !addPath(annot.get(), box, kwFrameOutline(box), KWEngineColor(frame)))
         return nullptr;
     return annot;
@@ -69,7 +69,7 @@ KWNewAnnot KWDocAnnotManager::writeNoteBox(int page, const QVector<QPointF> &p)
     leader.line(p[3]);
     KWNewAnnot annot = create(page, AnnotNoteBox, box);
     const KWEngineColor red(Qt::red);
-    if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, frame.topLeft())
+    if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, frame)
         || !addPath(annot.get(), box, leader, red) || !addPath(annot.get(), box, kwFrameOutline(frame), red))
         return nullptr;
     return annot;

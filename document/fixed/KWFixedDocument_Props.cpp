@@ -161,7 +161,7 @@ QVariant KWFixedDocument::getDocProperty(const QString &key, int body, bool effe
     if (const KWRight right = rightNamed(key); right != KWRight::None)
         return grants(right, effective ? KWRightAsked::Alone : KWRightAsked::InFile);
     if (const Date *date = find(s_dates, key))
-        return QDateTime::fromString(dateText(d->handle(), *date), Qt::ISODate);
+        return timeOfPeriod(dateText(d->handle(), *date));
     if (key == QLatin1String("PermsPrintCount"))
         return grantedCopies();
     if (key == QLatin1String("CustomDatas"))

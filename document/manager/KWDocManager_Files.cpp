@@ -83,7 +83,7 @@ bool KWDocManager::docConvertFromMutilFile(
 {
     QByteArray files; // each path with its zero byte
     for (const QString &source : sources) {
-        if (!mayExport(source))
+        if (!mayExport(source, true))
             return false;
         files += source.toUtf8() + '\0';
     }
@@ -134,23 +134,33 @@ static QDate dayOf(kwpw_document *document, int (*kwpw_ops::*end)(kwpw_document 
 {
     char text[30] = {};
     (kwEngine()->*end)(document, text, sizeof text - 1);
-    return QDateTime::fromString(QString::fromUtf8(text), Qt::ISODate).date();
+    return timeOfPeriod(QString::fromUtf8(text)).date();
+}
+
+static bool permitsExport(kwpw_document *document)
+{
+    return kwEngine()->get_perm_export(document) != 0
+        && KWValidPeriod{ dayOf(document, &kwpw_ops::get_perm_valid_start),
+               dayOf(document, &kwpw_ops::get_perm_valid_end) }
+               .holds();
 }
 
 // The word of an open document counts, for the user may have given it a password. It is asked on its own
 // thread; others go by what it said there.
-bool KWDocManager::mayExport(const QString &path)
+bool KWDocManager::mayExport(const QString &path, bool allDocuments)
 {
     const QString file = realDocName(plainDocName(path));
     IKWDocument *open = QThread::currentThread() == thread() ? documentIn(path, nullptr) : nullptr;
     const bool granted = open && open->grants(KWRight::Exports) && open->isInPeriod()
         && open->hiddenPages().isEmpty();
+    bool isOpen = false;
     {
         const std::lock_guard<std::mutex> lock(m_grantedLock);
         if (open)
             m_granted[file] = granted;
         const auto known = m_granted.constFind(file);
-        if (known != m_granted.constEnd())
+        isOpen = known != m_granted.constEnd();
+        if (isOpen && !(*known && allDocuments))
             return *known;
         const auto part = m_parts.constFind(file);
         if (part != m_parts.constEnd() && *part == fileStamp(file))
@@ -159,11 +169,11 @@ bool KWDocManager::mayExport(const QString &path)
     kwpw_document *document = nullptr;
     const kwpw_result opened = kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
     // What is no such document, or is encrypted, is refused for that.
-    const bool forbidden = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0
-        && (kwEngine()->get_perm_export(document) == 0
-            || !KWValidPeriod{ dayOf(document, &kwpw_ops::get_perm_valid_start),
-                dayOf(document, &kwpw_ops::get_perm_valid_end) }
-                    .holds());
+    const bool canTell = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0;
+    const int count = canTell && allDocuments ? kwEngine()->count_doc_bodies(document) : 1;
+    bool forbidden = canTell && !(isOpen && count == 1) && !permitsExport(document);
+    for (int body = 1; body < count && !forbidden; ++body)
+        forbidden = kwEngine()->switch_doc(document, body) != KWPW_OK || !permitsExport(document);
     kwEngine()->close_document(document);
     if (forbidden)
         KW_INFO(KWLogFileOperator, QStringLiteral("%1 permits no export").arg(path));

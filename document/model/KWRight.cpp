@@ -14,6 +14,12 @@ static const struct {
     { KWRight::Assembles, "PermsAssemble" },
 };
 
+QDateTime timeOfPeriod(const QString &text)
+{
+    const QDateTime time = QDateTime::fromString(text.trimmed(), Qt::ISODate);
+    return time.isValid() ? time : QDate::fromString(text.trimmed().left(10), Qt::ISODate).startOfDay();
+}
+
 QString rightName(KWRight right)
 {
     for (const auto &one : names)

@@ -77,7 +77,7 @@ bool kw_list_images(fz_context *ctx, const kw_source &source, const std::vector<
             fz_var(masks);
             fz_try(ctx)
             {
-                shown = kw_record_whole_page(ctx, page);
+                shown = kw_record_whole_page(ctx, page, false); // a seal is no picture to be taken along
                 readable = true;
                 masks = kw_new_masks(ctx, page);
                 kw_list_page_images(ctx, shown, *masks, &images);

@@ -33,6 +33,10 @@ const kw_font_kind *kw_font_kind_default(bool serif, int script);
 // code.
 int kw_symbol_character(const std::string &key, int code);
 
+// Stands for a further sign of the letter before (U+2060, which nobody sees): each sign has a place of its
+// own.
+const int kw_no_letter = 0x2060;
+
 // The letters of a ligature that has a code of its own, such as U+FB01, which nobody searches for. Null for
 // other characters.
 const char *kw_ligature_letters(int character);

@@ -20,13 +20,6 @@ inline fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
     return ofd_new_bytes(ctx, bytes.data(), bytes.size());
 }
 
-// All that a page draws, however well it is packed: what MuPDF takes for a bomb is a plan of 100 MB. The
-// limit of the operation's memory stands above it.
-inline fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream)
-{
-    return fz_read_best(ctx, stream, 1 << 14, nullptr, SIZE_MAX);
-}
-
 // The whole pixels of a picture of that area. Raises when it has none, or more than anybody can look at.
 fz_irect kw_picture_box(fz_context *ctx, fz_rect area);
 fz_image *kw_gray_image(fz_context *ctx, fz_image *image); // new

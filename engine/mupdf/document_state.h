@@ -15,8 +15,15 @@ inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
 
 // That something was taken out of it: the old bytes must not stand before the new ones, so it cannot be saved
 // by appending.
-inline void kw_pdf_set_redacted(pdf_document *pdf, bool redacted = true) { pdf->redacted = redacted; }
+inline void kw_pdf_set_redacted(pdf_document *pdf, bool redacted = true)
+{
+    pdf->redacted = redacted ? pdf->redacted | 1 : 0;
+}
 inline bool kw_pdf_is_redacted(const pdf_document *pdf) { return pdf->redacted; }
+// And that there were whole pages among it.
+const int kw_pdf_pages_gone = 2; // as a bit; any number is the same for MuPDF
+inline void kw_pdf_set_pages_gone(pdf_document *pdf) { pdf->redacted |= kw_pdf_pages_gone; }
+inline bool kw_pdf_has_pages_gone(const pdf_document *pdf) { return pdf->redacted & kw_pdf_pages_gone; }
 
 // Its file has objects up to this number, which the first one added gets.
 inline int kw_pdf_stored_length(const pdf_document *pdf)

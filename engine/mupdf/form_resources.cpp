@@ -53,3 +53,8 @@ pdf_obj *__wrap_pdf_dict_gets(fz_context *ctx, pdf_obj *dict, const char *name)
                 value = __real_pdf_dict_gets(ctx, pdf_dict_get(ctx, found->all, kind), name);
     return value;
 }
+
+pdf_obj *kw_find_resource(fz_context *ctx, pdf_obj *kind, const char *name)
+{
+    return current ? __wrap_pdf_dict_gets(ctx, pdf_dict_get(ctx, current->all, kind), name) : nullptr;
+}

@@ -14,5 +14,7 @@ struct kw_found_resources {
 // Raises when there is no memory; else kw_end_resources ends it.
 void kw_begin_resources(fz_context *ctx, kw_found_resources *found, pdf_obj *own);
 void kw_end_resources(fz_context *ctx, kw_found_resources *found);
+// What the content that is being read finds by such a name; null outside.
+pdf_obj *kw_find_resource(fz_context *ctx, pdf_obj *kind, const char *name);
 
 #endif

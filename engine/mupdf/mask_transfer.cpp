@@ -4,6 +4,7 @@
 // A mask m becomes a mask of two greys: that of nothing everywhere, and over it, as far as m lets through,
 // that of everything. For a function that is no straight line its ends count.
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/actual_text.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/layer_rules.h"
 #include "engine/mupdf/odd_operators.h"
@@ -108,6 +109,7 @@ pdf_processor *__wrap_pdf_new_run_processor(fz_context *ctx, fz_device *device, 
     static const auto real = processor->op_gs_SMask;
     kw_pass_over_odd_operators(processor);
     kw_part_text_by_layers(processor);
+    kw_read_actual_text(processor);
     if (device->fill_path)
         kw_leave_out_no_ink(processor); // words that nobody sees are still found
     if (!device->fill_image && !device->fill_image_mask && !device->clip_image_mask) {

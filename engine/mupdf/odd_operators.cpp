@@ -9,6 +9,8 @@
 // - What is painted lies over the text before it. MuPDF keeps the text back until its end (ET).
 #include "engine/mupdf/odd_operators.h"
 
+#include "engine/mupdf/drawer.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -36,18 +38,10 @@ Path *pathOf(const pdf_processor *own) { return *placeOf(own); }
 
 enum Kind { Draws, Writes };
 
-struct Drawer { // how MuPDF's processor that draws begins
-    pdf_processor super;
-    fz_device *device;
-    fz_cookie *cookie;
-    fz_default_colorspaces *colors;
-    fz_path *path;
-};
-
 // Steps that end the path draw it; then it is there again.
 template <class Steps> void keepPath(fz_context *ctx, pdf_processor *own, const Steps &steps)
 {
-    Drawer &drawer = *reinterpret_cast<Drawer *>(own);
+    kw_drawer &drawer = *kw_drawer_of(own);
     fz_path *const path = fz_keep_path(ctx, drawer.path);
     fz_try(ctx) steps();
     fz_catch(ctx)

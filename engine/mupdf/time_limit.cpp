@@ -125,6 +125,27 @@ void kwpw_give_up_page(fz_context *ctx)
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
 }
 
+fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream)
+{
+    const time_t end = now() + kw_longest_page;
+    fz_buffer *const bytes = fz_new_buffer(ctx, 1 << 14);
+    fz_try(ctx)
+    {
+        while (const size_t count = fz_available(ctx, stream, 1 << 16)) {
+            fz_append_data(ctx, bytes, stream->rp, count);
+            stream->rp += count;
+            if (now() > end || !kw_may_go_on(0, 0))
+                kwpw_give_up_page(ctx);
+        }
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_rethrow(ctx);
+    }
+    return bytes;
+}
+
 bool kwpw_has_time_limit() { return own.limit.cookie != nullptr; }
 
 bool kwpw_end_time_limit()

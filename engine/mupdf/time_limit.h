@@ -57,4 +57,8 @@ void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
 }
 
+// All that a drawing says, however well it is packed: what MuPDF takes for a bomb is a plan of 100 MB. Raises
+// OFD_ERROR_RESOURCE when it takes longer than a page may. The operation's limit of memory stands above it.
+fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream);
+
 #endif

@@ -1,6 +1,6 @@
 #include "engine/pdf/asked_resources.h"
 
-#include "engine/fitz/util.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/names_in_drawing.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/far_places.h"
-#include "engine/fitz/util.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_streams.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
@@ -169,6 +169,8 @@ fz_buffer *load(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
     fz_catch(ctx)
     {
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        if (ofd_caught(ctx) == OFD_ERROR_RESOURCE) // others may have the patience
+            fz_rethrow(ctx);
         fz_warn(ctx, "a drawing cannot be read: %s", fz_caught_message(ctx));
         bytes = nullptr;
     }

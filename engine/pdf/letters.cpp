@@ -48,12 +48,13 @@ Span readSpan(fz_context *ctx, const fz_text_span *span, fz_matrix ctm)
         vertical };
 }
 
+// But for those between the stem of a Mongolian word and its ending, which choose the shapes of both.
 bool isBlank(int code)
 {
     if (code < 0xa0)
         return code == '\t';
-    return code == 0xa0 || code == 0x1680 || code == 0x180e || (code >= 0x2000 && code <= 0x200a)
-        || code == 0x202f || code == 0x205f || code == 0x3000;
+    return code == 0xa0 || code == 0x1680 || (code >= 0x2000 && code <= 0x200a) || code == 0x205f
+        || code == 0x3000;
 }
 
 // What is read from the right may be drawn in any order.
@@ -90,7 +91,7 @@ void add(LetterDevice *device, const Span &span, int code, fz_point from, fz_poi
     const size_t place = letters.all.size();
     if (begins)
         letters.lines.push_back({ place, place, span.direction, span.vertical });
-    letters.all.push_back({ code, span.size, from, to, span.reach });
+    letters.all.push_back({ code, false, span.size, from, to, span.reach });
     letters.lines.back().end = place + 1;
 }
 
@@ -100,7 +101,7 @@ void addToSign(LetterDevice *device, const Span &span, int code)
     kw_letters &letters = *device->letters;
     const fz_point end = letters.all.back().to;
     device->fromRight = isReadFromRight(code, device->fromRight);
-    letters.all.push_back({ code, span.size, end, end, span.reach });
+    letters.all.push_back({ code, true, span.size, end, end, span.reach });
     letters.lines.back().end = letters.all.size();
 }
 

@@ -8,7 +8,8 @@
 #include <vector>
 
 struct kw_letter {
-    int code; // Unicode; every blank is ' '
+    int code : 24;    // Unicode; every blank is ' '
+    bool further : 1; // one sign may stand for many letters, such as III: all but the first have its end
     float size;
     fz_point from, to; // its room in the line
     fz_rect reach;     // how far it reaches from there
@@ -18,8 +19,6 @@ struct kw_letter {
         return { std::min(from.x, to.x) + reach.x0, std::min(from.y, to.y) + reach.y0,
             std::max(from.x, to.x) + reach.x1, std::max(from.y, to.y) + reach.y1 };
     }
-    // One sign may stand for many letters, such as III: all but the first have no room, and the same place.
-    bool belongsToSign() const { return from.x == to.x && from.y == to.y; }
 };
 
 struct kw_letter_line {

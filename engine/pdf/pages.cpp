@@ -5,6 +5,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
@@ -12,7 +13,6 @@
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/masks.h"
-#include "engine/pdf/own_letters.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -422,18 +422,6 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void noteLetters(fz_context *ctx, kw_pdf_letters *letters, pdf_graft_map *map, pdf_document *source, int from)
-{
-    fz_page *page = fz_load_page(ctx, &source->super, from);
-    fz_try(ctx)
-    {
-        kw_pdf_note_letters(ctx, letters, page,
-            pdf_dict_get_inheritable(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Resources)), map);
-    }
-    fz_always(ctx) fz_drop_page(ctx, page);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 void mendPageCount(fz_context *ctx, pdf_document *pdf)
 {
     const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
@@ -545,8 +533,10 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
         pdf_delete_page(ctx, pdf, at);
         const bool readable = pdf_is_dict(ctx, page);
         gone = !readable || !isListed(ctx, pdf, page);
-        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf))
+        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf)) {
             emptyPage(ctx, pdf, page);
+            kw_pdf_set_pages_gone(pdf);
+        }
         kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
@@ -651,15 +641,12 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
-    kw_pdf_letters *letters = new kw_pdf_letters;
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
             importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
-            if (!whole)
-                noteLetters(ctx, letters, map, source, pages[i] - 1);
             kw_pdf_keep_asked(
                 ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE }, whole);
             if (added)
@@ -673,12 +660,11 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
-        kw_pdf_keep_noted_letters(ctx, letters, pdf);
+        if (!whole)
+            kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }
     fz_always(ctx)
     {
-        kw_pdf_drop_letters(ctx, letters);
-        delete letters;
         delete walk;
         kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);

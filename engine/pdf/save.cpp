@@ -6,6 +6,7 @@
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/asked_resources.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
@@ -173,6 +174,9 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
     if (kw_pdf_is_redacted(pdf)) { // perhaps pages
         kw_pdf_remove_dead_links(ctx, pdf);
         kw_pdf_keep_asked(ctx, pdf);
+        if (kw_pdf_has_pages_gone(pdf))
+            kw_pdf_run_unrepaired(
+                ctx, pdf, [=] { kw_pdf_cut_fonts(ctx, pdf, 0, pdf_count_pages(ctx, pdf)); });
     }
     if (pdf->file && kw_pdf_can_append(ctx, pdf))
         return append(ctx, pdf, out);

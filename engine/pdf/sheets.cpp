@@ -1,23 +1,24 @@
 #include "engine/pdf/sheets.h"
 
-#include "engine/fitz/util.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/pdf/asked_resources.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
-#include "engine/pdf/own_letters.h"
 
 #include <set>
 
 struct kw_pdf_sheets {
     fz_output *out = nullptr;
     kw_pdf_maker maker;
-    std::vector<int64_t> offsets; // in the file, by object number; 0: not written
+    std::vector<int64_t> offsets; // in the file, by object number; 0: not written yet
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
-    std::set<int> fonts;              // all objects that belong to fonts: they wait for the last sheet
+    std::set<int> fonts;  // all objects that belong to fonts: they wait for the last sheet
+    bool imports = false; // then fonts are cut by what all sheets show of them
+    kw_pdf_shown_codes shown;
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
-    kw_pdf_letters letters;           // that the imported pages show
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
     pdf_graft_map *to_between = nullptr;
     fz_rect bounds = {};          // of the sheet
@@ -67,11 +68,12 @@ void writeStream(fz_context *ctx, kw_pdf_sheets *sheets, int number, pdf_obj *ob
 void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
 {
     pdf_obj *object = pdf_load_object(ctx, sheets->maker.pdf, number);
+    const bool isStream = pdf_obj_num_is_stream(ctx, sheets->maker.pdf, number);
     fz_try(ctx)
     {
         sheets->offsets[size_t(number)] = fz_tell_output(ctx, sheets->out);
         fz_write_printf(ctx, sheets->out, "%d 0 obj\n", number);
-        if (pdf_obj_num_is_stream(ctx, sheets->maker.pdf, number))
+        if (isStream)
             writeStream(ctx, sheets, number, object);
         else
             pdf_print_obj(ctx, sheets->out, object, 1, 0);
@@ -79,7 +81,8 @@ void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);
-    pdf_delete_object(ctx, sheets->maker.pdf, number);
+    if (isStream || !sheets->imports) // the lists of what later sheets draw with are asked for fonts
+        pdf_delete_object(ctx, sheets->maker.pdf, number);
 }
 
 // The objects from this number on that are complete.
@@ -106,6 +109,43 @@ void dropSheet(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->content = nullptr;
 }
 
+void holdFonts(fz_context *ctx, kw_pdf_sheets *sheets, int first)
+{
+    const std::map<int, std::set<unsigned>> &fonts = sheets->shown.fonts;
+    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font) {
+        pdf_obj *const object = pdf_new_indirect(ctx, sheets->maker.pdf, font->first, 0);
+        fz_try(ctx) holdBack(ctx, sheets, object);
+        fz_always(ctx) pdf_drop_obj(ctx, object);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
+{
+    kw_pdf_add_shown_codes(ctx, sheets->maker.pdf, page, &sheets->shown);
+    holdFonts(ctx, sheets, sheets->firstUnwritten);
+    sheets->fonts.insert(sheets->shown.borrowers.begin(), sheets->shown.borrowers.end());
+}
+
+const int64_t nowhere = -1;
+
+void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
+{
+    pdf_document *const pdf = sheets->maker.pdf;
+    kw_pdf_cut_fonts(ctx, pdf, &sheets->shown);
+    std::set<int> *const before = new std::set<int>;
+    before->swap(sheets->fonts);
+    fz_try(ctx)
+    {
+        holdFonts(ctx, sheets, 0);
+        for (const int number : *before)
+            if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number))
+                sheets->offsets[size_t(number)] = nowhere; // nothing leads there any more
+    }
+    fz_always(ctx) delete before;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     if (!sheets->content)
@@ -119,6 +159,8 @@ void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
         page = pdf_add_page(ctx, pdf, sheets->bounds, 0, resources, sheets->content);
         pdf_dict_put(ctx, page, PDF_NAME(Parent), pageTree(ctx, pdf));
         sheets->pages.push_back(pdf_to_num(ctx, page));
+        if (sheets->imports)
+            noteFonts(ctx, sheets, page);
     }
     fz_always(ctx)
     {
@@ -170,18 +212,9 @@ pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
             sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
         kw_grow_graft_map(ctx, sheets->grafted);
         imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
-        if (!sheets->between)
-            kw_pdf_note_letters(ctx, &sheets->letters, &page->super, resources, sheets->grafted);
     }
     fz_always(ctx) pdf_drop_obj(ctx, resources);
     fz_catch(ctx) fz_rethrow(ctx);
-    for (const auto &[number, font] : sheets->letters.fonts)
-        if (!sheets->fonts.count(number)) {
-            pdf_obj *own = pdf_new_indirect(ctx, sheets->maker.pdf, number, 0);
-            fz_try(ctx) holdBack(ctx, sheets, own);
-            fz_always(ctx) pdf_drop_obj(ctx, own);
-            fz_catch(ctx) fz_rethrow(ctx);
-        }
     return imported;
 }
 
@@ -234,6 +267,7 @@ pdf_obj *kw_pdf_draw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage)
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
+    sheets->shown.unsure = true; // the maker cuts these fonts
     pdf_obj *form = kw_pdf_add_drawn_form(ctx, &sheets->maker, bounds, list);
     fz_try(ctx) holdBack(ctx, sheets, pdf_dict_getp(ctx, form, "Resources/Font"));
     fz_catch(ctx)
@@ -249,6 +283,7 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
     if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
         return nullptr;
+    sheets->imports = true;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
     fz_stream *contents = nullptr;
@@ -283,6 +318,7 @@ pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
     pdf_obj *form = nullptr;
+    sheets->imports = true;
     pdf_annot_push_local_xref(ctx, annot);
     fz_try(ctx)
     {
@@ -316,7 +352,8 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     endSheet(ctx, sheets);
     pdf_document *pdf = sheets->maker.pdf;
     kw_pdf_subset_fonts(ctx, &sheets->maker);
-    kw_pdf_keep_noted_letters(ctx, &sheets->letters, pdf);
+    if (sheets->imports)
+        cutFonts(ctx, sheets);
     sheets->fonts.clear();
     pdf_obj *tree = pageTree(ctx, pdf);
     pdf_obj *kids = pdf_dict_put_array(ctx, tree, PDF_NAME(Kids), int(sheets->pages.size()));
@@ -331,7 +368,10 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     const int64_t xref = fz_tell_output(ctx, out);
     fz_write_printf(ctx, out, "xref\n0 %d\n0000000000 65535 f \n", int(sheets->offsets.size()));
     for (size_t i = 1; i < sheets->offsets.size(); ++i)
-        fz_write_printf(ctx, out, "%010ld 00000 n \n", sheets->offsets[i]);
+        if (sheets->offsets[i] == nowhere)
+            fz_write_string(ctx, out, "0000000000 65535 f \n");
+        else
+            fz_write_printf(ctx, out, "%010ld 00000 n \n", sheets->offsets[i]);
     fz_write_printf(ctx, out, "trailer\n<</Size %d/Root %d 0 R/Info %d 0 R>>\nstartxref\n%ld\n%%%%EOF\n",
         int(sheets->offsets.size()), root, info, xref);
     fz_close_output(ctx, out);
@@ -344,7 +384,6 @@ void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     dropSheet(ctx, sheets);
     pdf_drop_graft_map(ctx, sheets->grafted);
     pdf_drop_graft_map(ctx, sheets->to_between);
-    kw_pdf_drop_letters(ctx, &sheets->letters);
     pdf_drop_document(ctx, sheets->between);
     fz_drop_output(ctx, sheets->out);
     kw_pdf_drop_maker(ctx, &sheets->maker);

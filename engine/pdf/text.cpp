@@ -117,9 +117,9 @@ public:
         } else {
             part = 0;
             parts = 1;
-            if (letter == last || !letter[1].belongsToSign() || ofd_reading_direction(letter->code) >= 0)
+            if (letter == last || !letter[1].further || ofd_reading_direction(letter->code) >= 0)
                 return box;
-            while (letter++ != last && letter->belongsToSign() && letter->to.x == letter[-1].to.x
+            while (letter++ != last && letter->further && letter->to.x == letter[-1].to.x
                 && letter->to.y == letter[-1].to.y)
                 ++parts;
             sign = box;
@@ -251,7 +251,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
             || (words && isDivision(letter))
             || !(everywhere || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
-        if (letter == first || !letter->belongsToSign())
+        if (letter == first || !letter->further)
             repeated = strikes->repeats(*letter);
         if (!repeated) {
             addLetter(letter->code, box, letter->from);
@@ -260,7 +260,8 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
         if (words && inWord && letter != last && !isBlank(*letter) && !isBlank(letter[1])
             && endsWord(letter)) {
             const kw_letter &before = *furthest.letter;
-            addLetter(' ', kw_letter{ ' ', 0, before.to, letter[1].from, before.reach }.box(), before.to);
+            addLetter(
+                ' ', kw_letter{ ' ', false, 0, before.to, letter[1].from, before.reach }.box(), before.to);
             inWord = false;
         }
     }

@@ -7,22 +7,26 @@
 #include <cwctype>
 #include <mupdf/ucdn.h>
 
+// Some scripts have blanks of their own, and people type the usual one.
 static bool isBlank(int code)
 {
-    return code == 0x20 || (code >= 9 && code <= 13) || code == 0xa0 || code == 0x3000;
+    return code == ' ' || (code >= 9 && code <= 13)
+        || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_ZS);
 }
 
 static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
 
-// Whatever the letter's case and width are.
+// Whatever the letter's case and width are. Fonts have one sign for the Arabic h and the e of Uyghur, and many
+// files name the wrong one.
 static int folded(int code)
 {
+    const int arabicH = 0x647, uyghurE = 0x6d5;
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (code > 0xff00 && code < 0xff5f)
         code += '!' - 0xff01;
     if (code < 128 || !unicode)
         return code >= 'A' && code <= 'Z' ? code + 32 : code;
-    return int(towlower_l(wint_t(code), unicode));
+    return code == arabicH ? uyghurE : int(towlower_l(wint_t(code), unicode));
 }
 
 // Nobody sees it, and a page may lack what somebody typed: soft hyphens, places where a line may end, signs

@@ -189,6 +189,40 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool mostly
     return line;
 }
 
+// Who draws from the right may jump anywhere, so one line can hold the neighbouring cells of a table. Where
+// it goes from one script to the other, a wide gap parts them.
+static void partCells(kwpw_text *text)
+{
+    const auto isWide = [](const ofd_box &a, const ofd_box &b) {
+        return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h;
+    };
+    std::vector<ofd_text_line> parts;
+    for (const ofd_text_line &line : text->lines) {
+        const int end = line.first + line.count;
+        int first = line.first, gap = first; // behind the latest letter
+        Kind latest = NEUTRAL;
+        for (int i = first; i < end && line.level; ++i) {
+            const kwpw_char &letter = text->chars[size_t(i)];
+            const Kind kind = kindOf(letter.code);
+            if (i > first && isWide(text->chars[size_t(i) - 1].box, letter.box))
+                gap = i;
+            if (kind != LEFT && kind != RIGHT)
+                continue;
+            if (latest != NEUTRAL && kind != latest && gap > first) {
+                parts.push_back(line);
+                ofd_cut_text_line(text, parts.back(), first, gap);
+                first = gap;
+            }
+            latest = kind;
+            gap = first;
+        }
+        parts.push_back(line);
+        if (first > line.first)
+            ofd_cut_text_line(text, parts.back(), first, end);
+    }
+    text->lines.swap(parts);
+}
+
 // Whether a line goes on where the others end.
 static bool joins(const fz_rect &row, const fz_rect &next)
 {
@@ -197,7 +231,7 @@ static bool joins(const fz_rect &row, const fz_rect &next)
     return common > 0.8f * height && next.x0 < row.x1 + height / 2 && next.x1 > row.x0 - height / 2;
 }
 
-void ofd_read_from_the_right(kwpw_text *text, bool room)
+bool ofd_read_from_the_right(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
     const auto count = [&](Kind kind) {
@@ -206,7 +240,8 @@ void ofd_read_from_the_right(kwpw_text *text, bool room)
     };
     const long fromRight = count(RIGHT);
     if (fromRight == 0)
-        return;
+        return false;
+    partCells(text);
     const bool mostlyRight = fromRight > count(LEFT);
     std::vector<ofd_text_line> lines;
     std::vector<kwpw_char> all; // in the order of the lines
@@ -242,4 +277,5 @@ void ofd_read_from_the_right(kwpw_text *text, bool room)
     }
     text->lines.swap(lines);
     text->chars.swap(all);
+    return mostlyRight;
 }

@@ -57,6 +57,8 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
 {
     const int firstRadical = 0x2e80;
     const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
+    if (code == kw_no_letter)
+        return;
     if (!isJoined) {
         if (code >= firstRadical)
             code = kw_upright_letter(kw_radical_letter(code));
@@ -158,12 +160,14 @@ static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, co
     return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
 }
 
-static void sortByRows(std::vector<ofd_text_line> &lines)
+static void sortByRows(std::vector<ofd_text_line> &lines, bool fromRight)
 {
     const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
         return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
     };
-    const auto further = [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; };
+    const auto further = [fromRight](const ofd_text_line &a, const ofd_text_line &b) {
+        return fromRight ? a.box.x1 > b.box.x1 : a.box.x0 < b.box.x0;
+    };
     std::stable_sort(lines.begin(), lines.end(), higher);
     for (size_t first = 0, i = 1; i <= lines.size(); ++i)
         if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
@@ -172,7 +176,7 @@ static void sortByRows(std::vector<ofd_text_line> &lines)
         }
 }
 
-static void cutLine(const kwpw_text *text, ofd_text_line &line, int first, int end)
+void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end)
 {
     line.first = first;
     line.count = end - first;
@@ -203,10 +207,10 @@ static bool putInto(
     if (std::fabs(inner.box.x0 - left.x - left.w) >= near || std::fabs(right.x - inner.box.x1) >= near)
         return false;
     lines.erase(lines.begin() + long(moved));
-    cutLine(text, lines[other], outer.first, before + 1);
+    ofd_cut_text_line(text, lines[other], outer.first, before + 1);
     const auto rest = lines.insert(lines.begin() + long(other) + 1, 2, inner) + 1;
     *rest = outer;
-    cutLine(text, *rest, behind, end);
+    ofd_cut_text_line(text, *rest, behind, end);
     return true;
 }
 
@@ -235,7 +239,7 @@ static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_lin
     }
 }
 
-static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines)
+static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines, bool fromRight)
 {
     std::vector<Flow> flows;
     for (size_t i = 0; i < lines.size(); ++i) {
@@ -252,7 +256,7 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
         const auto end = std::stable_partition(
             result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
         std::vector<ofd_text_line> level(result.begin(), end);
-        sortByRows(level);
+        sortByRows(level, fromRight);
         std::copy(level.begin(), level.end(), result.begin());
         return result;
     }
@@ -278,7 +282,7 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
                 ++count;
             }
         if (count > 1)
-            sortByRows(members);
+            sortByRows(members, fromRight);
         result.insert(result.end(), members.begin(), members.end());
     }
     return result;
@@ -307,7 +311,7 @@ static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &li
     return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
 }
 
-static void orderWithFields(kwpw_text *text, bool room)
+static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
 {
     std::vector<ofd_text_line> &lines = text->lines;
     const size_t mostSteps = 100'000'000;
@@ -317,7 +321,7 @@ static void orderWithFields(kwpw_text *text, bool room)
     lines.erase(first, lines.end());
     if (room) // who edits the objects of a package needs every blank
         putBetweenNeighbours(text, lines);
-    lines = readingOrder(lines);
+    lines = readingOrder(lines, fromRight);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
         const fz_rect &field = filled[begin].field;
@@ -335,8 +339,8 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    ofd_read_from_the_right(text, room);
-    orderWithFields(text, room);
+    const bool fromRight = ofd_read_from_the_right(text, room);
+    orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {

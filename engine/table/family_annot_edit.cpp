@@ -424,14 +424,18 @@ kwpw_result kwpw_annot_set_polyline(kwpw_annot *annot, const float *points, int 
     return writePath(annot, polyline(points, count, false).c_str(), mainObject);
 }
 
+// Two numbers, and two more for where a text ends that is read from the right.
 static kwpw_result writeTextPosition(kwpw_annot *annot, const double *point, int count, int id)
 {
     if (!point || count < 2)
         return KWPW_BAD_ARGUMENT;
     return edit(annot, "kwpw_annot_set_text_position", [&](fz_context *ctx, ofd_annot *record) {
-        const fz_point place = { float(point[0]), float(point[1]) };
-        return ofd_annot_set_text_position(
-            ctx, record, id, fz_transform_point(place, kwpw_px_to_page(record->page)));
+        const fz_matrix toPage = kwpw_px_to_page(record->page);
+        const auto at = [&](int i) {
+            return fz_transform_point_xy(float(point[i]), float(point[i + 1]), toPage);
+        };
+        const fz_point end = at(count < 4 ? 0 : 2);
+        return ofd_annot_set_text_position(ctx, record, id, at(0), count < 4 ? nullptr : &end);
     });
 }
 

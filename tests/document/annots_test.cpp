@@ -339,6 +339,21 @@ TEST_P(Annotations, AreFoundChangedAndMoved)
     EXPECT_TRUE(annots->annotAt(300, 530, 1, nullptr, nullptr));
 }
 
+TEST_P(Annotations, NameEveryoneWhoWroteTheirWords)
+{
+    ASSERT_TRUE(add(AnnotRectangle, { { 100, 100 }, { 200, 200 } }));
+    ASSERT_TRUE(annots->setAnnotRemark(first(), "张三的意见"));
+    for (const char *name : { "李四", "张三", "李四", "" }) {
+        style.creator = name;
+        ASSERT_TRUE(annots->setAnnotProperty(first(), 2, QColor(Qt::blue)));
+        ASSERT_TRUE(annots->setAnnotRemark(first(), QString("改过：%1").arg(name)));
+    }
+    style.creator = "王五";
+    ASSERT_TRUE(annots->setAnnotProperty(first(), 2, QColor(Qt::red)));
+    saveAndOpenAgain();
+    EXPECT_EQ(annots->loadAnnot(1).value(0).creator, "张三、李四") << "not who chose a colour";
+}
+
 TEST_P(Annotations, WithTextKeepItWhenItChanges)
 {
     style.contents = QStringList{ "第一行", "", "third" };
@@ -505,6 +520,9 @@ TEST(ForeignOfdAnnotations, ATextBoxTakesAnotherLetter)
     ASSERT_EQ(property(AnnotProperty::Text).toString(), "甲方签\n日");
     EXPECT_EQ(property(AnnotProperty::TextColor).value<QColor>(), QColor(Qt::blue));
     const QRectF before = property(AnnotProperty::Rect).toRectF();
+    const QPointF middle = before.center(); // it does not say that it may be changed
+    EXPECT_FALSE(annots->annotInfoAt(middle.x(), middle.y(), 1, nullptr));
+    EXPECT_TRUE(annots->annotInfoAt(middle.x(), middle.y(), 1, nullptr, true)) << "but it can be read";
     EXPECT_TRUE(annots->setAnnotProperty(annot, AnnotProperty::Text, "甲方签字\n日"));
     EXPECT_EQ(property(AnnotProperty::Text).toString(), "甲方签字\n日");
     EXPECT_EQ(property(AnnotProperty::Rect).toRectF().topLeft().toPoint(), before.topLeft().toPoint());

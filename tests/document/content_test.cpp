@@ -80,8 +80,13 @@ TEST(Content, ShowsEachDocumentOfAPackage)
     QByteArray pages = package->readEntry("Doc_0/Document.xml");
     const int first = pages.indexOf("<ofd:Page ");
     pages.remove(first, pages.indexOf("<ofd:Page ", first + 1) - first);
+    pages.replace(
+        "</ofd:Pages>", "</ofd:Pages><ofd:Permissions><ofd:Export>false</ofd:Export></ofd:Permissions>");
     ASSERT_TRUE(package->writeEntry("Doc_0/Second.xml", pages));
     ASSERT_TRUE(package->savePackage());
+    EXPECT_TRUE(docManager()->mayExport(path));
+    EXPECT_FALSE(docManager()->docConvertFromMutilFile(testFile("merged.ofd"), QString(), { path }))
+        << "which takes all documents";
 
     IKWDocument *document = docManager()->open(path, nullptr);
     ASSERT_TRUE(document);

@@ -233,7 +233,7 @@ TEST(Protection, GivesRightsBackForThePermissionPassword)
     document->setDocProperty("PermsPrint", "0,3");
     document->setDocProperty("PermsEdit", false);
     document->setDocProperty("PermsValidPriodStart", QDateTime(QDate(2024, 5, 1), QTime(8, 0)));
-    document->setDocProperty("PermsValidPriodEnd", "2030-01-31");
+    document->setDocProperty("PermsValidPriodEnd", "2030-01-31+08:00");
     EXPECT_TRUE(document->setDocPassword("owner"));
     ASSERT_TRUE(document->save());
     docManager()->close(document);

@@ -45,7 +45,11 @@ Document::Document(const std::string &name, Right right)
     ops->get_perm_valid_end(handle, last, sizeof last - 1);
     const std::string day = today();
     const bool holds = (!*first || std::string(first, 10) <= day) && (!*last || std::string(last, 10) >= day);
-    if (holds && (!right || (ops->*right)(handle) != 0))
+    const auto permits = [this](Right asked) { return (ops->*asked)(handle) != 0; };
+    // Who may not edit a package may not sign it either.
+    const bool needsEdit = right == &kwpw_ops::get_perm_signature
+        && ops->document_get_type(handle) != KWPW_TYPE_PDF;
+    if (holds && (!right || permits(right)) && (!needsEdit || permits(&kwpw_ops::get_perm_edit)))
         return;
     ops->close_document(handle);
     fail(name + (holds ? ": the document does not permit this" : ": the document is not valid today"));

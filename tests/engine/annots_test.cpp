@@ -158,6 +158,25 @@ TEST(Annotations, TextIsReadInLinesHoweverItIsCut)
     EXPECT_NEAR(page->annot_get_font_size(annot), 4 * 72 / 25.4, 0.01);
 }
 
+// Who goes on typing in one gets its letters back as he typed them.
+TEST(Annotations, KeepTextThatIsReadFromTheRight)
+{
+    const OpenPage page(package("<ofd:Annot ID=\"2\" Type=\"Stamp\" Subtype=\"FreeText\">"
+        + appearance("5 5 90 20", "") + "</ofd:Annot>"));
+    kwpw_annot *annot = page->page_first_annot(page.page);
+    const double line[] = { 30, 30, 300, 30 };
+    for (const char *typed : { "ئالىم (2026) 同意", "རིགས་རྒྱུད", "ᠨᠡᠷ\u180eᠡ" }) {
+        int object = 0;
+        ASSERT_EQ(page->annot_clear_text(annot, 20, 20, 320, 80), KWPW_OK);
+        ASSERT_EQ(page->annot_add_object(annot, "TextObject", &object), KWPW_OK);
+        ASSERT_EQ(page->annot_set_object_text(annot, typed, object), KWPW_OK);
+        ASSERT_EQ(page->annot_set_object_text_position(annot, line, 4, object), KWPW_OK);
+        char *lines = page->annot_get_lines(annot);
+        EXPECT_STREQ(lines, typed);
+        page->free(lines);
+    }
+}
+
 TEST(Annotations, TellWhatTheyAre)
 {
     const std::string text = "<ofd:TextObject ID=\"12\" Boundary=\"0 0 9 9\" Size=\"4.233333\" "

@@ -195,6 +195,48 @@ TEST_F(ChosenPages, BringTheirOwnLetters)
     EXPECT_EQ(fontsOf(both, "2"), length);
 }
 
+// Neither do those that the package has already.
+TEST_F(ChosenPages, CutTheFontsOfTheirPackage)
+{
+    const auto page = [](const char *text) {
+        return "<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+               "Y=\"6\">"
+            + std::string(text) + "</ofd:TextCode></ofd:TextObject>";
+    };
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>Res.xml</ofd:PublicRes>";
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
+    package.page(page("甲乙")).page(page("龚翀"));
+    const std::string pdf = testFolder() + "/fonts.pdf", whole = testFolder() + "/whole.ofd",
+                      part = testFolder() + "/part.ofd";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), whole.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(whole.c_str(), part.c_str(), "", "ofd", 1, "1", 0), KWPW_OK);
+    const auto has = [](const std::string &file, int character) {
+        const TestContext ctx;
+        bool found = false;
+        fz_archive *archive = fz_open_zip_archive(ctx, file.c_str());
+        for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
+            const std::string name = fz_list_archive_entry(ctx, archive, i);
+            if (name.find("tf", name.size() - 2) == name.npos)
+                continue;
+            fz_buffer *bytes = fz_read_archive_entry(ctx, archive, name.c_str());
+            fz_font *font = fz_new_font_from_buffer(ctx, nullptr, bytes, 0, 0);
+            found |= fz_encode_character(ctx, font, character) > 0;
+            fz_drop_font(ctx, font);
+            fz_drop_buffer(ctx, bytes);
+        }
+        fz_drop_archive(ctx, archive);
+        return found;
+    };
+    EXPECT_TRUE(has(whole, 0x9f9a));
+    EXPECT_TRUE(has(part, 0x7532));
+    EXPECT_FALSE(has(part, 0x9f9a));
+}
+
 namespace {
 
 std::string stream(const std::string &head, const std::string &bytes)
@@ -249,7 +291,9 @@ TEST_F(ChosenPages, LeaveTheWordsOfSharedFontsBehind)
         kwpw_page *shown = ops->load_page(doc, 2);
         kwpw_text *text = nullptr;
         EXPECT_EQ(ops->page_load_text(shown, &text), KWPW_OK);
-        EXPECT_NE(ops->search_text(doc, text, "静雯", 0, 0, 0), nullptr) << name;
+        kwpw_hit *hit = ops->search_text(doc, text, "静雯", 0, 0, 0);
+        EXPECT_NE(hit, nullptr) << name;
+        ops->search_drop_hits(doc, hit);
         ops->page_drop_text(shown, text);
         ops->drop_page(shown);
     }

@@ -313,6 +313,20 @@ TEST(Sign, WholePackagesAreCovered)
 }
 
 // é.png can also be read as 茅.png. Nobody has looked at the picture when the document is signed.
+TEST(Sign, ASealIsNoPictureToBeTakenAlong)
+{
+    TestProvider provider;
+    const std::string picture = squarePicture(0, 0, 255);
+    provider.params.picture = reinterpret_cast<const unsigned char *>(picture.data());
+    provider.params.picture_len = int(picture.size());
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    kwpw_image_entry *pictures = nullptr;
+    EXPECT_EQ(kwpw_export_images(document, "*", &pictures), KWPW_OK);
+    EXPECT_FALSE(pictures);
+    kwpw_docment_free_bufferlist(document, pictures);
+}
+
 TEST(Sign, APartWithTwoNamesKeepsTheOneThatTheDocumentUses)
 {
     TestProvider provider;

@@ -6,8 +6,7 @@
 
 namespace {
 
-// "Seal 12" and "END" in letters of 12 points, 10 mm from the left edge, on baselines at 20 and 30 mm.
-std::string pdfFile()
+std::string pdfOf(const std::string &content)
 {
     const TestContext ctx;
     const std::string path = testFolder() + "/text.pdf";
@@ -16,9 +15,8 @@ std::string pdfFile()
     pdf_obj *resources = pdf_new_dict(ctx, doc, 1),
             *fonts = pdf_dict_put_dict(ctx, resources, PDF_NAME(Font), 1);
     pdf_dict_puts_drop(ctx, fonts, "F", pdf_add_simple_font(ctx, doc, font, PDF_SIMPLE_ENCODING_LATIN));
-    const char content[] = "BT /F 12 Tf 28.35 785.2 Td (Seal 12) Tj 0 -28.35 Td (END) Tj ET";
     fz_buffer *text = fz_new_buffer_from_copied_data(
-        ctx, reinterpret_cast<const unsigned char *>(content), sizeof content - 1);
+        ctx, reinterpret_cast<const unsigned char *>(content.data()), content.size());
     pdf_obj *page = pdf_add_page(ctx, doc, fz_make_rect(0, 0, 595.28f, 841.89f), 0, resources, text);
     pdf_insert_page(ctx, doc, -1, page);
     pdf_drop_obj(ctx, page);
@@ -29,6 +27,9 @@ std::string pdfFile()
     pdf_drop_document(ctx, doc);
     return path;
 }
+
+// "Seal 12" and "END" in letters of 12 points, 10 mm from the left edge, on baselines at 20 and 30 mm.
+std::string pdfFile() { return pdfOf("BT /F 12 Tf 28.35 785.2 Td (Seal 12) Tj 0 -28.35 Td (END) Tj ET"); }
 
 std::string textLine(int id, int y, const std::string &text)
 {
@@ -120,6 +121,57 @@ TEST_P(TableText, IsSearchedInBothDirections)
     EXPECT_EQ(ops->search_prev_hit(hit), nullptr);
     EXPECT_EQ(ops->search_drop_hits(doc, hit), KWPW_OK);
     EXPECT_EQ(ops->search_text(doc, text, "no", 0, 0, 0), nullptr);
+}
+
+// Browsers state what their signs stand for, where these say nothing or another letter.
+TEST(PageText, HasTheLettersThatADrawingStates)
+{
+    const auto stated = [](const std::string &text, const std::string &drawn) {
+        return "/Span<</ActualText(" + text + ")>>BDC " + drawn + " EMC ";
+    };
+    const struct {
+        std::string drawn, read;
+    } pages[] = {
+        { "(a) Tj " + stated("xyz", "(b) Tj") + "(c) Tj", "axyzc" },
+        { "/Span<</ActualText<feff1828180e1821>>>BDC (abc) Tj EMC", "ᠨ\u180eᠡ" }, // it is no blank
+        { "(a) Tj " + stated("x", "ET BT /F 9 Tf 50 50 Td (b) Tj ET BT") + "/F 9 Tf 70 50 Td (c) Tj", "axc" },
+        { stated("xbz", "(a) Tj (b) Tj (c) Tj"), "xbz" },
+        { stated("x", "(a) Tj (b) Tj") + "(c) Tj", "xc" },
+        { stated("x", "/P BMC (a) Tj EMC (b) Tj") + stated("y", "(c) Tj"), "xy" },
+        { stated("x", "/F 9 Tf (a) Tj") + "(b) Tj", "xb" },
+        { stated("the whole paragraph, which goes on elsewhere", "(the) Tj ET BT /F 9 Tf 9 9 Td (end) Tj"),
+            "theend" },
+    };
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    const auto readFile = [ops](const std::string &file, std::vector<float> *places) {
+        kwpw_document *doc = nullptr;
+        EXPECT_EQ(ops->open_document(file.c_str(), &doc, 0), KWPW_OK);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_text *text = nullptr;
+        EXPECT_EQ(ops->page_load_text(page, &text), KWPW_OK);
+        std::string read;
+        for (kwpw_char *at = ops->text_get_glyph(page, text, 0); at;
+             at = ops->text_next_glyph(page, text, at)) {
+            int code = 0;
+            places->push_back(0);
+            ops->text_glyph_geometry(page, at, &code, &places->back(), nullptr, nullptr, nullptr, nullptr);
+            char character[8] = {};
+            read.append(character, size_t(fz_runetochar(character, code)));
+        }
+        ops->page_drop_text(page, text);
+        ops->drop_page(page);
+        ops->close_document(doc);
+        return read;
+    };
+    for (const auto &page : pages) {
+        std::vector<float> drawn, converted;
+        const std::string pdf = pdfOf("BT /F 10 Tf 20 50 Td " + page.drawn + " ET"), ofd = pdf + ".ofd";
+        EXPECT_EQ(readFile(pdf, &drawn), page.read) << page.drawn;
+        ASSERT_EQ(ops->document_convert_file(pdf.c_str(), ofd.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+        EXPECT_EQ(readFile(ofd, &converted), page.read) << page.drawn;
+        EXPECT_NEAR(drawn.back(), converted.back(), 1) << page.drawn;
+    }
 }
 
 // Its tallest letters are nearly three times as high as the others.

@@ -225,6 +225,11 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
                   + at(5, 30, 10, "1") + at(6, 80, 10, "2") + at(7, 30, 20, "3") + at(8, 80, 20, "4"))
                   .string(),
         "甲1乙2丙3丁4");
+    // from the right, where the page is read so
+    EXPECT_EQ(TextPage(at(1, 80, 10, "ا") + at(2, 30, 10, "ب") + at(3, 80, 20, "د") + at(4, 30, 20, "ر")
+                  + at(5, 60, 10, "1") + at(6, 10, 10, "2") + at(7, 60, 20, "3") + at(8, 10, 20, "4"))
+                  .string(),
+        "ا1ب2د3ر4");
     EXPECT_EQ(TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一")
                   + at(4, 60, 20, "右二"))
                   .string(),
@@ -267,6 +272,10 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const TextPage page(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"50\" Y=\"5\" DeltaX=\"0.1 -5.1 -5 -5\">שָלום</ofd:TextCode>"));
     EXPECT_EQ(page.string(), "שָלום");
+    // Two cells of a table, which some programs draw in one go.
+    const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
+        "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
+    EXPECT_EQ(cells.string(), "合同שלום");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.

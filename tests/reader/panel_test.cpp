@@ -177,6 +177,12 @@ TEST_F(Panel, attachmentsOpenAfterAQuestionAndProgramsNever)
     answerNext("NoBtn");
     click(tree->topLevelItem(1), true);
     EXPECT_TRUE(said.contains("是否打开以下文件")) << said.toStdString();
+    said.clear();
+    frame->getDoc()->setRight(KWRight::Exports, false); // the other program may store it
+    answerNext("OkBtn");
+    click(tree->topLevelItem(1), true);
+    EXPECT_TRUE(said.contains("不允许导出")) << said.toStdString();
+    frame->getDoc()->setRight(KWRight::Exports, true);
 
     ASSERT_TRUE(files->deleteAttached(0)); // not through the panel: its rows stand for others now
     click(tree->topLevelItem(0));

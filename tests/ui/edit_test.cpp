@@ -241,6 +241,44 @@ TEST(EditText, PastedLettersLookLikeThoseBesideThem)
     EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
 }
 
+TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
+{
+    const auto compose = [](KWTextEdit *edit, const QString &seen, const QString &given) {
+        QInputMethodEvent event(seen, {});
+        event.setCommitString(given);
+        QApplication::sendEvent(edit, &event);
+    };
+    const std::function<void(KWTextEdit *)> ways[] = {
+        [](KWTextEdit *edit) { QTest::keyClick(edit, Qt::Key_V, Qt::ControlModifier); },
+        [](KWTextEdit *edit) { QTest::keyClicks(edit, "x"); },
+        [&](KWTextEdit *edit) {
+            compose(edit, "xin", {});
+            compose(edit, {}, {});
+            compose(edit, {}, "新");
+        },
+    };
+    QGuiApplication::clipboard()->setText("pasted");
+    EditedView view;
+    view.open();
+    KWTextEdit *const edit = view.text->edit();
+    const auto mark = [&] {
+        QTextCursor cursor = edit->textCursor();
+        cursor.setPosition(4);
+        cursor.setPosition(8, QTextCursor::KeepAnchor);
+        edit->setTextCursor(cursor);
+    };
+    mark();
+    view.text->setColor(Qt::red);
+    for (const auto &replace : ways) {
+        mark();
+        replace(edit);
+        EXPECT_NE(edit->document()->toPlainText().toStdString(), "one line");
+        EXPECT_EQ(edit->textCursor().charFormat().foreground().color(), QColor(Qt::red));
+        QTest::keyClick(edit, Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(edit->document()->toPlainText().toStdString(), "one line");
+    }
+}
+
 // An input method shows what it composes without giving it to the text.
 TEST(EditText, KeepsWhatIsStillBeingComposed)
 {
@@ -375,6 +413,33 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
             EXPECT_LT(QLineF(after[i].rect.topLeft(), before[i].rect.topLeft()).length(), 0.3)
                 << made.what << i;
     }
+}
+
+// There is no room on the right, and text below: no letter moves closer, for their font joins them.
+TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
+{
+    const auto line = [](int id, int top) {
+        return "<ofd:TextObject ID=\"" + QByteArray::number(id) + "\" Boundary=\"120 "
+            + QByteArray::number(top)
+            + " 85 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"70\" "
+              "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(line(3, 20) + line(4, 27)));
+    const auto edges = [&] { // of the first line
+        QRectF all;
+        for (const stTextChar &letter : view.characters())
+            if (letter.rect.center().y() < 26 * 96 / 25.4)
+                all |= letter.rect;
+        return all;
+    };
+    const QRectF before = edges();
+    ASSERT_FALSE(before.isEmpty());
+    view.open();
+    view.typeAtEnd(" ئالىم");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "سالام ئالىمسالام");
+    EXPECT_NEAR(edges().right(), before.right(), 2);
+    EXPECT_LT(edges().left(), before.left() - 0.8 * before.width());
 }
 
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)

@@ -10,6 +10,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
 #include "tests/ui/view.h"
 #include "ui/signing/KWDocViewSignature.h"
@@ -155,7 +156,9 @@ TEST(View, ZoomKeepsThePointUnderThePointer)
 
 TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
 {
-    View view(ofdOf(pages(2)), "ofd");
+    QStringList texts = pages(2);
+    texts.first() += "\nམི་རིགས་";
+    View view(ofdOf(texts), "ofd");
     view.setMouseMode(3);
     const auto at = [&](double xMM, double yMM) {
         return view.pagePointToViewport(1, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
@@ -171,6 +174,11 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, at(55, 23));
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(clipboard->text().toStdString(), "line") << "a double click takes a word";
+    const stTextChars all = view.doc->textManager()->getText(1);
+    const QPointF last = all.at(all.size() - 2).rect.center();
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, last).toPoint());
+    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(clipboard->text().toStdString(), "རིགས") << "with its vowels";
     view.doc->setDocProperty("PermsExport", false);
     clipboard->setText("as it was");
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
@@ -195,6 +203,44 @@ TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)
     QGuiApplication::clipboard()->setText("as it was");
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "as it was");
+}
+
+// A letter stands for itself in a cell of 10 pixels; a blank between scripts is room alone.
+TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
+{
+    struct Piece {
+        QString text;
+        double x, y;
+        int direction; // right, left or down
+    };
+    const struct {
+        QVector<Piece> pieces; // in the order of reading
+        QString copied;
+    } copies[] = {
+        { { { "合同", 0, 0, 1 }, { "توختام", 100, 0, -1 } }, "合同 توختام" }, // two cells
+        { { { "توختام", 60, 0, -1 }, { "合同", 90, 0, 1 } }, "توختام 合同" }, // and turned
+        { { { "بۇ", 200, 0, -1 }, { "中国人民", 150, 0, 1 }, { "دا", 140, 0, -1 } },
+            "بۇ中国人民دا" },                                                // a name in a line
+        { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0 }, { "合同", 20, 0, 0 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" }, // columns
+    };
+    const double size = 10;
+    View view(ofdOf(pages(1)), "ofd");
+    for (const auto &copy : copies) {
+        stTextChars letters;
+        for (const Piece &piece : copy.pieces)
+            for (int i = 0; i < piece.text.size(); ++i) {
+                stTextChar letter;
+                letter.page = 1;
+                letter.index = letters.size();
+                letter.code = piece.text[i].unicode();
+                letter.rect = QRectF(piece.x + piece.direction * i * size,
+                    piece.y + (piece.direction ? 0 : i * size), size, size);
+                letters.append(letter);
+            }
+        view.selectText(letters, 3);
+        QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+        EXPECT_EQ(QGuiApplication::clipboard()->text(), copy.copied);
+    }
 }
 
 TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
@@ -421,6 +467,8 @@ TEST(View, PaintsOnlyWhatHasChanged)
     };
     const int line = 30;
     EXPECT_EQ(heightAfter([&] { view.verticalScrollBar()->setValue(line); }), line);
+    QTest::qWait(200);
+    EXPECT_EQ(heightAfter([&] { view.updateLayers(); }), 0);
 
     AffixPlacement stamp;
     stamp.picture = QPixmap(300, 100);

@@ -31,7 +31,9 @@ int KWDocViewModAnnot::under(int page, QPointF point)
 QString KWDocViewModAnnot::toolTip(int page, QPointF point)
 {
     stAnnotProp annot;
-    if (view()->mouseMode() != HandOverItem || !find(page, point, &annot))
+    const int mode = view()->mouseMode(); // the hand finds no item where nothing can be changed
+    if ((mode != HandOverItem && mode != HandTool) || !annots()
+        || !annots()->annotInfoAt(point.x(), point.y(), page, &annot, true))
         return QString();
     QStringList lines; // what it says of itself
     if (!annot.creator.isEmpty())

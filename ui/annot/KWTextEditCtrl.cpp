@@ -43,7 +43,8 @@ protected:
         const int firstBeyondLatin = 0x250;
         const QFont font = document()->defaultFont();
         const QFontMetricsF metrics(font);
-        for (int i = 0; halves && i < text.size(); ++i) {
+        const bool placed = changesShape(text); // by its font
+        for (int i = 0; halves && !placed && i < text.size(); ++i) {
             const double own = metrics.horizontalAdvance(text[i]);
             if (text[i] < QLatin1Char(' ') || text[i].unicode() >= firstBeyondLatin || own <= 0)
                 continue;
@@ -268,9 +269,11 @@ void KWTextEditCtrl::fit()
     const double ascent = QFontMetricsF(m_text->document()->defaultFont()).ascent();
     const int top = qMax(0, qRound(marginTop * m_zoom + em() - ascent));
     const int width = qRound(m_least.width() * m_zoom);
+    const int right = text().isRightToLeft() ? left : 0;
     QTextFrameFormat margins = m_text->document()->rootFrame()->frameFormat();
-    if (margins.leftMargin() != left || margins.topMargin() != top) {
+    if (margins.leftMargin() != left || margins.topMargin() != top || margins.rightMargin() != right) {
         margins.setLeftMargin(left);
+        margins.setRightMargin(right);
         margins.setTopMargin(top);
         const QSignalBlocker quiet(m_text);
         m_text->document()->rootFrame()->setFrameFormat(margins);

@@ -2,6 +2,7 @@
 #include "ui/view/ViewLayer.h"
 
 #include <cmath>
+#include <functional>
 
 #include <QAbstractTextDocumentLayout>
 #include <QGraphicsSceneMouseEvent>
@@ -29,17 +30,15 @@ protected:
     void keyPressEvent(QKeyEvent *event) override
     {
         const bool types = !event->text().isEmpty() && event->text()[0].isPrint();
-        if (types || event->matches(QKeySequence::Paste))
-            dropSelection();
-        QGraphicsTextItem::keyPressEvent(event);
-        emit m_edit->cursorMoved();
+        const bool writes = types || event->matches(QKeySequence::Paste);
+        m_dropped = m_dropped && writes;
+        write(writes, writes, [&] { QGraphicsTextItem::keyPressEvent(event); });
     }
     void inputMethodEvent(QInputMethodEvent *event) override
     {
-        if (!event->preeditString().isEmpty() || !event->commitString().isEmpty())
-            dropSelection();
-        QGraphicsTextItem::inputMethodEvent(event);
-        emit m_edit->cursorMoved();
+        const bool writes = !event->commitString().isEmpty();
+        write(writes || !event->preeditString().isEmpty(), writes,
+            [&] { QGraphicsTextItem::inputMethodEvent(event); });
     }
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override
     {
@@ -50,6 +49,7 @@ protected:
             cursor.clearSelection();
             setTextCursor(cursor);
         }
+        m_dropped = false;
         QGraphicsTextItem::mousePressEvent(event);
         emit m_edit->cursorMoved();
     }
@@ -60,16 +60,31 @@ protected:
     }
 
 private:
-    // First, so that whoever follows the cursor can say what the new letters look like.
-    void dropSelection()
+    // Marked text goes first, so that whoever follows the cursor can say what the new letters look like. Both
+    // are taken back together, also when an input method composes for a while.
+    void write(bool begins, bool ends, const std::function<void()> &letters)
     {
         QTextCursor cursor = textCursor();
-        if (!cursor.hasSelection())
-            return;
-        cursor.removeSelectedText();
-        m_edit->setTextCursor(cursor);
+        if (begins && cursor.hasSelection()) {
+            QTextCursor first(document());
+            first.setPosition(cursor.selectionStart() + 1);
+            const QTextCharFormat looks = first.charFormat();
+            cursor.removeSelectedText();
+            cursor.setCharFormat(looks); // else it has those of the letter before
+            m_edit->setTextCursor(cursor);
+            m_dropped = true;
+        }
+        const bool joins = m_dropped && ends;
+        if (joins)
+            cursor.joinPreviousEditBlock();
+        letters();
+        if (joins)
+            cursor.endEditBlock();
+        m_dropped = m_dropped && !ends;
+        emit m_edit->cursorMoved();
     }
 
+    bool m_dropped = false; // and nothing has come in its place
     KWTextEdit *m_edit;
 };
 

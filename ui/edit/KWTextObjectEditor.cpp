@@ -179,7 +179,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_text += run.text;
     m_wasModified = document->isModified();
     m_noted = false;
-    m_firstBaseline = 0;
+    m_firstBaseline = m_fromRight = 0;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
     if (!document->grants(KWRight::Exports)) // typing is no road out, whatever key, menu or mark copies
@@ -205,6 +205,9 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
+        if (m_edit->document()->toPlainText().isRightToLeft())
+            m_fromRight = widthOnPage();
+        keepRightEnd();
     }
     setWidth();
     this->place();
@@ -297,6 +300,7 @@ void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(sce
 void KWTextObjectEditor::noteEdit()
 {
     fitLines();
+    keepRightEnd();
     if (m_noted || !(m_edit->document()->isModified() || isComposing()))
         return;
     m_noted = true;

@@ -22,6 +22,8 @@ struct KWTypedText {
     QString m_text;                 // all of it
     QPointF m_start;                // px: where the first baseline begins
     double m_rotation = 0, m_firstBaseline = 0;
+    double m_fromRight = 0; // layout units: how wide a text is whose right end stays in its place; 0: the
+                            // left
     bool m_wasModified = false, m_noted = false;
     QHash<QString, QStringList> m_families; // by which Qt knows the fonts
 };
@@ -91,6 +93,8 @@ private:
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
     void fitLines();
+    double widthOnPage() const;
+    void keepRightEnd();
     bool isFollowed() const;
     void setWidth();
     QList<stTextObjectInfo> typedRuns() const;

@@ -177,6 +177,28 @@ void KWTextObjectEditor::fitLines()
     place();
 }
 
+// As far as its letters reach there, in layout units.
+double KWTextObjectEditor::widthOnPage() const
+{
+    double width = 0;
+    const QTransform toLayout = toPage().inverted();
+    for (const stTextObjectInfo &run : m_runs)
+        for (const stTextChar &letter : run.characters)
+            width = qMax(width, toLayout.mapRect(letter.rect).right());
+    return width + parts; // as text edits have it
+}
+
+// What is read from the right grows to the left.
+void KWTextObjectEditor::keepRightEnd()
+{
+    const double width = m_edit->document()->textWidth();
+    if (m_fromRight <= 0 || std::abs(width - m_fromRight) < 1)
+        return;
+    m_start += QTransform().rotate(m_rotation).map(QPointF(m_fromRight - width, 0) / parts);
+    m_fromRight = width;
+    place();
+}
+
 // Whether text stands where another line would come.
 bool KWTextObjectEditor::isFollowed() const
 {
@@ -196,7 +218,7 @@ bool KWTextObjectEditor::isFollowed() const
 namespace {
 
 // A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
-// reason. That is no step of the user's, who could take it back.
+// reason, unless their font joins them. That is no step of the user's, who could take it back.
 class Squeeze : public QSyntaxHighlighter {
 public:
     Squeeze(QTextDocument *document, double room)
@@ -223,9 +245,11 @@ protected:
             }
         }
         const int gaps = spacings.size() - 1;
-        if (gaps < 1 || width <= m_room || spacings.size() != text.size())
+        if (gaps < 1 || width <= m_room || spacings.size() != text.size() || changesShape(text))
             return;
-        const double by = qMax(-closest * largestIn(block), (m_room - width) / gaps);
+        const double by = (m_room - width) / gaps;
+        if (by < -closest * largestIn(block)) // it goes on below all the same
+            return;
         for (int i = 0; i < spacings.size(); ++i) {
             QTextCharFormat closer;
             closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
@@ -244,14 +268,16 @@ private:
 void KWTextObjectEditor::setWidth()
 {
     const QSizeF page = scene()->docView()->document()->pageSize(m_page);
-    const QPointF along = QTransform().rotate(m_rotation).map(QPointF(1, 0));
+    const QTransform turn = QTransform().rotate(m_rotation);
+    const QPointF along = turn.map(QPointF(m_fromRight > 0 ? -1 : 1, 0));
+    const QPointF start = m_start + turn.map(QPointF(m_fromRight, 0) / parts);
     double room = page.width() + page.height();
     const auto reach = [&](double step, double place, double size) {
         if (std::abs(step) > 0.01)
             room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
     };
-    reach(along.x(), m_start.x(), page.width());
-    reach(along.y(), m_start.y(), page.height());
+    reach(along.x(), start.x(), page.width());
+    reach(along.y(), start.y(), page.height());
     const bool followed = isFollowed();
     room -= (followed ? leastMarginMM : marginMM) * 96 / 25.4;
     const double least = 4 * emOf(looks().font);
@@ -295,7 +321,8 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 if (!run.origins.isEmpty())
                     run.origins.removeLast();
                 run.text += text.midRef(i, next - i);
-                run.origins << placeOf(line.cursorToX(i)) << placeOf(line.cursorToX(next) - spacing);
+                const auto room = std::minmax({ line.cursorToX(i), line.cursorToX(next) - spacing });
+                run.origins << placeOf(room.first) << placeOf(room.second);
             }
         }
     }

@@ -19,18 +19,22 @@ static BatchResult merge(
     KWBatchThread *thread, IKWDocManager *documents, const QStringList &sources, const QString &target)
 {
     int pages = 0;
-    QStringList unreadable;
+    QStringList unreadable, forbidden;
     for (const QString &source : sources) {
         const int count = documents->filePageCount(source, true);
+        if (count > 0 && !documents->mayExport(source, true))
+            forbidden.append(source);
         if (count <= 0)
             unreadable.append(source);
         pages += count;
     }
-    if (!unreadable.isEmpty()) {
+    if (!unreadable.isEmpty() || !forbidden.isEmpty()) {
         for (const QString &source : sources)
             emit thread->reported(source,
                 unreadable.contains(source)
                     ? BatchResult{ BatchState::Failed, QStringLiteral("无法读取或已加密"), {}, {} }
+                    : forbidden.contains(source)
+                    ? BatchResult{ BatchState::Failed, QStringLiteral("其中有文档不允许导出"), {}, {} }
                     : BatchResult{ BatchState::Waiting, QStringLiteral("未合并"), {}, {} });
         return {};
     }

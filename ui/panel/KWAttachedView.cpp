@@ -139,6 +139,6 @@ void KWAttachedView::onItemDoubleClicked(QTreeWidgetItem *item)
 {
     const int index = indexOf(item);
     if (index >= 0)
-        openFileOfDocument(this, item->text(0),
+        openFileOfDocument(this, document(), item->text(0),
             [this, index] { return manager() ? manager()->openAttached(index) : QString(); });
 }

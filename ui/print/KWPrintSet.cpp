@@ -159,8 +159,11 @@ void KWPrintSet::setCopies(int copies)
 
 bool KWPrintSet::setPrinterName(const QString &name)
 {
-    m_unknownPrinter = !m_dialog->setPrinters({ name }, false);
-    return !m_unknownPrinter;
+    const bool known = m_dialog->setPrinters({ name }, false);
+    m_printerRefusal = known                      ? QString()
+        : writesPdfFile(name) && !mayWriteFiles() ? QStringLiteral("当前文档不允许导出，不能打印到文件")
+                                                  : QStringLiteral("没有这台打印机");
+    return known;
 }
 
 void KWPrintSet::setPageRange(const QString &pages) { m_dialog->setPageRange(pages); }
@@ -186,7 +189,7 @@ bool KWPrintSet::printDocument()
 {
     m_silent = true;
     return waitFor([this] {
-        return (!m_unknownPrinter || refuseHost(QStringLiteral("没有这台打印机"))) && prepare() && startRun();
+        return prepare() && (m_printerRefusal.isEmpty() || refuseHost(m_printerRefusal)) && startRun();
     });
 }
 

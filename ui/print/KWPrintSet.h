@@ -74,7 +74,8 @@ private:
     QPointer<KWProgressDialog> m_progress;
     std::unique_ptr<PrintRun> m_run;
     int m_currentPage = 1, m_copies = 1;
-    bool m_silent = false, m_unknownPrinter = false, m_done = false;
+    bool m_silent = false, m_done = false;
+    QString m_printerRefusal; // why the one that a host named takes nothing
 };
 
 #endif

@@ -20,6 +20,7 @@
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/ViewLayout.h"
+#include "ui/widgets/KWTools.h"
 
 static const QString enabled = QStringLiteral("enabled"), checked = QStringLiteral("checked"),
                      text = QStringLiteral("text");
@@ -65,8 +66,11 @@ void KWFrameRibbon::addKeys(QWidget *frame)
 
 void KWFrameRibbon::press(const QString &id)
 {
+    const KWControl row = m_rows.value(id);
     if (isAllowed(id))
-        m_rows.value(id).run(QString());
+        row.run(QString());
+    else if (m_granted && row.right != KWRight::None && !m_granted(row.right) && m_view)
+        showStatusTip(QStringLiteral("当前文档不允许此操作"), m_view);
 }
 
 bool KWFrameRibbon::isAllowed(const QString &id) const
@@ -109,16 +113,26 @@ void KWFrameRibbon::disableLater()
 {
     for (const QString &id : qAsConst(m_later)) {
         set(id, QStringLiteral("enabled_later"), false, enabled);
-        for (QWidget *control : controls(id)) {
-            auto *ribbonControl = qobject_cast<KWRibbonControl *>(control);
-            QWidget *shown = ribbonControl ? ribbonControl->widget() : control;
-            shown->setToolTip(QStringLiteral("%1（此版本暂不支持）").arg(shown->property("text").toString()));
-        }
+        explain(id, QStringLiteral("此版本暂不支持"));
     }
     const QString site = m_window->globalManager()->configManager()->value(
         QStringLiteral("Product"), QStringLiteral("WebSite"));
     if (site.isEmpty())
         set(QStringLiteral("ribb_menu_popup_help_website"), QStringLiteral("visible"), false);
+}
+
+// What is disabled says why, to a resting pointer; without a reason the control says what it did before.
+void KWFrameRibbon::explain(const QString &id, const QString &reason)
+{
+    for (QWidget *control : controls(id)) {
+        auto *ribbonControl = qobject_cast<KWRibbonControl *>(control);
+        QWidget *shown = ribbonControl ? ribbonControl->widget() : control;
+        if (!shown->property("usualTip").isValid())
+            shown->setProperty("usualTip", shown->toolTip());
+        shown->setToolTip(reason.isEmpty()
+                ? shown->property("usualTip").toString()
+                : QStringLiteral("%1（%2）").arg(shown->property("text").toString(), reason));
+    }
 }
 
 QList<QWidget *> KWFrameRibbon::controls(const QString &id)
@@ -351,6 +365,8 @@ void KWFrameRibbon::showRights()
         if (!answers.contains(row->right))
             answers[row->right] = m_granted(row->right);
         set(row.key(), byDocument, answers[row->right], enabled);
+        if (!m_later.contains(row.key()))
+            explain(row.key(), answers[row->right] ? QString() : QStringLiteral("当前文档不允许"));
     }
 }
 

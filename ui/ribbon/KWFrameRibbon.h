@@ -61,6 +61,7 @@ private:
     bool eventFilter(QObject *watched, QEvent *event) override;
     void leave(const QWidget *part); // the focus goes to the pages when that part has it
     void disableLater();
+    void explain(const QString &id, const QString &reason);
     QList<QWidget *> controls(const QString &id);
     QVariant setting(const char *name) const;
 

@@ -38,6 +38,12 @@ void KWSignatureDlg::setSignDocument(int pageCount)
 
 void KWSignatureDlg::leaveOutPlaces() { m_panel->leaveOutPlaces(); }
 
+void KWSignatureDlg::leaveOutSigning()
+{
+    leaveOutPlaces();
+    m_panel->leaveOutClosing();
+}
+
 bool KWSignatureDlg::crossSignParams(QWidget *parent)
 {
     return !m_crossPage || crossPageSettingsFit(parent, m_pageCount);

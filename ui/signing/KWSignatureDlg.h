@@ -16,7 +16,8 @@ public:
 
     int isReady(); // number of seals; 0: there is nothing to choose
     void setSignDocument(int pageCount);
-    void leaveOutPlaces();                 // where the seal goes is known, or only the seal is wanted
+    void leaveOutPlaces();                 // where the seal goes is known
+    void leaveOutSigning();                // only the seal is wanted
     bool crossSignParams(QWidget *parent); // the settings fit the document; true for an ordinary seal
     stSealData selectedSeal();
 

@@ -270,6 +270,8 @@ bool SealPanel::confirm()
     return true;
 }
 
+void SealPanel::leaveOutClosing() { m_closedSeal->hide(); }
+
 stSealData SealPanel::sealRecord() const
 {
     stSealData record;

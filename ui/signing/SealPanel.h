@@ -34,7 +34,8 @@ public:
     SealPanel(bool chooseProvider, QWidget *parent);
 
     virtual void setPageCount(int count) { m_pageCount = count; }
-    virtual void leaveOutPlaces() { } // where the seal goes is known, or only the seal is wanted
+    virtual void leaveOutPlaces() { } // where the seal goes is known
+    void leaveOutClosing();           // nothing is signed with it
     int sealCount() const;
     // Checks what was chosen, unlocks the key and keeps the choice for the next time. False: the panel says
     // why not.

@@ -103,7 +103,7 @@ void KWAddSealDialog::onBtnExportSeal()
     KWSignatureDlg chooser(false, true, true, this); // unlocks the key of the provider that is chosen in it
     if (chooser.isReady() == 0)
         return KWMessageBox::tell(this, QStringLiteral("没有找到可用的印章。"));
-    chooser.leaveOutPlaces();
+    chooser.leaveOutSigning();
     if (chooser.exec() != Accepted)
         return;
     const stSealData seal = chooser.selectedSeal();

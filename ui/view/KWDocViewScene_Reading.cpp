@@ -21,6 +21,7 @@
 #include "ui/frame/EditGate.h"
 #include "ui/view/OpenOutside.h"
 #include "ui/view/PageTransform.h"
+#include "ui/widgets/KWTools.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
@@ -32,9 +33,14 @@ stTextChars KWDocViewScene::selectedText() { return d ? m_text->selection() : st
 
 void KWDocViewScene::copyShortCut()
 {
-    if (d && d->mouseMode == HandTool && viewport()->underMouse() && QToolTip::isVisible()) // the view's own
+    const bool tip = d && d->mouseMode == HandTool && viewport()->underMouse() && QToolTip::isVisible();
+    if (!tip && !(d && m_text->hasSelection()))
+        return;
+    if (!d->document->grants(KWRight::Exports)) // what a tip of the view says stands in the document, too
+        showStatusTip(QStringLiteral("当前文档不允许复制内容"), this);
+    else if (tip)
         QApplication::clipboard()->setText(QToolTip::text());
-    else if (d && m_text->hasSelection())
+    else
         m_text->onCopyTextMenuEvent();
 }
 
@@ -99,7 +105,7 @@ void KWDocViewScene::performAction(const stActionInfo &action)
     } else if (action.type == AddressAction) {
         openAddress(this, action.name);
     } else if (action.type != NoAction) {
-        openFileOfDocument(this, action.name,
+        openFileOfDocument(this, d->document, action.name,
             [this, action] { return d ? d->document->actionManager()->extractFile(action) : QString(); });
     }
 }

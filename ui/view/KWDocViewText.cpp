@@ -1,5 +1,6 @@
 #include "ui/view/KWDocViewText.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include <QClipboard>
@@ -61,31 +62,42 @@ static bool goesOnBelow(const QRectF &above, const QRectF &next)
         && -down < qMax(height / 4, width * 0.35);
 }
 
+// Letters further apart than this, by their height, belong to two columns.
+static const double columnGap = 1.2;
+
 // What stands between two neighbours.
 static QString between(const QRectF &left, const QRectF &right)
 {
     const double height = qMin(left.height(), right.height());
     const double across = qMin(left.right(), right.right()) - qMax(left.left(), right.left());
     if (commonHeight(left, right) > height / 4)
-        return QString(-across > height * 1.2 ? " " : "");
+        return QString(-across > height * columnGap ? " " : "");
     return QString(goesOnBelow(left, right) ? "" : "\n");
 }
 
-// Where the direction of reading changes, what is read next stands behind other words of its line.
+// Where the direction of reading changes, what is read next stands behind other words of its line: these fill
+// the room between, but for the gap between two cells of a table.
 static bool isFilled(const stTextChars &characters, int before, int next)
 {
     const int longest = 500;
     const QRectF &a = characters[before].rect, &b = characters[next].rect;
-    const double middle = (qMin(a.right(), b.right()) + qMax(a.left(), b.left())) / 2;
+    const double end = qMax(a.left(), b.left()), widest = qMin(a.height(), b.height()) * columnGap;
+    QVector<QPair<double, double>> letters{ { end, end } };
     for (const int step : { -1, 1 })
-        for (int i = step < 0 ? before : next, end = i + step * longest; i != end; i += step) {
+        for (int i = step < 0 ? before : next, last = i + step * longest; i != last; i += step) {
             const QRectF rect = i < 0 || i >= characters.size() ? QRectF() : characters[i].rect;
             if (commonHeight(rect, a) <= 0)
                 break;
-            if (rect.left() <= middle && rect.right() >= middle)
-                return true;
+            letters.append({ rect.left(), rect.right() });
         }
-    return false;
+    std::sort(letters.begin(), letters.end());
+    double reached = qMin(a.right(), b.right());
+    for (const auto &letter : qAsConst(letters)) {
+        if (letter.first <= end && letter.first - reached > widest)
+            return false;
+        reached = qMax(reached, letter.second);
+    }
+    return true;
 }
 
 QString textOf(const stTextChars &characters)
@@ -293,7 +305,9 @@ bool KWDocViewText::mouseDoubleClick(QMouseEvent *event)
         return true;
     const auto kind = [&](int i) {
         const uint code = i >= 0 && i < text.size() ? uint(text[i].code) : 0;
-        return !QChar::isLetterOrNumber(code) ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
+        const bool part = QChar::isLetterOrNumber(code) || QChar::isMark(code) // a vowel, perhaps
+            || QChar::category(code) == QChar::Other_Format;
+        return !part ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
     };
     int first = -1;
     double nearest = 0;

@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <QWidget>
 
+#include "document/IKWDocument.h"
 #include "ui/widgets/KWMessageBox.h"
 
 static void tell(QWidget *parent, const QString &text)
@@ -33,8 +34,13 @@ void openAddress(QWidget *parent, const QString &text)
         tell(parent, QStringLiteral("链接打开失败"));
 }
 
-void openFileOfDocument(QWidget *parent, const QString &name, const std::function<QString()> &extract)
+void openFileOfDocument(
+    QWidget *parent, IKWDocument *document, const QString &name, const std::function<QString()> &extract)
 {
+    if (!document->grants(KWRight::Exports)) {
+        KWMessageBox::tell(parent, QStringLiteral("当前文档不允许导出，其中的文件不能用其他程序打开"));
+        return;
+    }
     static const QStringList documents = { "ofd", "pdf", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "wps",
         "et", "dps", "odt", "ods", "odp", "rtf", "txt", "csv", "xml", "png", "jpg", "jpeg", "bmp", "gif",
         "tif", "tiff", "wav", "mp3", "ogg", "flac", "m4a", "mp4", "avi", "mkv", "mov", "wmv", "mpg", "mpeg",

@@ -7,11 +7,14 @@
 
 #include <QString>
 
+class IKWDocument;
 class QWidget;
 
 void openAddress(QWidget *parent, const QString &address);
 
-// `extract` writes the file once the user agrees and answers its path; empty when it cannot.
-void openFileOfDocument(QWidget *parent, const QString &name, const std::function<QString()> &extract);
+// `extract` writes the file once the user agrees and answers its path; empty when it cannot. Another program
+// may keep what it gets: the document must permit that.
+void openFileOfDocument(
+    QWidget *parent, IKWDocument *document, const QString &name, const std::function<QString()> &extract);
 
 #endif

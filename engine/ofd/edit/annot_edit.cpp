@@ -16,6 +16,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/ofd/run/text.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/write/deleted_page.h"
@@ -587,16 +588,21 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
     return 0;
 }
 
-int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_point place)
+int ofd_annot_set_text_position(
+    fz_context *ctx, ofd_annot *annot, int id, fz_point place, const fz_point *end)
 {
     ofd_xml *object = ofd_annot_find_object(annot, id, "TextObject");
     if (!object)
         return OFD_ERROR_ARGUMENT;
     ofd_xml *code = ofd_ensure_element(ctx, object, "TextCode");
     const fz_rect outer = ofd_boundary_of(ofd_annot_appearance(annot)), inner = ofd_boundary_of(object);
-    const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM"));
-    place = { place.x - outer.x0 - inner.x0, place.y - outer.y0 - inner.y0 };
-    place = fz_transform_point(place, fz_invert_matrix(matrix));
+    const fz_matrix toObject = fz_concat(fz_translate(-outer.x0 - inner.x0, -outer.y0 - inner.y0),
+        fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
+    place = fz_transform_point(place, toObject);
+    if (end)
+        place.x = std::max(place.x,
+            fz_transform_point(*end, toObject).x
+                - ofd_text_width(ctx, annot->page->doc, annot->page, object));
     const float baseline = place.y + ofd_float_attribute(object, "Size", 0);
     kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ place.x }).c_str());
     kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());

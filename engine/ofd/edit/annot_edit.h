@@ -34,7 +34,9 @@ int ofd_annot_set_parameter(fz_context *ctx, ofd_annot *annot, const char *name,
 // The text, and its characters' places at this size; a null text keeps it.
 int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *text, float size);
 // The text's upper left corner.
-int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_point place);
+// `end`: on the same line, where the text ends if there is room for it; null: it begins at the place.
+int ofd_annot_set_text_position(
+    fz_context *ctx, ofd_annot *annot, int id, fz_point place, const fz_point *end);
 // action is an kwpw_action_kind: Goto a page ID, GotoA an attachment ID, URI, Sound or Movie a resource ID;
 // else none.
 int ofd_annot_set_link(

@@ -6,8 +6,10 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
+#include "engine/ofd/run/text.h"
 #include "engine/ofd/write/add_resource.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {
@@ -142,7 +144,7 @@ void showAllOver(fz_context *ctx, ofd_page *page, ofd_xml *appearance, const Con
 
 ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermark &mark, fz_rect shown)
 {
-    const Content content = contentOf(ctx, page->doc, mark);
+    Content content = contentOf(ctx, page->doc, mark);
     if (content.resource <= 0 || !(content.width > 0 && content.height > 0))
         return nullptr;
     ofd_annot *annot = ofd_create_annot(ctx, page,
@@ -154,6 +156,12 @@ ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermar
         return nullptr;
     while (ofd_xml *object = fz_xml_down(appearance))
         kw_xml_remove(ctx, object);
+    if (mark.text && kw_changes_shape(mark.text)) { // how wide it is, its letters tell together
+        addContent(ctx, page->doc, appearance, content, fz_identity);
+        ofd_xml *const written = fz_xml_down(appearance);
+        content.width = std::max(ofd_text_width(ctx, page->doc, page, written), mark.font_size / 2);
+        kw_xml_remove(ctx, written);
+    }
     (mark.tiled ? showAllOver : showOnce)(ctx, page, appearance, content, shown);
     kw_xml_set_attribute(ctx, annot->element, "Creator", mark.creator);
     ofd_annot_set_parameter(ctx, annot, "BlendMode", mark.multiply ? "MULTIPLY" : "NORMAL");

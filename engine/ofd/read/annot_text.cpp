@@ -32,17 +32,27 @@ void addPieces(const ofd_text_layout &layout, fz_matrix matrix, Pieces *pieces)
 {
     const float size = layout.style.size * std::hypot(matrix.c, matrix.d);
     const float width = std::hypot(matrix.a, matrix.b);
+    const bool shaped = !layout.written.empty();
+    const auto addLetter = [](Piece &piece, const ofd_glyph &letter) {
+        char character[8] = {};
+        piece.text.append(character, size_t(fz_runetochar(character, letter.unicode)));
+    };
+    size_t piece = pieces->size();
     int code = -1;
     for (const ofd_glyph &glyph : layout.glyphs) {
         if (glyph.unicode < 0)
             continue;
         const fz_point at = fz_transform_point_xy(glyph.x, glyph.y, matrix);
-        if (glyph.code != code || std::fabs(at.y - pieces->back().height) > size / 2)
+        if (glyph.code != code || (!shaped && std::fabs(at.y - pieces->back().height) > size / 2))
             pieces->push_back({ at.x, at.x, at.y, size, std::string() });
         code = glyph.code;
-        char character[8] = {};
-        pieces->back().text.append(character, size_t(fz_runetochar(character, glyph.unicode)));
+        if (!shaped)
+            addLetter(pieces->back(), glyph);
         pieces->back().end = at.x + glyph.advance * width;
+    }
+    for (size_t i = 0; i < layout.written.size() && piece < pieces->size(); ++i) {
+        piece += i && layout.written[i].code != layout.written[i - 1].code;
+        addLetter((*pieces)[std::min(piece, pieces->size() - 1)], layout.written[i]);
     }
 }
 

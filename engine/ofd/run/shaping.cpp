@@ -171,6 +171,7 @@ void ofd_shape_letters(fz_context *ctx, ofd_text_layout *layout)
                     shaping->glyphs.end(), letters.begin() + long(first), letters.begin() + long(end));
         }
         layout->glyphs.swap(shaping->glyphs);
+        layout->written.swap(shaping->glyphs);
     }
     fz_always(ctx) delete shaping;
     fz_catch(ctx) fz_rethrow(ctx);

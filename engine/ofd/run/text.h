@@ -42,11 +42,14 @@ struct ofd_glyph {
 struct ofd_text_layout {
     ofd_text_style style;
     std::vector<ofd_glyph> glyphs;
+    std::vector<ofd_glyph> written; // where their font has put them in another order: as they are read
 };
 
 // Null for an element without Size or text. The caller deletes it with ofd_drop_text_layout.
 ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 void ofd_drop_text_layout(ofd_text_layout *layout);
+// From the first letter that is seen to the last, in the object's millimetres; 0 when that cannot be told.
+float ofd_text_width(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 
 // The offsets of a DeltaX or DeltaY text: plain numbers and "g N V" for N times V. At most limit of them.
 void ofd_parse_text_deltas(const char *text, size_t limit, std::vector<float> &out);

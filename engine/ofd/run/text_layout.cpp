@@ -413,3 +413,19 @@ ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *p
 }
 
 void ofd_drop_text_layout(ofd_text_layout *layout) { delete layout; }
+
+float ofd_text_width(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+{
+    ofd_text_layout *layout = nullptr;
+    fz_var(layout);
+    fz_try(ctx) layout = ofd_layout_text(ctx, doc, page, element);
+    fz_catch(ctx) fz_warn(ctx, "a text cannot be measured: %s", fz_caught_message(ctx));
+    float begin = 0, end = 0;
+    for (size_t i = 0; layout && i < layout->glyphs.size(); ++i) {
+        const ofd_glyph &glyph = layout->glyphs[i];
+        begin = i ? std::min(begin, glyph.x) : glyph.x;
+        end = std::max(i ? end : glyph.x, glyph.x + glyph.advance * glyph.stretch);
+    }
+    ofd_drop_text_layout(layout);
+    return end - begin;
+}

@@ -50,13 +50,12 @@ bool isUpright(fz_matrix m)
         && std::fabs(m.d - 1) < exact;
 }
 
-// Behind a glyph come the further characters that it shows (without a glyph), or the further glyphs of its
-// character.
+// Behind a glyph come the further characters that it shows, without a glyph.
 int endOfGroup(const Run &run, int item)
 {
     const fz_text_item *items = run.span->items;
     int end = item + 1;
-    while (end < run.span->len && (items[end].gid < 0 || items[end].ucs == -1))
+    while (end < run.span->len && items[end].gid < 0)
         ++end;
     return end;
 }
@@ -94,15 +93,18 @@ void findEnd(fz_context *ctx, Run *run)
 
 // ---- characters ----
 
-// Some files name radicals for the letters that look the same.
-int characterOf(const fz_text_item &item) { return kw_radical_letter(item.ucs); }
+// Some files name radicals for the letters that look the same. A character may have further glyphs.
+int characterOf(const fz_text_item &item)
+{
+    return item.ucs == -1 ? kw_no_letter : kw_radical_letter(item.ucs);
+}
 
 // Whether readers find the glyph by its character alone. The first glyph of a character is the one.
 bool isFoundByCharacter(const Run &run, int item, int end)
 {
     const fz_text_item &it = run.span->items[item];
     const int character = ofd_xml_character(characterOf(it)), glyph = ofd_glyph_of(run.font, it.gid);
-    if (end != item + 1 || character == 0xfffd)
+    if (end != item + 1 || character == 0xfffd || character == kw_no_letter)
         return false;
     return run.font->plan.characters.try_emplace(character, glyph).first->second == glyph;
 }
@@ -159,9 +161,7 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
     // Further characters share the room of the glyph.
     const float part = run.span->wmode || end == item + 1 ? 0 : advanceOf(ctx, run, item) / float(end - item);
     for (int i = item + 1; i < end; ++i)
-        if (items[i].ucs != -1)
-            codes->push_back(
-                { characterOf(items[i]), double(place.x + part * float(i - item)), 0, 0, listed });
+        codes->push_back({ characterOf(items[i]), double(place.x + part * float(i - item)), 0, 0, listed });
 }
 
 // Such a blank marks where a word may be divided, or where its letters change their shape.

@@ -95,7 +95,48 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added)
+// Null when it cannot be cut, or when no text uses it. It may have been loaded several times.
+static fz_buffer *newCutFont(fz_context *ctx, fz_buffer *file, const kw_shown_glyphs *glyphs)
+{
+    kw_glyph_map *shown = new kw_glyph_map;
+    for (const auto &[font, letters] : *glyphs)
+        if (font->buffer && font->buffer->len == file->len
+            && !memcmp(font->buffer->data, file->data, file->len))
+            shown->insert(letters.begin(), letters.end());
+    fz_buffer *part = nullptr;
+    fz_var(part);
+    fz_try(ctx) part = shown->empty() ? nullptr : kw_subset_font(ctx, file, 0, *shown);
+    fz_always(ctx) delete shown;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return part;
+}
+
+static void cutFontsOf(
+    fz_context *ctx, ofd_document *doc, const std::string &file, const kw_shown_glyphs *glyphs)
+{
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+    ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+    fz_try(ctx)
+    {
+        for (ofd_xml *element = fz_xml_down(fonts); element; element = fz_xml_next(element)) {
+            const char *id = fz_xml_att(element, "ID");
+            const char *name = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
+            const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
+            if (!font || !font->embedded || font->charmap != CHARMAP_UNICODE)
+                continue; // other tables of characters would be lost
+            if (fz_buffer *part = newCutFont(ctx, font->bytes, glyphs))
+                ofd_drop_entry(ctx,
+                    ofd_put_entry(ctx, doc, nullptr,
+                        ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name).c_str(),
+                        part));
+        }
+    }
+    fz_always(ctx) ofd_drop_entry(ctx, entry);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// `steps(file, glyphs)` for each list of resources.
+template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, const Steps &steps)
 {
     if (!doc->signatures.empty() || !doc->active)
         return;
@@ -104,9 +145,9 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
     {
         noteGlyphs(ctx, doc, glyphs);
         for (const std::string &file : doc->active->document_res)
-            embedFontsOf(ctx, doc, file, glyphs, added);
+            steps(file, glyphs);
         for (const std::string &file : doc->active->public_res)
-            embedFontsOf(ctx, doc, file, glyphs, added);
+            steps(file, glyphs);
     }
     fz_always(ctx)
     {
@@ -114,6 +155,19 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
         delete glyphs;
     }
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added)
+{
+    eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
+        embedFontsOf(ctx, doc, file, glyphs, added);
+    });
+}
+
+void ofd_cut_fonts(fz_context *ctx, ofd_document *doc)
+{
+    eachList(ctx, doc,
+        [=](const std::string &file, kw_shown_glyphs *glyphs) { cutFontsOf(ctx, doc, file, glyphs); });
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)
