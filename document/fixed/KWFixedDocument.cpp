@@ -17,7 +17,10 @@ KWFixedDocument::KWFixedDocument(kwpw_document *handle, QObject *parent)
 {
     for (auto changed : { &KWDocument::pagesEnd, &KWDocument::contentEnds })
         connect(this, changed, this, &KWFixedDocument::forget);
-    connect(this, &IKWDocument::openCloudFileFinished, this, &KWFixedDocument::forget);
+    connect(this, &IKWDocument::openCloudFileFinished, this, [this] {
+        forget();
+        m_openedOutsidePeriod = !validPeriod().holds();
+    });
 }
 
 void KWFixedDocument::forget()

@@ -84,6 +84,7 @@ public:
     bool saveAs(const QString &path, bool embedFonts, bool switchToPath) override;
     bool saveAsGraySeal(const QString &path) override;
     bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) override;
+    bool exportPictures(const QString &folder, const QString &pages, QString *reason) override;
     bool uploadFile(const QString &url, const QString &fileName) override;
     QString uploadFileWithResponse(const QString &url) override;
 
@@ -155,6 +156,7 @@ private:
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);
     bool convertPages(const QString &path, const QByteArray &pages, QString *reason);
+    bool takeOut(const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason);
     bool exportPages(const QString &path, const QVector<int> &pages, QString *reason);
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
@@ -183,7 +185,8 @@ private:
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;
-    bool m_showsWhileLoading = false; // a download that opened before its end
+    bool m_openedOutsidePeriod = false; // hosts ask while the user still reads that
+    bool m_showsWhileLoading = false;   // a download that opened before its end
 };
 
 #endif

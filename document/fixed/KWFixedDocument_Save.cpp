@@ -276,6 +276,32 @@ bool KWFixedDocument::saveAsGraySeal(const QString &path)
         && kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
 }
 
+static QByteArray pageList(const QVector<int> &pages)
+{
+    QByteArray numbers;
+    for (int page : pages)
+        numbers += QByteArray::number(page) + ',';
+    return numbers;
+}
+
+bool KWFixedDocument::exportPictures(const QString &folder, const QString &pages, QString *reason)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("exportPictures(%1,%2)").arg(folder, pages));
+    QVector<int> shown = parsePageDesc(pages);
+    for (int page : hiddenPages())
+        shown.removeAll(page);
+    bool done = false;
+    QString why;
+    const auto write = [&](kwpw_document *source) {
+        return kwEngine()->document_write_images(
+            source, folder.toUtf8().constData(), pageList(shown).constData());
+    };
+    work(saving, [&] { done = !shown.isEmpty() && takeOut(write, &why); });
+    if (!done)
+        *reason = withReason(QStringLiteral("文档导出失败"), why);
+    return done;
+}
+
 bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QString *reason)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
@@ -300,9 +326,7 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QS
 // With the traces that a host has laid over them.
 bool KWFixedDocument::exportPages(const QString &path, const QVector<int> &pages, QString *reason)
 {
-    QByteArray numbers;
-    for (int page : pages)
-        numbers += QByteArray::number(page) + ',';
+    const QByteArray numbers = pageList(pages);
     const int kind = docKindOfName(path);
     auto *marks = static_cast<KWDocWatermarkManager *>(m_watermarkManager.load());
     if (!marks || !marks->hasRuntimeWatermarks() || (kind != OfdDocument && kind != PdfDocument))
@@ -312,8 +336,17 @@ bool KWFixedDocument::exportPages(const QString &path, const QVector<int> &pages
     return own.isValid() && convertPages(bare, numbers, reason) && marks->writeTraces(bare, pages, path);
 }
 
-// Without the reason when it is none that the user could know.
 bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages, QString *reason)
+{
+    const auto convert = [&](kwpw_document *source) {
+        return kwEngine()->document_convert_range(source, path.toUtf8().constData(),
+            QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    };
+    return takeOut(convert, reason);
+}
+
+// Without the reason when it is none that the user could know.
+bool KWFixedDocument::takeOut(const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason)
 {
     KWDocumentUse use(d);
     if (!use)
@@ -330,8 +363,7 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages,
     if (copy)
         use.unlock();
     if (result == KWPW_OK)
-        result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
-            QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+        result = operation(source);
     if (result != KWPW_OK) {
         const QString cause = takeText(kwEngine()->error_message(source, KWPW_FAILED));
         *reason = failureReason(result, cause);

@@ -114,17 +114,21 @@ IKWDocument *KWDocManager::findStream(const QString &name)
 
 IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 {
-    return documentInFile(realDocName(plainDocName(path)), except);
-}
-
-KWDocument *KWDocManager::documentInFile(const QString &real, const IKWDocument *except) const
-{
-    for (KWDocument *document : qAsConst(m_documents)) {
-        if (document != except && hasFile(document) && !document->localFilePath().isEmpty()
-            && document->realFile() == real)
+    for (IKWDocument *document : documentsInFile(realDocName(plainDocName(path)))) {
+        if (document != except)
             return document;
     }
     return nullptr;
+}
+
+QList<IKWDocument *> KWDocManager::documentsInFile(const QString &real) const
+{
+    QList<IKWDocument *> found;
+    for (KWDocument *document : qAsConst(m_documents)) {
+        if (hasFile(document) && !document->localFilePath().isEmpty() && document->realFile() == real)
+            found.append(document);
+    }
+    return found;
 }
 
 void KWDocManager::keep(const QString &name, KWDocument *document)
@@ -368,7 +372,7 @@ void KWDocManager::close(IKWDocument *document)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name, closed) == 0)
         return;
-    if (!documentInFile(closed->realFile(), nullptr)) { // its drive may answer no more
+    if (documentsInFile(closed->realFile()).isEmpty()) { // its drive may answer no more
         const std::lock_guard<std::mutex> lock(m_grantedLock);
         m_granted.remove(closed->realFile());
     }

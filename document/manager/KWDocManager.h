@@ -21,7 +21,7 @@ public:
     IKWDocument *findDocument(const QString &name) override;
     IKWDocument *findStream(const QString &name) override;
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
-    KWDocument *documentInFile(const QString &real, const IKWDocument *except) const;
+    QList<IKWDocument *> documentsInFile(const QString &real) const;
     IKWDocument *open(const QString &name, int *result) override;
     void breakOffOpening() override;
     QString lastReason() override { return m_lastReason; }
@@ -61,7 +61,8 @@ private:
     QMultiMap<QString, KWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
     std::mutex m_grantedLock;
-    QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file
+    // What open documents have said of exporting them, by file and by place in their package.
+    QHash<QString, QHash<int, bool>> m_granted;
     QHash<QString, QByteArray> m_parts; // stamps of what was cut out of files that were granted
     KWHttpFile *m_awaited = nullptr;    // while open() waits for it
     QString m_lastReason;

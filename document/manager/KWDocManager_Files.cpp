@@ -2,6 +2,7 @@
 #include <QDateTime>
 #include <QFileInfo>
 #include <QThread>
+#include <QUrlQuery>
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
@@ -44,9 +45,16 @@ static bool finished(const char *name, const QString &source, const QString &tar
     return result == KWPW_OK;
 }
 
+// Whoever names neither pages nor one document of a package gets all its documents.
+static bool takesAll(const QString &source, const QString &pages)
+{
+    return plainDocName(source) == source
+        && (pages.isEmpty() || pages.startsWith(QLatin1Char('*')) || pages == QLatin1String("all"));
+}
+
 bool KWDocManager::convertToOfd(const QString &source, const QString &target, const QString &pages)
 {
-    return mayExport(source)
+    return mayExport(source, takesAll(source, pages))
         && finished("convertToOfd", source, target,
             kwEngine()->convert_to_ofd(
                 source.toUtf8().constData(), target.toUtf8().constData(), pages.toUtf8().constData()));
@@ -68,7 +76,7 @@ bool KWDocManager::OFD2PDF(
 int KWDocManager::documentConvert(const QString &source, const QString &target, const QString &sourceSuffix,
     const QString &targetSuffix, int embedFonts, const QString &pages, float dpi)
 {
-    if (!mayExport(source))
+    if (!mayExport(source, takesAll(source, pages)))
         return 1;
     const kwpw_result result = kwEngine()->document_convert_file(source.toUtf8().constData(),
         target.toUtf8().constData(), sourceSuffix.toUtf8().constData(), targetSuffix.toUtf8().constData(),
@@ -104,7 +112,7 @@ bool KWDocManager::combineOfd(
 
 bool KWDocManager::converToGraySeal(const QString &source, const QString &target)
 {
-    return mayExport(source)
+    return mayExport(source, true)
         && finished("converToGraySeal", source, target,
             kwEngine()->convert_to_gray_seal(source.toUtf8().constData(), target.toUtf8().constData()));
 }
@@ -145,23 +153,34 @@ static bool permitsExport(kwpw_document *document)
                .holds();
 }
 
-// The word of an open document counts, for the user may have given it a password. It is asked on its own
-// thread; others go by what it said there.
+static int placeInPackage(const QString &name)
+{
+    const bool chosen = plainDocName(name) != name;
+    const QUrlQuery query(chosen ? name.mid(name.lastIndexOf(QLatin1Char('?')) + 1) : QString());
+    return query.queryItemValue(QStringLiteral("docIndex")).toInt();
+}
+
+// The word of an open document counts, for the user may have given it a password; it speaks for no other one
+// of its package. It is asked on its own thread; others go by what it said there.
 bool KWDocManager::mayExport(const QString &path, bool allDocuments)
 {
     const QString file = realDocName(plainDocName(path));
-    IKWDocument *open = QThread::currentThread() == thread() ? documentIn(path, nullptr) : nullptr;
-    const bool granted = open && open->grants(KWRight::Exports) && open->isInPeriod()
-        && open->hiddenPages().isEmpty();
-    bool isOpen = false;
+    QHash<int, bool> granted;
+    if (QThread::currentThread() == thread()) {
+        for (IKWDocument *open : documentsInFile(file)) {
+            const int its = placeInPackage(open->localFilePath());
+            granted[its] = granted.value(its, true) && open->grants(KWRight::Exports) && open->isInPeriod()
+                && open->hiddenPages().isEmpty();
+        }
+    }
+    const int place = placeInPackage(path);
     {
         const std::lock_guard<std::mutex> lock(m_grantedLock);
-        if (open)
+        if (!granted.isEmpty())
             m_granted[file] = granted;
-        const auto known = m_granted.constFind(file);
-        isOpen = known != m_granted.constEnd();
-        if (isOpen && !(*known && allDocuments))
-            return *known;
+        granted = m_granted.value(file);
+        if (granted.contains(place) && !(granted[place] && allDocuments))
+            return granted[place];
         const auto part = m_parts.constFind(file);
         if (part != m_parts.constEnd() && *part == fileStamp(file))
             return true;
@@ -171,9 +190,11 @@ bool KWDocManager::mayExport(const QString &path, bool allDocuments)
     // What is no such document, or is encrypted, is refused for that.
     const bool canTell = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0;
     const int count = canTell && allDocuments ? kwEngine()->count_doc_bodies(document) : 1;
-    bool forbidden = canTell && !(isOpen && count == 1) && !permitsExport(document);
+    bool forbidden = canTell && !granted.value(place) && !permitsExport(document);
     for (int body = 1; body < count && !forbidden; ++body)
-        forbidden = kwEngine()->switch_doc(document, body) != KWPW_OK || !permitsExport(document);
+        forbidden = granted.contains(body)
+            ? !granted[body]
+            : kwEngine()->switch_doc(document, body) != KWPW_OK || !permitsExport(document);
     kwEngine()->close_document(document);
     if (forbidden)
         KW_INFO(KWLogFileOperator, QStringLiteral("%1 permits no export").arg(path));
@@ -183,7 +204,7 @@ bool KWDocManager::mayExport(const QString &path, bool allDocuments)
 bool KWDocManager::documentSplit(
     const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
 {
-    if (!mayExport(source)
+    if (!mayExport(source, takesAll(source, pages))
         || !finished("documentSplit", source, target,
             kwEngine()->split_document(source.toUtf8().constData(), target.toUtf8().constData(),
                 sourceSuffix.toUtf8().constData(), pages.toUtf8().constData())))
@@ -191,7 +212,7 @@ bool KWDocManager::documentSplit(
     // Whoever has opened a document's rights has opened those of its parts, which may be cut again.
     const QString whole = realDocName(plainDocName(source)), part = realDocName(plainDocName(target));
     const std::lock_guard<std::mutex> lock(m_grantedLock);
-    if (m_granted.value(whole) || m_parts.contains(whole))
+    if (m_granted.value(whole).value(placeInPackage(source)) || m_parts.contains(whole))
         m_parts[part] = fileStamp(part);
     return true;
 }

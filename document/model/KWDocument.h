@@ -94,6 +94,7 @@ public:
     bool copyPage(int, int) override { return false; }
     bool clipPage(int, const QRectF &, QSizeF) override { return false; }
     bool exportToFile(const QString &, const QString &, QString *) override { return false; }
+    bool exportPictures(const QString &, const QString &, QString *) override { return false; }
     int pageNoToId(int) override { return -1; }
     int pageIdToNo(int) override { return 0; }
     bool getBodyVisible(int) override { return false; }

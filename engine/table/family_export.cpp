@@ -105,21 +105,26 @@ kwpw_result kwpw_docment_free_bufferlist(kwpw_document *doc, kwpw_image_entry *l
     return KWPW_OK;
 }
 
+kwpw_result kwpw_document_write_images(kwpw_document *doc, const char *folder, const char *pages)
+{
+    if (!doc || !doc->doc || !folder)
+        return KWPW_BAD_ARGUMENT;
+    if (access(folder, R_OK | W_OK) != 0)
+        return KWPW_FAILED;
+    kwpw_image_entry *list = nullptr;
+    kwpw_result result = KWPW_FAILED;
+    if (listImages(doc, pages, folder, &list))
+        result = kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_write_images(ctx, list); });
+    kw_drop_images(doc->ctx, list);
+    return result;
+}
+
 kwpw_result kwpw_export_page_images(const char *src, const char *folder, const char *, const char *pages)
 {
     if (!src || !folder)
         return KWPW_BAD_ARGUMENT;
-    if (access(folder, R_OK | W_OK) != 0)
-        return KWPW_FAILED;
-    const char *const operation = __func__;
-    return kwpw_with_file(src, [&](kwpw_document *doc) {
-        kwpw_image_entry *list = nullptr;
-        kwpw_result result = KWPW_FAILED;
-        if (listImages(doc, pages, folder, &list))
-            result = kwpw_guard(doc, operation, [&](fz_context *ctx) { kw_write_images(ctx, list); });
-        kw_drop_images(doc->ctx, list);
-        return result;
-    });
+    return kwpw_with_file(
+        src, [&](kwpw_document *doc) { return kwpw_document_write_images(doc, folder, pages); });
 }
 
 kwpw_result kwpw_export_images_zip(kwpw_document *doc, const char *pages, int *length, void **data)

@@ -85,11 +85,23 @@ TEST(Content, ShowsEachDocumentOfAPackage)
     ASSERT_TRUE(package->writeEntry("Doc_0/Second.xml", pages));
     ASSERT_TRUE(package->savePackage());
     EXPECT_TRUE(docManager()->mayExport(path));
+    const QString annexName = path + "?docIndex=1", taken = testFile("taken.pdf");
+    const auto convert = [&](const QString &name, const char *pages) {
+        return docManager()->documentConvert(name, taken, "ofd", "pdf", 1, pages, 0) == 0;
+    };
     EXPECT_FALSE(docManager()->docConvertFromMutilFile(testFile("merged.ofd"), QString(), { path }))
         << "which takes all documents";
+    EXPECT_FALSE(convert(path, "*")) << "so does this";
+    EXPECT_TRUE(convert(path, "1-2"));
 
     IKWDocument *document = docManager()->open(path, nullptr);
     ASSERT_TRUE(document);
+    EXPECT_FALSE(convert(path, "*"));
+    EXPECT_FALSE(convert(annexName, "*")) << "an open document speaks for itself alone";
+    IKWDocument *open = docManager()->open(annexName, nullptr);
+    EXPECT_TRUE(docManager()->mayExport(path));
+    EXPECT_FALSE(docManager()->mayExport(annexName));
+    docManager()->close(open);
     EXPECT_EQ(document->documentCount(), 2);
     EXPECT_EQ(document->getDocProperty("Title", 1).toString(), "Annex");
     EXPECT_EQ(document->pageCount(), 2);

@@ -1,11 +1,14 @@
 // Signatures through the document model: what a window does from the choice of a seal to the list of results.
 #include <atomic>
+#include <thread>
 
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QImage>
 #include <QPixmap>
 #include <QPointer>
+#include <QTemporaryDir>
 #include <QThread>
 #include <gtest/gtest.h>
 
@@ -171,7 +174,7 @@ TEST(Signatures, RefusalsLeaveTheDocumentAlone)
     EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
     file.signatures->setBoundSealId("");
     EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 2)); // keywords are for PDF
-    file.record.placementMode = 3; // no such place
+    file.record.placementMode = 3;                                          // no such place
     EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
     file.record.placementMode = PlacedOnce;
     file.provider.failure = 7;
@@ -306,6 +309,21 @@ TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
     file.reopen();
     EXPECT_EQ(file.list(), "1:2 1:1");
+}
+
+TEST(Signatures, SealsAreNoPicturesOfAnOpenDocument)
+{
+    for (const QByteArray &content : { pdfOf({ "one", "two" }), ofdOf({ "one", "two" }) }) {
+        Signed file(content.startsWith("%PDF") ? "sealed.pdf" : "sealed.ofd", content);
+        ASSERT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0)) << file.log.toStdString();
+        const QTemporaryDir out;
+        QString reason;
+        const auto run = [&] { file.document->exportPictures(out.path(), "all", &reason); };
+        run();
+        std::thread(run).join();
+        EXPECT_EQ(reason, QString());
+        EXPECT_TRUE(QDir(out.path()).isEmpty()) << file.path.toStdString();
+    }
 }
 
 TEST(Signatures, PdfShowsWhatWasChangedSince)

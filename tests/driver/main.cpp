@@ -38,7 +38,7 @@ Document::Document(const std::string &name, Right right)
     const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
     if (result != KWPW_OK)
         fail(name + ": " + message(nullptr, result));
-    if (ops->document_encrypt_type(handle) > 0)
+    if (ops->document_encrypt_type(handle) > 0 && ops->count_pages(handle) <= 0)
         return; // nothing can be read without its password
     char first[30] = "", last[30] = "";
     ops->get_perm_valid_start(handle, first, sizeof first - 1);

@@ -207,6 +207,29 @@ TEST_F(Rights, holdForEveryCommand)
     }
 }
 
+// Hosts ask also while the user still reads that the document has ended.
+TEST_F(Rights, endWithTheirPeriod)
+{
+    QDir(folder.path()).mkdir("out");
+    QPointer<IKWFixedChildFrame> frame = openPages(2);
+    frame->getDoc()->setValidPeriod({ QDate(2020, 1, 1), QDate(2020, 1, 31) });
+    EXPECT_TRUE(frame->getDoc()->grants(KWRight::Exports)) << "to who prepares it";
+    ASSERT_TRUE(frame->getDoc()->save());
+    frame->closeTab();
+    ASSERT_TRUE(goes(frame));
+    ASSERT_TRUE(window->openFile(folder.filePath("a.ofd")));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && QTest::qWaitFor([] { return QApplication::activeModalWidget() != nullptr; }));
+    ASSERT_TRUE(frame->getDoc());
+    for (const Row &row : rows) {
+        const QString name = row.name;
+        if (!name.startsWith("export") && name != "ContentText")
+            continue;
+        EXPECT_FALSE(frame->invoke(name, filled(row.args)).toString().contains("page 1")) << row.name;
+        EXPECT_TRUE(QDir(folder.filePath("out")).isEmpty()) << row.name;
+    }
+}
+
 // What a host takes back must not stay in the file.
 TEST_F(Rights, toCopyAreNotNeededToSave)
 {

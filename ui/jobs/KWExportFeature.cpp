@@ -3,12 +3,10 @@
 #include <QFileInfo>
 #include <QImage>
 #include <QImageWriter>
-#include <QTemporaryDir>
 #include <QThread>
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
-#include "base/ProcessFolder.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
@@ -170,13 +168,9 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
         return endExport(false);
     const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
     const QString wanted = pages == QLatin1String("all") ? all : pages;
-    const bool whole = document()->hiddenPages().isEmpty();
-    if (whole && !document()->isModified() && !document()->isTemporary()
+    if (document()->hiddenPages().isEmpty() && !document()->isModified() && !document()->isTemporary()
         && documents->exportImageResources(document()->localFilePath(), folder, wanted))
         return endExport(true);
     // What is open has been changed, or has no file that can be read without its password.
-    const QTemporaryDir own(processPath()); // that nobody else can read
-    const QString copy = own.filePath(QStringLiteral("pages.") + QLatin1String(document()->format().suffix));
-    return endExport(!m_progress.stopped && document()->exportToFile(copy, whole ? all : wanted, &m_failure)
-        && documents->exportImageResources(copy, folder, whole ? wanted : QStringLiteral("*")));
+    return endExport(!m_progress.stopped && document()->exportPictures(folder, wanted, &m_failure));
 }
