@@ -26,6 +26,21 @@ struct Span {
 
 float along(fz_point direction, fz_point step) { return direction.x * step.x + direction.y * step.y; }
 
+// Fonts that are made of drawings count in whatever they like: one that counts in dots has a size of next to
+// nothing. Half the letters' height is their usual width.
+float heightOf(const fz_font *font)
+{
+    float sum = 0;
+    int count = 0;
+    for (int i = 0; font->t3widths && i < 256; ++i)
+        if (font->t3procs[i] && font->t3widths[i] != 0) {
+            sum += std::fabs(font->t3widths[i]);
+            ++count;
+        }
+    const float height = count ? 2 * sum / float(count) : 1;
+    return height > 4 ? height : 1;
+}
+
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
 Span readSpan(fz_context *ctx, const fz_text_span *span, fz_matrix ctm)
@@ -34,15 +49,20 @@ Span readSpan(fz_context *ctx, const fz_text_span *span, fz_matrix ctm)
     const bool vertical = span->wmode;
     const fz_point step = vertical ? fz_make_point(-matrix.c, -matrix.d) : fz_make_point(matrix.a, matrix.b);
     const fz_point up = vertical ? fz_make_point(matrix.a, matrix.b) : fz_make_point(matrix.c, matrix.d);
+    const float height = heightOf(span->font);
     float top = fz_font_ascender(ctx, span->font), bottom = fz_font_descender(ctx, span->font);
     if (vertical) {
         top = 1;
         bottom = 0;
+    } else if (height > 1) {
+        const float downwards = span->font->t3matrix.d < 0 ? -height : height;
+        top = downwards * ofd_letter_top;
+        bottom = downwards * ofd_letter_bottom;
     } else if (top - bottom > 1) {
         top = ofd_letter_top;
         bottom = ofd_letter_bottom;
     }
-    return { step, fz_normalize_vector(step), fz_matrix_expansion(matrix),
+    return { step, fz_normalize_vector(step), height * fz_matrix_expansion(matrix),
         { std::min(up.x * top, up.x * bottom), std::min(up.y * top, up.y * bottom),
             std::max(up.x * top, up.x * bottom), std::max(up.y * top, up.y * bottom) },
         vertical };

@@ -251,8 +251,9 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
             || (words && isDivision(letter))
             || !(everywhere || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
+        // Blanks that were drawn before belong to no word: forms are full of them.
         if (letter == first || !letter->further)
-            repeated = strikes->repeats(*letter);
+            repeated = strikes->repeats(*letter) && !(isBlank(*letter) && inWord);
         if (!repeated) {
             addLetter(letter->code, box, letter->from);
             inWord = !isBlank(*letter);

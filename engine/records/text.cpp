@@ -426,6 +426,16 @@ static float distanceTo(const ofd_text_line &line, fz_point point)
     return line.direction.x ? y * 20 + x : x * 20 + y;
 }
 
+// A vowel that stands above or below its letter goes with it.
+static int behindMarks(const kwpw_text *text, int position)
+{
+    const auto isMark = [](const kwpw_char &one) {
+        return ucdn_get_general_category(uint32_t(one.code)) == UCDN_GENERAL_CATEGORY_MN;
+    };
+    const auto from = text->chars.begin() + position;
+    return int(std::find_if_not(from, text->chars.end(), isMark) - text->chars.begin());
+}
+
 int ofd_text_position(const kwpw_text *text, fz_point point)
 {
     if (text->lines.empty())
@@ -461,5 +471,5 @@ int ofd_text_position(const kwpw_text *text, fz_point point)
     // Words within the line may be read the other way.
     const int direction = ofd_reading_direction(text->chars[size_t(closest)].code);
     const bool turned = nearest->level && float(direction) * nearest->direction.x < 0;
-    return closest + (turned ? along(closest) > 0 : along(closest) <= 0);
+    return behindMarks(text, closest + (turned ? along(closest) > 0 : along(closest) <= 0));
 }

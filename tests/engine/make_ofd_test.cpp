@@ -629,12 +629,36 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
+        { "<61> <0061> <62> <0062> <63> <0020>", "(cc) Tj ET BT /F 20 Tf 10 60 Td (acb) Tj",
+            "  a b" }, // a form
     };
     for (const auto &line : lines)
         EXPECT_EQ(
             text(pdfWithWords("BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters)),
             std::string(line.read) + "\n")
             << line.content;
+}
+
+// Old printers' files hold the letters of a page as pictures, whose dots they count from top to bottom.
+TEST_F(MakeOfd, ReadsLettersThatAreCountedInDots)
+{
+    std::string bytes = readFile(
+        pdfFile({ "BT /T .2 Tf 1 0 0 -1 10 60 Tm (a) Tj 21 0 Td (a) Tj 35 0 Td (a) Tj ET" }));
+    for (const auto &[old, dots] :
+        { std::pair{ "Matrix[1 0 0 1", "Matrix[1 0 0 -1" }, { "/Widths[1]", "/Widths[100]" } })
+        bytes.replace(bytes.find(old), strlen(old), dots);
+    EXPECT_EQ(text(writeFile("dots.pdf", bytes)), "aa a\n");
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_text *read = nullptr;
+    ASSERT_EQ(ops->page_load_text(page, &read), KWPW_OK);
+    float top = 0, height = 0;
+    ops->text_glyph_geometry(
+        page, ops->text_get_glyph(page, read, 0), nullptr, nullptr, &top, nullptr, &height, nullptr);
+    ops->page_drop_text(page, read);
+    ops->drop_page(page);
+    const float baseline = 40 * 96 / 72.0f;
+    EXPECT_LT(top, baseline - 20);
+    EXPECT_GT(top + height, baseline);
 }
 
 // Two lines from top to bottom beside each other; the bracket has its form for them.

@@ -458,6 +458,13 @@ TEST(PageSelection, IsTheSameForwardAndBackward)
     EXPECT_EQ(position(12, 290), 10); // below all text
 }
 
+TEST(PageSelection, LeavesVowelsWithTheirLetters)
+{
+    const TextPage page(line(1, 10, 10, "བོད་ཡི"));
+    for (const auto &[x, position] : { std::pair{ 11.f, 0 }, { 14.f, 2 }, { 21.f, 2 }, { 34.f, 6 } })
+        EXPECT_EQ(ofd_text_position(page.text, { x, 13 }), position) << x;
+}
+
 TEST(PageSelection, FollowsWordsThatAreReadFromTheRight)
 {
     // Between which characters a point lies, 5 mm apart from 10 on.

@@ -435,9 +435,13 @@ TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
     const QRectF before = edges();
     ASSERT_FALSE(before.isEmpty());
     view.open();
-    view.typeAtEnd(" ئالىم");
+    view.typeAtEnd(" 2750 ئالىم");
+    QTextCursor number = view.text->edit()->document()->find("2750"); // an object of its own
+    QTextCharFormat bold;
+    bold.setFontWeight(QFont::Bold);
+    number.mergeCharFormat(bold);
     view.finishAnnotDrawing();
-    EXPECT_EQ(view.pageText().toStdString(), "سالام ئالىمسالام");
+    EXPECT_TRUE(view.pageText().contains("سالام 2750")) << view.pageText().toStdString();
     EXPECT_NEAR(edges().right(), before.right(), 2);
     EXPECT_LT(edges().left(), before.left() - 0.8 * before.width());
 }

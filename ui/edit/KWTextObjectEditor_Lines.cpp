@@ -288,6 +288,15 @@ void KWTextObjectEditor::setWidth()
         new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
 }
 
+// From a letter's first edge to its other one. Where the direction of reading changes, the next letter begins
+// elsewhere; two that are one sign share its room.
+static double endOf(const QTextLine &line, int letter, int next)
+{
+    const double from = line.cursorToX(letter), end = line.cursorToX(letter, QTextLine::Trailing),
+                 other = line.cursorToX(next);
+    return other > qMin(from, end) && other < qMax(from, end) ? other : end;
+}
+
 QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
 {
     const QTransform toPage = this->toPage();
@@ -300,6 +309,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
             const int first = runs.size(), end = line.textStart() + line.textLength();
             QTextCharFormat before;
+            double behind = 0; // the latest letter
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
@@ -321,7 +331,10 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 if (!run.origins.isEmpty())
                     run.origins.removeLast();
                 run.text += text.midRef(i, next - i);
-                const auto room = std::minmax({ line.cursorToX(i), line.cursorToX(next) - spacing });
+                const bool isMark = i > line.textStart() && !block.layout()->isValidCursorPosition(i);
+                const double from = isMark ? behind : line.cursorToX(i);
+                behind = isMark ? behind : endOf(line, i, next);
+                const auto room = std::minmax({ from, behind - spacing });
                 run.origins << placeOf(room.first) << placeOf(room.second);
             }
         }
