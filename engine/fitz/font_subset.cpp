@@ -214,12 +214,11 @@ static bool keepsOutlines(fz_context *ctx, fz_buffer *whole, int face, const kw_
     return keeps;
 }
 
-// Null when a glyph would lose something.
-static fz_buffer *subsetWhole(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs,
-    const char *table, std::vector<int> *numbers)
+// Takes it over; null when a glyph has lost something.
+static fz_buffer *checked(fz_context *ctx, fz_buffer *whole, int face, const kw_glyph_map &glyphs,
+    fz_buffer *part, const std::vector<int> &numbers)
 {
-    fz_buffer *const part = subset(ctx, font, face, glyphs, table, numbers);
-    if (!part || keepsOutlines(ctx, font, face, glyphs, part, numbers ? *numbers : std::vector<int>()))
+    if (!part || keepsOutlines(ctx, whole, face, glyphs, part, numbers))
         return part;
     fz_drop_buffer(ctx, part);
     return nullptr;
@@ -228,7 +227,8 @@ static fz_buffer *subsetWhole(fz_context *ctx, fz_buffer *font, int face, const 
 fz_buffer *kw_subset_font(
     fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs, std::vector<int> *numbers)
 {
-    return subsetWhole(ctx, font, face, glyphs, nullptr, numbers);
+    fz_buffer *const part = subset(ctx, font, face, glyphs, nullptr, numbers);
+    return checked(ctx, font, face, glyphs, part, numbers ? *numbers : std::vector<int>());
 }
 
 fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs)
@@ -238,11 +238,11 @@ fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_gl
     fz_var(table);
     fz_try(ctx)
     {
-        table = subsetWhole(ctx, font, face, glyphs, "CFF ", numbers);
+        table = subset(ctx, font, face, glyphs, "CFF ", numbers);
         if (table && !kw_set_cff_ids(ctx, table, *numbers)) {
             fz_drop_buffer(ctx, table);
             table = nullptr;
-            table = subsetWhole(ctx, font, face, glyphs, "CFF ", nullptr);
+            table = subset(ctx, font, face, glyphs, "CFF ", nullptr);
         }
     }
     fz_always(ctx) delete numbers;
@@ -251,7 +251,7 @@ fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_gl
         fz_drop_buffer(ctx, table);
         fz_rethrow(ctx);
     }
-    return table;
+    return checked(ctx, font, face, glyphs, table, {}); // FreeType, too, finds glyphs by their IDs there
 }
 
 // The least that makes a font file of it.
