@@ -5,7 +5,9 @@
 #include "engine/fitz/take_text.h"
 
 #include <cstring>
+#include <ft2build.h>
 #include <hb-subset.h>
+#include FT_FREETYPE_H
 
 namespace {
 
@@ -173,10 +175,60 @@ static fz_buffer *subset(fz_context *ctx, fz_buffer *font, int face, const kw_gl
     return buffer;
 }
 
+static int pointsOf(const fz_font *font, int glyph)
+{
+    const FT_Face face = static_cast<FT_Face>(font->ft_face);
+    return FT_Load_Glyph(face, FT_UInt(glyph), FT_LOAD_NO_SCALE) ? -1 : face->glyph->outline.n_points;
+}
+
+// HarfBuzz breaks off outlines of more than 10,000 words, such as hatched drawings. `numbers`: the old ones
+// of the glyphs; empty when they are the same.
+static bool keepsOutlines(fz_context *ctx, fz_buffer *whole, int face, const kw_glyph_map &glyphs,
+    fz_buffer *part, const std::vector<int> &numbers)
+{
+    fz_font *before = nullptr, *after = nullptr;
+    bool keeps = true;
+    fz_var(before);
+    fz_var(after);
+    fz_var(keeps);
+    fz_try(ctx)
+    {
+        before = fz_new_font_from_buffer(ctx, nullptr, whole, face, 0);
+        after = fz_new_font_from_buffer(ctx, nullptr, part, 0, 0);
+        for (size_t i = 1; i < numbers.size(); ++i)
+            keeps = keeps && pointsOf(before, numbers[i]) == pointsOf(after, int(i));
+        if (numbers.empty())
+            for (const auto &[glyph, characters] : glyphs)
+                keeps = keeps && pointsOf(before, glyph) == pointsOf(after, glyph);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_font(ctx, after);
+        fz_drop_font(ctx, before);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "a font stays whole: %s", fz_caught_message(ctx));
+        keeps = false;
+    }
+    return keeps;
+}
+
+// Takes it over; null when a glyph has lost something.
+static fz_buffer *checked(fz_context *ctx, fz_buffer *whole, int face, const kw_glyph_map &glyphs,
+    fz_buffer *part, const std::vector<int> &numbers)
+{
+    if (!part || keepsOutlines(ctx, whole, face, glyphs, part, numbers))
+        return part;
+    fz_drop_buffer(ctx, part);
+    return nullptr;
+}
+
 fz_buffer *kw_subset_font(
     fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs, std::vector<int> *numbers)
 {
-    return subset(ctx, font, face, glyphs, nullptr, numbers);
+    fz_buffer *const part = subset(ctx, font, face, glyphs, nullptr, numbers);
+    return checked(ctx, font, face, glyphs, part, numbers ? *numbers : std::vector<int>());
 }
 
 fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs)
@@ -199,7 +251,7 @@ fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_gl
         fz_drop_buffer(ctx, table);
         fz_rethrow(ctx);
     }
-    return table;
+    return checked(ctx, font, face, glyphs, table, {}); // FreeType, too, finds glyphs by their IDs there
 }
 
 // The least that makes a font file of it.

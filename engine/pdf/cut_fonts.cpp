@@ -485,11 +485,16 @@ template <class Steps> void attempt(fz_context *ctx, const Steps &steps)
 
 void cutAll(fz_context *ctx, Cut *cut, const kw_pdf_shown_codes *shown)
 {
+    static const Codes none;
     findFormFonts(ctx, cut);
-    cut->fonts.resize(shown->fonts.size());
+    cut->fonts.resize(shown->fonts.size() + cut->whole.size());
     Font *font = cut->fonts.data();
     for (const auto &[number, codes] : shown->fonts)
         addFont(ctx, cut, font++, number, codes);
+    for (const int number : cut->whole) // one may have its letters from the same file as a page's
+        if (number && !shown->fonts.count(number))
+            addFont(ctx, cut, font++, number, none);
+    cut->fonts.resize(size_t(font - cut->fonts.data()));
     for (auto &[number, file] : cut->files)
         if (!file.whole)
             attempt(ctx, [&, entry = &file] { cutFile(ctx, cut, entry); });

@@ -1,5 +1,6 @@
 #include "engine/pdf/make_pdf.h"
 
+#include "engine/fitz/cut_font.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
@@ -487,11 +488,17 @@ fz_buffer *rewriteFont(fz_context *ctx, font_use *use)
     fz_buffer *file = ofd_new_font_file(ctx, use->font, fz_font_name(ctx, use->font), use->plan),
               *part = nullptr;
     fz_var(part);
-    fz_try(ctx) part = kw_subset_cff(ctx, file, 0, use->glyphs);
+    fz_try(ctx)
+    {
+        part = kw_subset_cff(ctx, file, 0, use->glyphs);
+        if (!part) { // it has no others anyway
+            const auto [from, length] = kw_find_cff(
+                std::string(reinterpret_cast<const char *>(file->data), file->len));
+            part = fz_new_buffer_from_copied_data(ctx, file->data + from, length);
+        }
+    }
     fz_always(ctx) fz_drop_buffer(ctx, file);
     fz_catch(ctx) fz_rethrow(ctx);
-    if (!part)
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be written anew");
     return part;
 }
 

@@ -158,6 +158,24 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
     }
 }
 
+// Two fonts may share a file: one that pages draw with, and one for what is filled in.
+TEST_F(CutFonts, KeepEveryLetterForForms)
+{
+    const TestContext ctx;
+    const std::string path = twoPages(CFF);
+    const int before = firstPage(path).outlines;
+    fz_document *file = fz_open_document(ctx, path.c_str());
+    pdf_document *pdf = pdf_document_from_fz_document(ctx, file);
+    pdf_obj *own = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, 0), "Resources/Font/F"),
+            *form = pdf_dict_put_dict(
+                ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(AcroForm), 1);
+    pdf_dict_putp_drop(ctx, form, "DR/Font/Fill", pdf_add_object_drop(ctx, pdf, pdf_copy_dict(ctx, own)));
+    kw_pdf_cut_fonts(ctx, pdf, 0, 1);
+    pdf_save_document(ctx, pdf, path.c_str(), nullptr);
+    fz_drop_document(ctx, file);
+    EXPECT_EQ(firstPage(path).outlines, before);
+}
+
 TEST_F(CutFonts, KeepTheCharactersOfWhatIsShown)
 {
     const std::string head = "begincmap\n", end = "\nendcmap";

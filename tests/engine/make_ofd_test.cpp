@@ -508,6 +508,25 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
     }
 }
 
+// Some libraries break off outlines with so many corners.
+TEST_F(MakeOfd, KeepsDottedLettersInPagesThatLeave)
+{
+    std::string bytes = readFile(pdfFile({ "BT /T 80 Tf 10 10 Td (a) Tj ET", "" }));
+    const std::string shape = "0 0 .8 .8 re f";
+    std::string dots;
+    for (int i = 0; i < 1600; ++i)
+        dots += std::to_string(i % 40 / 50.) + ' ' + std::to_string(i / 40 / 50.) + " .016 .016 re ";
+    const std::string before = object(5, stream("", "1 0 0 0 1 1 d1 " + shape));
+    bytes.replace(bytes.find(before), before.size(), object(5, stream("", "1 0 0 0 1 1 d1 " + dots + "f")));
+    const std::vector<int> expected = squares(convert(writeFile("dotted.pdf", bytes)), 1);
+    EXPECT_LT(*std::min_element(expected.begin(), expected.end()), 200);
+    for (const char *suffix : { "ofd", "pdf" }) {
+        const std::string part = testFolder() + "/part." + suffix;
+        ASSERT_EQ(ops->document_convert_file(target.c_str(), part.c_str(), "", suffix, 1, "1", 0), KWPW_OK);
+        EXPECT_LT(difference(expected, squares(part, 1)), 16) << suffix;
+    }
+}
+
 // As letters are that fit the room of a missing font's.
 TEST_F(MakeOfd, TakesALineWhoseLettersAreNarrowedOneByOneForOneText)
 {

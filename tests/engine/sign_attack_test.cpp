@@ -402,7 +402,7 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
         const std::string sealed = readFile(document.save("sealed.pdf")),
                           changed = replaced(
                               replaced(revisedPdf(sealed, { { 98, "<<>>" } }), "/Size 99", each.trailer),
-                              "xref\n98", "xref\n0 1\n0000000000 65535 " + each.table + "98");
+                              "\nxref\n98", "\nxref\n0 1\n0000000000 65535 " + each.table + "98");
         EXPECT_EQ(Signed(writeFile("changed.pdf", changed)).verify(provider), each.codes)
             << each.trailer << each.table;
     }
