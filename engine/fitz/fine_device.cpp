@@ -112,9 +112,9 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
     fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     const float width = stroke->linewidth * fz_matrix_expansion(fz_concat(matrix, kw_draw_transform(device)));
-    alpha *= width >= 1              ? 1
-        : kw_draws_tiny_cell(device) ? width
-                                     : kw_strength_of_line(ctx, width, colorspace, color);
+    alpha *= width >= 1 || width <= 0 ? 1 // without width it has a pixel everywhere
+        : kw_draws_tiny_cell(device)  ? width
+                                      : kw_strength_of_line(ctx, width, colorspace, color);
     strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
 }
 

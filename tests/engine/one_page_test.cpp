@@ -276,6 +276,17 @@ TEST_F(OnePage, HasHatchingAsLightInPackages)
     }
 }
 
+// It was not there until one had zoomed in: each such line has a pixel at any zoom.
+TEST_F(OnePage, ShowsHatchingOfLinesWithoutWidth)
+{
+    draw("/Pattern cs /P scn 0 0 99 99 re f", "/Pattern<</P 5 0 R>>",
+        { { 5,
+            pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3/Resources<<>>",
+                "0 w 1.5 0 m 1.5 3 l S") } });
+    for (const float zoom : { 0.5f, 1.f, 2.f, 4.f })
+        EXPECT_GT(darkness(zoom), 20 / zoom) << zoom;
+}
+
 // What is painted with a pattern clips what follows, too.
 TEST_F(OnePage, KeepsAClipThatAPatternFills)
 {
