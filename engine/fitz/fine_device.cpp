@@ -202,13 +202,14 @@ void kw_stroke_plainly(fz_context *ctx, fz_device *device, const fz_path *path, 
 }
 
 // Tables and plans have lines that no screen could show otherwise: dark ones keep their colour down to a
-// sixteenth of a pixel, as the thinnest ones of word processors have (0.05 pt). Light ones would cover what
-// lies below, and one without width has a pixel (ISO 32000-2, 8.4.3.2).
+// sixteenth of a pixel, as the thinnest ones of word processors have (0.05 pt), and never vanish: some
+// programs write 0.001 for the thinnest line there is. Light ones would cover what lies below, and one
+// without width has a pixel (ISO 32000-2, 8.4.3.2).
 float kw_strength_of_line(fz_context *ctx, float width, fz_colorspace *colorspace, const float *color)
 {
     if (width <= 0 || width >= 1)
         return 1;
-    const float seen = std::min(width * 16, 1.f);
+    const float seen = std::clamp(width * 16, 0.25f, 1.f);
     const float light = lightOf(ctx, colorspace, color);
     return seen + (width - seen) * light * light;
 }

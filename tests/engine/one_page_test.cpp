@@ -276,6 +276,17 @@ TEST_F(OnePage, HasHatchingAsLightInPackages)
     }
 }
 
+// Some programs mean the thinnest line there is: it was nowhere to be seen, but in a package.
+TEST_F(OnePage, ShowsLinesOfNextToNoWidth)
+{
+    std::string lines = ".001 w ";
+    for (int y = 0; y < 30; y += 3)
+        lines += "0 " + std::to_string(y) + ".5 m 99 " + std::to_string(y) + ".5 l S ";
+    draw(lines);
+    for (const float zoom : { 0.5f, 1.f, 2.f, 4.f })
+        EXPECT_GT(darkness(zoom), 2 / zoom) << zoom;
+}
+
 // It was not there until one had zoomed in: each such line has a pixel at any zoom.
 TEST_F(OnePage, ShowsHatchingOfLinesWithoutWidth)
 {
