@@ -112,9 +112,9 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
     fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     const float width = stroke->linewidth * fz_matrix_expansion(fz_concat(matrix, kw_draw_transform(device)));
-    alpha *= width >= 1              ? 1
-        : kw_draws_tiny_cell(device) ? width
-                                     : kw_strength_of_line(ctx, width, colorspace, color);
+    alpha *= width >= 1 || width <= 0 ? 1 // without width it has a pixel everywhere
+        : kw_draws_tiny_cell(device)  ? width
+                                      : kw_strength_of_line(ctx, width, colorspace, color);
     strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
 }
 
@@ -124,6 +124,9 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
 // pixels little is left, or all is covered. These are drawn as large as whole pixels. Nobody sees it, for
 // together they are as dark as before.
 const float tinyCell = 8; // pixels
+// Turned ones become level, and hatching says by its direction what a wall is made of.
+const float tinyTurnedCell = 3;
+const float hair = 1e-5f; // by which whole pixels stay whole when they are rounded
 
 // Pixels for a cell that has so many. Larger ones cover the same area sooner.
 float wholePixels(float side, float area)
@@ -146,10 +149,14 @@ int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, flo
     fz_matrix &transform = kw_draw_transform(device);
     const fz_matrix whole = fz_concat(matrix, transform);
     const float x = xStep * std::hypot(whole.a, whole.b), y = yStep * std::hypot(whole.c, whole.d);
-    const bool level = !whole.b && !whole.c, tiny = x < tinyCell && y < tinyCell;
+    const float limit = hair * fz_matrix_expansion(whole);
+    const bool upright = std::fabs(whole.a) < limit && std::fabs(whole.d) < limit;
+    const bool isStraight = upright || (std::fabs(whole.b) < limit && std::fabs(whole.c) < limit);
+    const float few = isStraight ? tinyCell : tinyTurnedCell;
+    const bool tiny = x < few && y < few;
     Device &own = find(device);
     own.patterns.push_back(
-        { transform, x > 0 && y > 0 && (tiny || (level && (x < tinyCell || y < tinyCell))) });
+        { transform, x > 0 && y > 0 && (tiny || (isStraight && (x < tinyCell || y < tinyCell))) });
     if (!own.patterns.back().enlarged)
         return beginTile.load()(ctx, device, area, view, xStep, yStep, matrix, id);
     const fz_rect seen = device->container_len > 1
@@ -157,14 +164,15 @@ int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, flo
         : own.sheet;
     const fz_rect covered = fz_intersect_rect(fz_transform_rect(area, whole), seen);
     const float pixels = (covered.x1 - covered.x0) * (covered.y1 - covered.y0);
-    const float width = std::copysign(wholePixels(x, pixels), level ? whole.a : 1),
-                height = std::copysign(wholePixels(y, pixels), level ? whole.d : 1);
-    const Range across = putOnPixels({ view.x0, view.x1, 0 }, xStep, width, covered.x0),
-                down = putOnPixels({ view.y0, view.y1, 0 }, yStep, height, covered.y0);
-    const fz_matrix enlarged = { across.from, 0, 0, down.from, across.to, down.to },
+    const float width = std::copysign(wholePixels(x, pixels), isStraight ? whole.a + whole.b : 1),
+                height = std::copysign(wholePixels(y, pixels), isStraight ? whole.c + whole.d : 1);
+    const fz_point corner = upright ? fz_point{ covered.y0, covered.x0 } : fz_point{ covered.x0, covered.y0 };
+    const Range across = putOnPixels({ view.x0, view.x1, 0 }, xStep, width, corner.x),
+                down = putOnPixels({ view.y0, view.y1, 0 }, yStep, height, corner.y);
+    const fz_matrix enlarged = upright ? fz_matrix{ 0, across.from, down.from, 0, down.to, across.to }
+                                       : fz_matrix{ across.from, 0, 0, down.from, across.to, down.to },
                     back = fz_invert_matrix(enlarged);
     transform = fz_concat(fz_invert_matrix(matrix), enlarged);
-    const float hair = 1e-5f; // by which whole pixels stay whole when they are rounded
     const float side = 3 * std::max(std::fabs(width), std::fabs(height));
     return beginTile.load()(ctx, device, fz_transform_rect(fz_expand_rect(covered, side), back),
         { view.x0 + hair * xStep, view.y0 + hair * yStep, view.x1 - hair * xStep, view.y1 - hair * yStep },
@@ -202,13 +210,14 @@ void kw_stroke_plainly(fz_context *ctx, fz_device *device, const fz_path *path, 
 }
 
 // Tables and plans have lines that no screen could show otherwise: dark ones keep their colour down to a
-// sixteenth of a pixel, as the thinnest ones of word processors have (0.05 pt). Light ones would cover what
-// lies below, and one without width has a pixel (ISO 32000-2, 8.4.3.2).
+// sixteenth of a pixel, as the thinnest ones of word processors have (0.05 pt), and never vanish: some
+// programs write 0.001 for the thinnest line there is. Light ones would cover what lies below, and one
+// without width has a pixel (ISO 32000-2, 8.4.3.2).
 float kw_strength_of_line(fz_context *ctx, float width, fz_colorspace *colorspace, const float *color)
 {
     if (width <= 0 || width >= 1)
         return 1;
-    const float seen = std::min(width * 16, 1.f);
+    const float seen = std::clamp(width * 16, 0.25f, 1.f);
     const float light = lightOf(ctx, colorspace, color);
     return seen + (width - seen) * light * light;
 }

@@ -276,6 +276,62 @@ TEST_F(OnePage, HasHatchingAsLightInPackages)
     }
 }
 
+// Some programs mean the thinnest line there is: it was nowhere to be seen, but in a package.
+TEST_F(OnePage, ShowsLinesOfNextToNoWidth)
+{
+    std::string lines = ".001 w ";
+    for (int y = 0; y < 30; y += 3)
+        lines += "0 " + std::to_string(y) + ".5 m 99 " + std::to_string(y) + ".5 l S ";
+    draw(lines);
+    for (const float zoom : { 0.5f, 1.f, 2.f, 4.f })
+        EXPECT_GT(darkness(zoom), 2 / zoom) << zoom;
+}
+
+// It was not there until one had zoomed in: each such line has a pixel at any zoom.
+TEST_F(OnePage, ShowsHatchingOfLinesWithoutWidth)
+{
+    draw("/Pattern cs /P scn 0 0 99 99 re f", "/Pattern<</P 5 0 R>>",
+        { { 5,
+            pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3/Resources<<>>",
+                "0 w 1.5 0 m 1.5 3 l S") } });
+    for (const float zoom : { 0.5f, 1.f, 2.f, 4.f })
+        EXPECT_GT(darkness(zoom), 20 / zoom) << zoom;
+}
+
+// By which it says what a wall is made of: at first sight of a large plan all of it was level.
+TEST_F(OnePage, KeepsTheDirectionOfHatching)
+{
+    const struct {
+        const char *matrix;
+        bool across, down; // where the shade changes
+    } cases[] = { { "1 0 0 1", false, true }, { "0 1 -1 0", true, false }, { ".7 .7 -.7 .7", true, true } };
+    for (const auto &one : cases) {
+        draw("/Pattern cs /P scn 0 0 99 99 re f", "/Pattern<</P 5 0 R>>",
+            { { 5,
+                pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 4 4]/XStep 4/YStep 4/Matrix["
+                        + std::string(one.matrix) + " 0 0]/Resources<<>>",
+                    "1 w 0 2 m 4 2 l S") } });
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_pixmap *pixmap = nullptr;
+        ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 37, 37, 1, 0, &pixmap), KWPW_OK);
+        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
+        const int width = ops->pixmap_get_width(pixmap);
+        const auto changes = [&](int step) {
+            int darkest = 255, lightest = 0;
+            for (int i = 0; i < 10; ++i) {
+                const int light = samples[(10 * width + 10 + i * step) * 4];
+                darkest = std::min(darkest, light);
+                lightest = std::max(lightest, light);
+            }
+            return lightest - darkest > 40;
+        };
+        EXPECT_EQ(changes(1), one.across) << one.matrix;
+        EXPECT_EQ(changes(width), one.down) << one.matrix;
+        ops->drop_pixmap(doc, pixmap);
+        ops->drop_page(page);
+    }
+}
+
 // What is painted with a pattern clips what follows, too.
 TEST_F(OnePage, KeepsAClipThatAPatternFills)
 {
