@@ -101,13 +101,8 @@ kw_drawn_seal::~kw_drawn_seal()
         fz_drop_pixmap(ctx, pixels);
 }
 
-const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
+static fz_pixmap *newDrawn(fz_context *ctx, fz_image *picture, int width, int height, int turn)
 {
-    fz_pixmap *&seal = kept[turn / 90];
-    if (seal && seal->w == width && seal->h == height)
-        return seal;
-    fz_drop_pixmap(ctx, seal);
-    seal = nullptr;
     fz_pixmap *const made = kw_new_paper(ctx, width, height);
     const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
     const fz_matrix place = fz_concat(
@@ -119,7 +114,34 @@ const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
         fz_drop_pixmap(ctx, made);
         fz_rethrow(ctx);
     }
-    return seal = made;
+    return made;
+}
+
+static int wholeWidth(int width, int height, float ratio)
+{
+    return std::max(width, int(std::lround(float(height) * ratio)));
+}
+
+void kw_drawn_seal::prepare(fz_context *other, fz_image *copy, int width, int height, float ratio)
+{
+    fz_pixmap *const made = newDrawn(other, copy, wholeWidth(width, height, ratio), height, 0);
+    prepared.assign(made->samples, made->samples + made->stride * height);
+    prepared_width = made->w;
+    fz_drop_pixmap(other, made);
+}
+
+const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
+{
+    fz_pixmap *&seal = kept[turn / 90];
+    if (seal && seal->w == width && seal->h == height)
+        return seal;
+    fz_drop_pixmap(ctx, seal);
+    seal = nullptr;
+    if (turn || width != prepared_width || prepared.size() != size_t(width) * size_t(height) * 3)
+        return seal = newDrawn(ctx, picture, width, height, turn);
+    seal = kw_new_paper(ctx, width, height);
+    std::copy(prepared.begin(), prepared.end(), seal->samples);
+    return seal;
 }
 
 double kw_drawn_seal::ink()
@@ -134,7 +156,7 @@ bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio, int turn)
 {
     const bool lies = turn % 180;
     const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
-    const int whole = std::max(width, int(std::lround(float(height) * ratio)));
+    const int whole = wholeWidth(width, height, ratio);
     const fz_pixmap *const seal = drawn(lies ? height : whole, lies ? whole : height, turn);
     fz_pixmap nearest = partOf(seal, shown, lies, 0);
     int64_t least = difference(shown, &nearest, lies);

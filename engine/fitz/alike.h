@@ -4,6 +4,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <vector>
+
 // Pixels of the longer side of what is compared: enough to tell one letter from another.
 const float kw_alike_side = 288;
 
@@ -33,6 +35,9 @@ public:
     // Whether what is shown is the picture, turned by so many degrees, or a part of its width: a seal across
     // several pages shows one on each. The ratio is that of its width to its height. It may raise.
     bool shows(const fz_pixmap *shown, float ratio, int turn);
+    // Draws it for something of that size that will be compared: on another thread, with that thread's
+    // context and its own copy of the picture. It may raise.
+    void prepare(fz_context *other, fz_image *copy, int width, int height, float ratio);
     double ink(); // of the whole picture; it may raise
 
 private:
@@ -40,7 +45,9 @@ private:
 
     fz_context *ctx;
     fz_image *picture;
-    fz_pixmap *kept[4] = {}; // by the turn
+    fz_pixmap *kept[4] = {};             // by the turn
+    std::vector<unsigned char> prepared; // samples of one that is not turned
+    int prepared_width = 0;
     double known_ink = -1;
 };
 

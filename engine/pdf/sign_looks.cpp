@@ -4,6 +4,7 @@
 #include "engine/fitz/alike.h"
 #include "engine/fitz/below.h"
 #include "engine/fitz/covered.h"
+#include "engine/fitz/share_work.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
@@ -15,6 +16,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -152,17 +154,55 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
     return alike;
 }
 
-bool showsPicture(fz_context *ctx, pdf_annot *widget, kw_drawn_seal *seal, fz_image *picture, float ratio)
+void ignoreWarning(void *, const char *) { }
+
+// In a context of its own, for another thread. Who misses it draws it himself.
+void drawAhead(const ses_seal &data, kw_drawn_seal *seal, int width, int height, float ratio)
+{
+    fz_context *const ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    if (!ctx)
+        return;
+    fz_set_warning_callback(ctx, ignoreWarning, nullptr);
+    fz_set_error_callback(ctx, ignoreWarning, nullptr);
+    fz_image *picture = nullptr;
+    fz_var(picture);
+    fz_try(ctx)
+    {
+        picture = ofd_picture_of_seal(ctx, data);
+        seal->prepare(ctx, picture, width, height, ratio);
+    }
+    fz_always(ctx) fz_drop_image(ctx, picture);
+    fz_catch(ctx) { }
+    fz_drop_context(ctx);
+}
+
+// `ahead`: the seal has not been drawn yet.
+bool showsPicture(fz_context *ctx, pdf_annot *widget, kw_drawn_seal *seal, fz_image *picture, float ratio,
+    const ses_seal *ahead)
 {
     int width = 0, height = 0;
     const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
     fz_pixmap *shown = kw_new_paper(ctx, width, height);
-    bool alike = false;
+    bool alike = false, drawn = false;
     fz_var(alike);
+    fz_var(drawn);
+    kw_share_work(
+        ahead ? 1 : 0, [&] { drawAhead(*ahead, seal, width, height, ratio); },
+        [&] {
+            fz_try(ctx)
+            {
+                kw_draw_on(ctx, shown,
+                    [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
+                drawn = true;
+            }
+            fz_catch(ctx) { }
+        });
+    if (!drawn) {
+        fz_drop_pixmap(ctx, shown);
+        fz_rethrow(ctx);
+    }
     fz_try(ctx)
     {
-        kw_draw_on(
-            ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
         for (int turn = 0; turn < 360 && !alike; turn += 90)
             alike = seal->shows(shown, ratio, turn);
     }
@@ -464,6 +504,7 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
     fz_image *picture = ofd_picture_of_seal(ctx, seal);
     auto *const compared = new std::set<std::array<unsigned char, 32>>; // and found to show the seal
     auto *const drawn = new kw_drawn_seal(ctx, picture);
+    const ses_seal *ahead = &seal;
     bool shows = true;
     fz_var(shows);
     fz_try(ctx)
@@ -472,7 +513,9 @@ bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, con
         forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
             const Look look = lookOf(ctx, widget);
             const bool isNew = !look.known || compared->insert(look.digest).second;
-            return shows = (!isNew || showsPicture(ctx, widget, drawn, picture, ratio))
+            return shows = (!isNew
+                               || showsPicture(
+                                   ctx, widget, drawn, picture, ratio, std::exchange(ahead, nullptr)))
                 && !isCovered(ctx, widget)
                 && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), drawn, ratio);
         });
