@@ -66,6 +66,11 @@ TEST(ViewLayout, PageAtATimeRestsOnPages)
     for (const auto &row : cases)
         EXPECT_EQ(view.settle(row.from, row.to, row.move), row.rest) << row.from << " to " << row.to;
     EXPECT_EQ(view.bottom(), 1320);
+
+    // A page that is hardly higher than its neighbours is seen whole, so the next step turns it.
+    const ViewLayout scans = arranged(1, { QSize(600, 480), QSize(600, 493), QSize(600, 480) });
+    EXPECT_EQ(scans.settle(0, 450, ViewLayout::Step), 500);
+    EXPECT_EQ(scans.settle(500, 950, ViewLayout::Step), 1000);
 }
 
 TEST(ViewLayout, PointsSurviveTheWayToTheScreenAndBack)

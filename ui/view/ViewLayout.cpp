@@ -53,7 +53,7 @@ void ViewLayout::arrange(const ViewGeometry &geometry, const QVector<QSize> &siz
         const QSize size = shownSize(i), other = row.last > i ? shownSize(row.last) : QSize(0, 0);
         const int height = qMax(size.height(), other.height());
 
-        const bool ownScreen = oneRowAtATime() && height < down - 2 * gap;
+        const bool ownScreen = oneRowAtATime() && height <= down; // nothing is left to scroll to
         const int top = ownScreen ? y + (down - height) / 2 : y + gap;
         const auto place = [&](int position, QSize shown, int x) {
             m_rects[position] = QRect(QPoint(x, top + (height - shown.height()) / 2), shown);
