@@ -1,5 +1,6 @@
 // Text objects. A run of glyphs on one line becomes one object, with the place of every character.
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -97,10 +98,13 @@ bool hasShape(fz_context *ctx, const Run &run, int glyph)
 {
     const auto letter = run.font->plan.letters.find(glyph);
     const bool known = letter != run.font->plan.letters.end();
-    if (known && letter->second.shape)
-        return !fz_is_empty_rect(fz_bound_path(ctx, letter->second.shape, nullptr, fz_identity));
-    return !fz_is_empty_rect(
-        fz_bound_glyph(ctx, run.span->font, known ? letter->second.glyph : glyph, fz_identity));
+    fz_path *const own = known ? letter->second.shape : nullptr;
+    fz_path *const shape = own
+        ? fz_keep_path(ctx, own)
+        : kw_new_letter_shape(ctx, run.span->font, known ? letter->second.glyph : glyph, fz_identity);
+    const bool shows = shape && !fz_is_empty_rect(fz_bound_path(ctx, shape, nullptr, fz_identity));
+    fz_drop_path(ctx, shape);
+    return shows;
 }
 
 // Some files name radicals for the letters that look the same. A character may have further glyphs. Where
