@@ -54,10 +54,11 @@ inline QImage withScreenColors(QImage picture)
     return picture;
 }
 
-// Null when it cannot be read.
-inline QImage readPicture(QIODevice *device)
+// Null when it cannot be read. `upright`: turned as its camera noted.
+inline QImage readPicture(QIODevice *device, bool upright = false)
 {
     QImageReader reader;
+    reader.setAutoTransform(upright);
     return openPicture(&reader, device) ? withScreenColors(reader.read()) : QImage();
 }
 
@@ -108,7 +109,7 @@ inline QString pictureFileProblem(const QString &path)
 inline QImage pictureInFile(const QString &path)
 {
     QFile file(path);
-    return openPictureFile(&file) ? readPicture(&file) : QImage();
+    return openPictureFile(&file) ? readPicture(&file, true) : QImage();
 }
 
 #endif

@@ -68,6 +68,8 @@ signals:
     void addSignatureFail(const QString &reason); // "使用者主动取消": the user cancelled, show nothing
     void deleteSignatureSuccess(const QString &sealName);
     void signatureVerified(const QString &sealName, bool valid);
+    // One for itself; its place among all, as in the reports of a batch.
+    void signatureChecked(int index, const stSignVerifyInfo &report);
     void deleteSignatureFail(const QString &reason);
     void recordStatusChanged(int index); // that record has a new status
     void updateProgress(int done);

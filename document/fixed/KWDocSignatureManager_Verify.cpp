@@ -178,7 +178,8 @@ void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status)
 bool KWDocSignatureManager::verifySignatureEx(
     kwpw_sign *signature, const stSealData &provider, bool online, stSignVerifyInfo *report)
 {
-    if (!signatures().contains(signature) || !provider.oesEntries)
+    const int index = signatures().indexOf(signature);
+    if (index < 0 || !provider.oesEntries)
         return false;
     const QPointer<QObject> alive(this);
     stSignVerifyInfo result;
@@ -191,6 +192,7 @@ bool KWDocSignatureManager::verifySignatureEx(
     if (report)
         *report = result;
     setRecordStatus(signature, result.status);
+    emit signatureChecked(index, result);
     if (result.status == SignatureValid)
         emit signatureVerified(result.sealName, true);
     return true;

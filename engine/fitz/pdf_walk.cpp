@@ -68,6 +68,7 @@ private:
         uint64_t key, beginning, value;
         int64_t named; // the object that is its value
         int words;     // of the value
+        bool is_text;
     };
     struct Number {
         int64_t value, place;
@@ -133,9 +134,11 @@ private:
             if (key && open.size() == 1)
                 learn(token);
             const bool isReference = token.sum == kw_pdf_words.r;
-            if (counts && isReference && !fits(numbers[0].value, numbers[1].value))
+            // An object that is nothing but a name leads on for one program, and nowhere for another.
+            if (counts && isReference && (open.empty() || !fits(numbers[0].value, numbers[1].value)))
                 findings->ambiguous = true;
-            addValue(token.sum, isReference ? numbers[0].value : 0);
+            addValue(token.sum, isReference ? numbers[0].value : 0,
+                token.kind == KW_STRING || token.kind == KW_DIGITS);
         }
         numbers[0] = numbers[1];
         numbers[1] = { token.number, token.place };
@@ -157,13 +160,13 @@ private:
     {
         Level &level = open.back();
         level.awaits_key = false;
-        pairs.push_back({ token.sum, token.beginning, 0, 0, 0 });
+        pairs.push_back({ token.sum, token.beginning, 0, 0, 0, false });
         if (open.size() == 1)
             key = findKey(token);
         numbers[0] = numbers[1] = { -1, 0 };
     }
 
-    void addValue(uint64_t sum, int64_t named = 0)
+    void addValue(uint64_t sum, int64_t named = 0, bool is_text = false)
     {
         if (open.empty())
             return;
@@ -178,17 +181,19 @@ private:
         Pair &pair = pairs.back();
         pair.value = kw_pdf_add_sum(pair.value, sum);
         pair.named = ++pair.words == 3 ? named : 0;
+        pair.is_text = pair.words == 1 && is_text;
     }
 
     // Of two values (7.3.7) one program takes this, another that. Nobody sees it where they say the same, or
-    // only describe the document.
+    // are texts that only describe the document: what leads further may be a part of pages, too.
     void noteTwins(const Pair &one, const Pair &other)
     {
         static const uint64_t words[] = { kw_pdf_sum_of(KW_NAME, "Title"), kw_pdf_sum_of(KW_NAME, "Author"),
             kw_pdf_sum_of(KW_NAME, "Subject"), kw_pdf_sum_of(KW_NAME, "Keywords"),
             kw_pdf_sum_of(KW_NAME, "Creator"), kw_pdf_sum_of(KW_NAME, "Producer"),
             kw_pdf_sum_of(KW_NAME, "CreationDate"), kw_pdf_sum_of(KW_NAME, "ModDate") };
-        if (describes && std::count(std::begin(words), std::end(words), one.key))
+        if (describes && one.is_text && other.is_text
+            && std::count(std::begin(words), std::end(words), one.key))
             findings->careless = true;
         else if (one.named > 0 && other.named > 0)
             findings->twins.emplace_back(one.named, other.named);
@@ -681,6 +686,7 @@ void kw_pdf_walk_pack(
         const kw_pdf_listed object = which < tables.objects.size() ? tables.objects[which] : kw_pdf_listed();
         const bool counts = object.pack == pack.number;
         all.push_back({ pack.first + place.number, number.number, counts });
+        findings->ambiguous = findings->ambiguous || (counts && object.generation != i); // 7.5.8.3
         if (counts)
             numbers.push_back(number.number);
         else if (object.place && object.place <= pack.place)
@@ -697,7 +703,10 @@ void kw_pdf_walk_pack(
         if (!all[i].counts)
             continue;
         kw_pdf_text one(text, begin, std::clamp(end, begin, text.size()));
-        value.read(one, all[i].number, false, true);
+        kw_pdf_token last = value.read(one, all[i].number, false, true);
+        if (last.number >= 0 && kw_pdf_read_word(one, &last) && kw_pdf_read_word(one, &last)
+            && last.sum == kw_pdf_words.r) // as it is seen above
+            findings->ambiguous = true;
         if (!value.isWhole()) // another one begins within it
             findings->ambiguous = true;
         if (value.long_twins)

@@ -323,7 +323,8 @@ int kw_xml_by_the_letter(
     const unsigned char *data, size_t length, std::string_view own, const kw_xml_schema &schema)
 {
     std::string converted;
-    if (!kw_xml_says_its_encoding(data, length, &converted))
+    // What nobody reads here others may show.
+    if (kw_is_xml_too_large(data, length) || !kw_xml_says_its_encoding(data, length, &converted))
         return XML_IMPROPER | XML_HAS_ANY;
     const std::string_view part = converted.empty()
         ? std::string_view(reinterpret_cast<const char *>(data), length)

@@ -34,6 +34,10 @@ inline int kw_pdf_stored_length(const pdf_document *pdf)
     return length;
 }
 
+// Whether its page tree has as many pages as it says (ISO 32000-2, 7.7.3.2). Else some programs show those
+// that it has, and others leave out the last ones, as MuPDF does.
+bool kw_pdf_has_proper_pages(fz_context *ctx, pdf_document *pdf);
+
 // A changed object as the file has it, or null. Nothing is read for it.
 inline pdf_obj *kw_pdf_stored_object(fz_context *ctx, pdf_document *pdf, int number)
 {

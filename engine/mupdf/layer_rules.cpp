@@ -2,6 +2,9 @@
 // contents are hidden that every other program shows, and the other way round. It draws a text when that
 // ends, and hides or shows all of it by the layer that it has come to then. Can go once it does all three.
 //
+// Of layers that say the same, as two files with a layer "1" give them to one, it hides the first in place of
+// the other. They are told apart by their references. Can go once pdf-layer.c compares these.
+//
 // Letters that draw themselves never end. Can go once MuPDF leaves out the inner one.
 #include "engine/mupdf/layer_rules.h"
 
@@ -11,6 +14,7 @@
 
 KW_REDIRECT(pdf_is_ocg_hidden);
 KW_REDIRECT(fz_render_t3_glyph_direct);
+KW_REDIRECT(pdf_objcmp_resolve);
 
 namespace {
 
@@ -75,6 +79,13 @@ int __wrap_pdf_is_ocg_hidden(
         return false;
     Rule rule = { ctx, doc, usage, 5000 };
     return !rule.isMet(layer) && rule.steps >= 0;
+}
+
+int __wrap_pdf_objcmp_resolve(fz_context *ctx, pdf_obj *a, pdf_obj *b)
+{
+    const bool isLayer = pdf_is_indirect(ctx, a) && pdf_is_indirect(ctx, b)
+        && pdf_name_eq(ctx, pdf_dict_get(ctx, a, PDF_NAME(Type)), PDF_NAME(OCG));
+    return isLayer ? pdf_objcmp(ctx, a, b) : __real_pdf_objcmp_resolve(ctx, a, b);
 }
 
 static thread_local pdf_processor *layered = nullptr; // the one that has come to a layer last

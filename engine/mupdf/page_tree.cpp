@@ -11,9 +11,11 @@
 // pages. Here such a page is null, as is one whose object is missing; only loading it raises.
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
+#include <array>
 
 KW_REDIRECT(fz_load_page);
 KW_REDIRECT(pdf_lookup_page_obj);
@@ -129,7 +131,7 @@ void listPages(fz_context *ctx, pdf_document *pdf)
     const int most = pdf_count_pages(ctx, pdf);
     bool whole = false;
     fz_var(whole);
-    if (isListed(pdf) || pdf->linear_pos == notListable || most < 2 || most > pdf_xref_len(ctx, pdf))
+    if (isListed(pdf) || pdf->linear_pos == notListable || most < 1 || most > pdf_xref_len(ctx, pdf))
         return;
     fz_try(ctx)
     {
@@ -146,7 +148,57 @@ void listPages(fz_context *ctx, pdf_document *pdf)
     pdf->file_reading_linearly = whole;
 }
 
+pdf_obj *const inheritable[] = { PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox),
+    PDF_NAME(Rotate) }; // 7.7.3.4
+using Inherited = std::array<pdf_obj *, 4>;
+
+// MuPDF goes up by the parents that pages name, others come down from the root.
+bool inheritsAlike(fz_context *ctx, pdf_obj *page, const Inherited &above)
+{
+    bool alike = true;
+    fz_var(alike);
+    fz_try(ctx) for (size_t i = 0; i < above.size() && alike; ++i)
+    {
+        if (pdf_dict_get(ctx, page, inheritable[i]))
+            continue;
+        pdf_obj *const found = pdf_dict_get_inheritable(ctx, page, inheritable[i]);
+        alike = found == above[i] || (found && above[i] && !pdf_objcmp(ctx, found, above[i]));
+    }
+    fz_catch(ctx) alike = false; // they lead in a circle
+    return alike;
+}
+
+// `proper`: the parents from the node upwards are those that it comes from.
+bool inheritAlike(fz_context *ctx, pdf_obj *node, Inherited all, bool proper)
+{
+    pdf_obj *const kids = pdf_dict_get(ctx, node, PDF_NAME(Kids));
+    for (size_t i = 0; i < all.size(); ++i)
+        if (pdf_obj *own = pdf_dict_get(ctx, node, inheritable[i]))
+            all[i] = own;
+    bool alike = true;
+    for (int i = 0; i < pdf_array_len(ctx, kids) && alike; ++i) {
+        pdf_obj *const kid = pdf_array_get(ctx, kids, i),
+                       *const parent = pdf_dict_get(ctx, kid, PDF_NAME(Parent));
+        const bool isProper = proper && pdf_to_num(ctx, parent)
+            && pdf_to_num(ctx, parent) == pdf_to_num(ctx, node);
+        alike = isNode(ctx, kid) ? inheritAlike(ctx, kid, all, isProper)
+                                 : isProper || inheritsAlike(ctx, kid, all);
+    }
+    return alike;
+}
+
 } // namespace
+
+bool kw_pdf_has_proper_pages(fz_context *ctx, pdf_document *pdf)
+{
+    listPages(ctx, pdf);
+    pdf_obj *const root = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
+    const int number = pdf_to_num(ctx, root);
+    pdf_obj *const stored = number ? pdf_load_unencrypted_object(ctx, pdf, number) : nullptr;
+    const bool same = !stored || pdf_dict_get_int(ctx, stored, PDF_NAME(Count)) == pdf_count_pages(ctx, pdf);
+    pdf_drop_obj(ctx, stored); // as it says itself: what nobody believes was mended in memory
+    return same && isListed(pdf) && inheritAlike(ctx, root, {}, !pdf_dict_get(ctx, root, PDF_NAME(Parent)));
+}
 
 fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
 {

@@ -216,7 +216,8 @@ void readIdlePacks(fz_context *ctx, pdf_document *pdf, Reading *all)
         readPack(ctx, pdf, i, all);
 }
 
-// Equal for objects that say the same, however their streams are packed.
+// Equal for objects that say the same. Whether a layer is hidden is listed by its number: none is like
+// another.
 uint64_t readMeaning(fz_context *ctx, pdf_document *pdf, int64_t number)
 {
     pdf_obj *const object = pdf_new_indirect(ctx, pdf, int(number), 0);
@@ -233,14 +234,15 @@ uint64_t readMeaning(fz_context *ctx, pdf_document *pdf, int64_t number)
     {
         if (pdf_is_stream(ctx, object)) {
             entries = pdf_copy_dict(ctx, object);
-            for (pdf_obj *key : { PDF_NAME(Length), PDF_NAME(Filter), PDF_NAME(DecodeParms) })
-                pdf_dict_del(ctx, entries, key);
-            bytes = pdf_load_stream(ctx, object);
+            pdf_dict_del(ctx, entries, PDF_NAME(Length));
+            bytes = pdf_load_raw_stream(ctx, object);
             sum = kw_pdf_sum_of(KW_STRING, { reinterpret_cast<const char *>(bytes->data), bytes->len });
         }
         text = pdf_sprint_obj(
             ctx, nullptr, 0, &length, entries ? entries : pdf_resolve_indirect_chain(ctx, object), 1, 0);
         sum = kw_pdf_add_sum(sum, kw_pdf_sum_of(KW_STRING, { text, length }));
+        if (pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Type)), PDF_NAME(OCG)))
+            sum = uint64_t(number);
     }
     fz_always(ctx)
     {

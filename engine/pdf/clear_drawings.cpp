@@ -2,8 +2,9 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/far_places.h"
-#include "engine/mupdf/time_limit.h"
+#include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_streams.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
@@ -21,27 +22,52 @@ struct Drawing {
     pdf_obj *page; // null: it is no page's own
 };
 
+enum Part { // that an object plays; it may have several
+    FORM = 1,
+    GLYPH = 2,
+    PICTURE_OR_FORM = 4, // its entries tell
+    RESOURCES = 8,       // and lists by name of these
+    FORMS = 16,
+    GLYPHS = 32,
+    PICTURES = 64,
+};
+
 struct Found { // still to be looked at, with the resources of what it stands in
     pdf_obj *object, *resources;
-    bool isGlyph;
+    Part part;
 };
 
 struct Walk {
     std::vector<Found> open;
-    std::vector<bool> seen; // by object number
+    std::vector<char> seen; // the parts that were, by object number
     std::vector<Drawing> drawings;
 };
 
-void addValues(fz_context *ctx, Walk *walk, pdf_obj *dict, pdf_obj *resources, bool glyphs = false)
+bool isNew(fz_context *ctx, Walk *walk, pdf_obj *object, Part part)
 {
-    for (int i = 0; i < pdf_dict_len(ctx, dict); ++i)
-        walk->open.push_back({ pdf_dict_get_val(ctx, dict, i), resources, glyphs });
+    const size_t number = size_t(pdf_to_num(ctx, object));
+    if (!object || number >= walk->seen.size())
+        return false;
+    const bool known = number && (walk->seen[number] & part);
+    walk->seen[number] = char(walk->seen[number] | part);
+    return !known;
+}
+
+void addValues(fz_context *ctx, Walk *walk, pdf_obj *dict, pdf_obj *resources, Part list)
+{
+    const Part each = list == GLYPHS ? GLYPH : list == PICTURES ? PICTURE_OR_FORM : FORM;
+    const int length = isNew(ctx, walk, dict, list) ? pdf_dict_len(ctx, dict) : 0;
+    for (int i = 0; i < length; ++i)
+        walk->open.push_back({ pdf_dict_get_val(ctx, dict, i), resources, each });
 }
 
 void addResources(fz_context *ctx, Walk *walk, pdf_obj *resources)
 {
-    for (pdf_obj *kind : { PDF_NAME(XObject), PDF_NAME(Pattern), PDF_NAME(Font), PDF_NAME(ExtGState) })
-        addValues(ctx, walk, pdf_dict_get(ctx, resources, kind), resources);
+    if (!isNew(ctx, walk, resources, RESOURCES))
+        return;
+    addValues(ctx, walk, pdf_dict_get(ctx, resources, PDF_NAME(XObject)), resources, PICTURES);
+    for (pdf_obj *kind : { PDF_NAME(Pattern), PDF_NAME(Font), PDF_NAME(ExtGState) })
+        addValues(ctx, walk, pdf_dict_get(ctx, resources, kind), resources, FORMS);
 }
 
 void addBelow(fz_context *ctx, Walk *walk)
@@ -49,29 +75,33 @@ void addBelow(fz_context *ctx, Walk *walk)
     while (!walk->open.empty()) {
         const Found found = walk->open.back();
         walk->open.pop_back();
-        const size_t number = size_t(pdf_to_num(ctx, found.object));
-        if (!found.object || (number && (number >= walk->seen.size() || walk->seen[number])))
+        if (!isNew(ctx, walk, found.object, found.part))
             continue;
-        walk->seen[number] = true;
+        if (found.part == PICTURE_OR_FORM) {
+            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Subtype)), PDF_NAME(Image)))
+                walk->open.push_back({ found.object, found.resources, FORM });
+            continue;
+        }
+        const bool isGlyph = found.part == GLYPH;
         pdf_obj *const own = pdf_dict_get(ctx, found.object, PDF_NAME(Resources)),
-                       *const resources = own && !found.isGlyph ? own : found.resources;
+                       *const resources = own && !isGlyph ? own : found.resources;
         if (!pdf_is_stream(ctx, found.object)) { // a font, a graphics state or the looks of a field
-            addValues(ctx, walk, pdf_dict_get(ctx, found.object, PDF_NAME(CharProcs)), resources, true);
+            addValues(ctx, walk, pdf_dict_get(ctx, found.object, PDF_NAME(CharProcs)), resources, GLYPHS);
             for (pdf_obj *look_of : { PDF_NAME(N), PDF_NAME(R), PDF_NAME(D) }) {
                 pdf_obj *looks = pdf_dict_get(ctx, found.object, look_of);
                 if (pdf_is_stream(ctx, looks))
-                    walk->open.push_back({ looks, resources, false });
+                    walk->open.push_back({ looks, resources, FORM });
                 else
-                    addValues(ctx, walk, looks, resources);
+                    addValues(ctx, walk, looks, resources, FORMS);
             }
             walk->open.push_back(
                 { pdf_dict_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(SMask)), PDF_NAME(G)), resources,
-                    false });
+                    FORM });
             walk->open.push_back(
-                { pdf_array_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Font)), 0), resources, false });
-        } else if (!pdf_name_eq(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
+                { pdf_array_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Font)), 0), resources, FORM });
+        } else {
             walk->drawings.push_back(
-                { { found.object, resources, found.isGlyph ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },
+                { { found.object, resources, isGlyph ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },
                     nullptr });
         }
         addResources(ctx, walk, own);
@@ -91,7 +121,7 @@ void addDrawings(fz_context *ctx, pdf_document *pdf, Walk *walk)
         addResources(ctx, walk, resources);
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k)
             walk->open.push_back(
-                { pdf_dict_get(ctx, pdf_array_get(ctx, annots, k), PDF_NAME(AP)), resources, false });
+                { pdf_dict_get(ctx, pdf_array_get(ctx, annots, k), PDF_NAME(AP)), resources, FORM });
         addBelow(ctx, walk);
     }
 }
@@ -122,7 +152,7 @@ bool addStored(
     return true;
 }
 
-// Null when it cannot be read: then nobody sees it.
+// Null when it cannot be read.
 fz_buffer *load(fz_context *ctx, pdf_document *pdf, const Drawing &drawing)
 {
     fz_stream *stream = nullptr;
@@ -151,9 +181,11 @@ using IsUsual = bool (*)(std::string_view text, bool is_page);
 
 bool isUsual(fz_context *ctx, pdf_document *pdf, const Drawing &drawing, IsUsual is)
 {
+    kw_pdf_take_lost();
     fz_buffer *bytes = load(ctx, pdf, drawing);
-    const bool usual = !bytes
-        || is({ reinterpret_cast<const char *>(bytes->data), bytes->len }, drawing.page);
+    // Others may show what is lost here.
+    const bool usual = !kw_pdf_take_lost()
+        && (!bytes || is({ reinterpret_cast<const char *>(bytes->data), bytes->len }, drawing.page));
     fz_drop_buffer(ctx, bytes);
     return usual;
 }

@@ -71,7 +71,8 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
 bool isSound(fz_context *ctx, pdf_document *pdf)
 {
     const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
-    return kw_pdf_can_append(ctx, pdf) && kw_pdf_make_steady(ctx, pdf, isFirst)
+    return kw_pdf_can_append(ctx, pdf) && kw_pdf_has_proper_pages(ctx, pdf)
+        && kw_pdf_make_steady(ctx, pdf, isFirst)
         && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_doubt_drawings(ctx, pdf).end_early);
 }
 

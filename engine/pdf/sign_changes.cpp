@@ -164,7 +164,20 @@ bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
     return !((pdf_dict_get_int(ctx, pair.old, key) ^ pdf_dict_get_int(ctx, pair.now, key)) & ~locks);
 }
 
-void openEntry(
+// An empty list of things that are asked for is as good as none. Else it may take the place of what holds
+// without it: of a page's resources for a drawing, or of a border.
+bool isEmptyForNone(fz_context *ctx, kw_pdf_kind kind, pdf_obj *old, pdf_obj *now)
+{
+    static const kw_pdf_kind lists[] = { KIND_NAMES, KIND_WISHES, KIND_EVENTS, KIND_GROUND, KIND_LOOKS,
+        KIND_SIGNATURE, KIND_DRAWINGS, KIND_DRAWING, KIND_LETTERS, KIND_FONTS, KIND_STATES, KIND_COLOURS,
+        KIND_LAYERS };
+    pdf_obj *const one = old ? old : now;
+    return (!old || !now) && (pdf_is_dict(ctx, one) || pdf_is_array(ctx, one)) && !pdf_dict_len(ctx, one)
+        && !pdf_array_len(ctx, one) && std::find(std::begin(lists), std::end(lists), kind) == std::end(lists);
+}
+
+// Answers what can be told at once.
+int openEntry(
     fz_context *ctx, comparison *all, const object_pair &owner, bool isStream, pdf_obj *key, pdf_obj *now)
 {
     const kw_pdf_entry entry = kw_pdf_entry_of(owner.kind, pdf_to_name(ctx, key));
@@ -173,17 +186,19 @@ void openEntry(
         || differsInLocksAlone(ctx, owner, key)
         // A repair corrects the length that a stream states: its bytes are compared.
         || (isStream && pdf_name_eq(ctx, key, PDF_NAME(Length))))
-        return;
+        return 0;
     pdf_obj *old = owner.old == owner.now ? now : pdf_dict_get(ctx, owner.old, key);
     if (!old && pdf_is_null(ctx, now)) // which is as good as no entry (7.3.9)
-        return;
-    if (!old && entry.use == USE_ASKED)
+        return 0;
+    if (!old && entry.use == USE_ASKED) {
         all->new_names.insert(pdf_to_name(ctx, key));
-    else
-        all->open.push_back({ old, now, entry.kind,
-            owner.use != USE_SHOWS       ? owner.use
-                : entry.use == USE_ASKED ? USE_SHOWS
-                                         : entry.use });
+        return 0;
+    }
+    const kw_pdf_use use = owner.use != USE_SHOWS ? owner.use
+        : entry.use == USE_ASKED                  ? USE_SHOWS
+                                                  : entry.use;
+    all->open.push_back({ old, now, entry.kind, use });
+    return isEmptyForNone(ctx, entry.kind, old, now) ? meaningOf(use) : 0;
 }
 
 // The dictionaries are those that the pair refers to: looking for them again and again takes long in a file
@@ -193,13 +208,14 @@ int compareDicts(fz_context *ctx, comparison *all, const object_pair &pair, obje
     const bool isStream = pdf_is_stream(ctx, pair.now);
     if (pdf_is_stream(ctx, pair.old) != isStream || (isStream && !sameBytes(ctx, all, pair.old, pair.now)))
         return meaningOf(pair.use);
+    int found = 0;
     for (int i = 0; i < pdf_dict_len(ctx, dicts.now); ++i)
-        openEntry(ctx, all, dicts, isStream, pdf_dict_get_key(ctx, dicts.now, i),
+        found |= openEntry(ctx, all, dicts, isStream, pdf_dict_get_key(ctx, dicts.now, i),
             pdf_dict_get_val(ctx, dicts.now, i));
     for (int i = 0; dicts.old != dicts.now && i < pdf_dict_len(ctx, dicts.old); ++i)
         if (!pdf_dict_get(ctx, dicts.now, pdf_dict_get_key(ctx, dicts.old, i)))
-            openEntry(ctx, all, dicts, isStream, pdf_dict_get_key(ctx, dicts.old, i), nullptr);
-    return 0;
+            found |= openEntry(ctx, all, dicts, isStream, pdf_dict_get_key(ctx, dicts.old, i), nullptr);
+    return found;
 }
 
 // Whether a layer is hidden is listed by its reference: a copy of it would be seen.

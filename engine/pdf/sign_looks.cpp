@@ -2,11 +2,13 @@
 
 #include "crypto/ses.h"
 #include "engine/fitz/alike.h"
+#include "engine/fitz/below.h"
 #include "engine/fitz/covered.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/letters.h"
+#include "engine/pdf/names_in_drawing.h"
 
 #include <algorithm>
 #include <array>
@@ -175,12 +177,46 @@ struct Look {
     std::array<unsigned char, 32> digest = {};
 };
 
+// Whether the form draws with nothing but what it has itself: the rest comes from its page.
+bool standsAlone(fz_context *ctx, pdf_obj *form, int deepest)
+{
+    pdf_obj *const resources = pdf_dict_get(ctx, form, PDF_NAME(Resources)),
+                   *const drawings = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
+    if (!resources || !deepest || !pdf_is_stream(ctx, form))
+        return false;
+    const auto isElsewhere = [&](const char *name) {
+        for (int i = 0; i < pdf_dict_len(ctx, resources); ++i)
+            if (pdf_dict_gets(ctx, pdf_dict_get_val(ctx, resources, i), name))
+                return false;
+        return true;
+    };
+    fz_buffer *const bytes = pdf_load_stream(ctx, form);
+    bool alone = false;
+    fz_var(alone);
+    fz_try(ctx) alone = !kw_pdf_find_names(ctx, bytes, isElsewhere);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    for (int i = 0; i < pdf_dict_len(ctx, drawings) && alone; ++i) {
+        pdf_obj *const drawing = pdf_dict_get_val(ctx, drawings, i);
+        alone = pdf_name_eq(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(Subtype)), PDF_NAME(Image))
+            || standsAlone(ctx, drawing, deepest - 1);
+    }
+    // Patterns, masks and letters may be drawings, too.
+    return alone && !pdf_dict_get(ctx, resources, PDF_NAME(Pattern))
+        && !kw_pdf_is_below(ctx, resources, [ctx](pdf_obj *object) {
+               return pdf_is_dict(ctx, object)
+                   && (pdf_dict_get(ctx, object, PDF_NAME(CharProcs))
+                       || pdf_dict_get(ctx, object, PDF_NAME(G)));
+           });
+}
+
 Look lookOf(fz_context *ctx, pdf_annot *widget)
 {
+    const int deepest = 4; // forms within each other, as Acrobat writes them
     Look look;
     pdf_page *const page = pdf_annot_page(ctx, widget);
     pdf_obj *const field = pdf_annot_obj(ctx, widget), *const content = pdf_dict_getp(ctx, field, "AP/N");
-    if (!pdf_is_stream(ctx, content))
+    if (!standsAlone(ctx, content, deepest))
         return look;
     const fz_rect box = pdf_bound_widget(ctx, widget);
     const float size[2] = { box.x1 - box.x0, box.y1 - box.y0 };

@@ -483,7 +483,7 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
         readSignedEnds(ctx, pdf, &ends);
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places, meanwhile);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous
+        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || !kw_pdf_has_proper_pages(ctx, pdf)
             || (!ends.empty() && checked->places.passed_over > ends.front());
     });
     const kw_finding<kw_pdf_drawing_doubts> drawings = kw_find_out(ctx, "what drawings say",

@@ -118,13 +118,21 @@ bool isOddPicture(fz_context *ctx, pdf_obj *picture)
             && pdf_dict_get(ctx, picture, PDF_NAME(ColorSpace)));
 }
 
+// Here a picture is left out when its mask is none (8.9.5.1). Others show it without.
+bool hasOddMask(fz_context *ctx, pdf_obj *picture)
+{
+    pdf_obj *const mask = pdf_dict_get(ctx, picture, PDF_NAME(SMask));
+    return pdf_is_dict(ctx, mask)
+        && !(pdf_is_stream(ctx, mask) && pdf_dict_geta(ctx, mask, PDF_NAME(Width), PDF_NAME(W)));
+}
+
 // Printers may know another language than screens, and a form without a box has no size (8.10.2).
 bool isOddDrawing(fz_context *ctx, pdf_obj *drawing)
 {
     if (!pdf_is_stream(ctx, drawing))
         return false;
     return pdf_name_eq(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(Subtype)), PDF_NAME(Image))
-        ? hasPrintedPicture(ctx, drawing) || isOddPicture(ctx, drawing)
+        ? hasPrintedPicture(ctx, drawing) || hasOddMask(ctx, drawing) || isOddPicture(ctx, drawing)
         : pdf_dict_gets(ctx, drawing, "Subtype2") || !isBox(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(BBox)));
 }
 
@@ -206,6 +214,12 @@ bool changesColours(fz_context *ctx, pdf_obj *state)
     return false;
 }
 
+// Others leave out a mask that is no group (11.6.5.2), and show what it hides here.
+bool isOddMask(fz_context *ctx, pdf_obj *mask)
+{
+    return pdf_is_dict(ctx, mask) && !pdf_is_dict(ctx, pdf_dict_getp(ctx, mask, "G/Group"));
+}
+
 bool isOdd(fz_context *ctx, looks *all, const kw_pdf_part &part)
 {
     switch (part.kind) {
@@ -217,6 +231,8 @@ bool isOdd(fz_context *ctx, looks *all, const kw_pdf_part &part)
         return pdf_is_dict(ctx, part.object) && isOddFont(ctx, all, part.object);
     case KIND_STATE:
         return changesColours(ctx, part.object);
+    case KIND_MASK:
+        return isOddMask(ctx, part.object);
     case KIND_LAYER:
         return isTwoFacedLayer(ctx, all, part.object);
     default:

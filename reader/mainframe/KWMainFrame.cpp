@@ -67,13 +67,19 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
             [](QSessionManager &session) { session.setRestartHint(QSessionManager::RestartNever); });
         new WindowBorder(this);
         const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
-        setMinimumSize(room.size().boundedTo({ dpiScaled(800), dpiScaled(560) }));
+        const QSize least(dpiScaled(800), dpiScaled(560));
+        setMinimumSize(room.size().boundedTo(least));
         QRect place(QPoint(), room.size().boundedTo({ dpiScaled(1280), dpiScaled(800) }));
         place.moveCenter(room.center());
         setGeometry(place);
         restoreGeometry(manager->userValue(QStringLiteral("geometry")).toByteArray());
         if (!isMaximized()) // the screen may have been larger
             setGeometry(keptWithin(geometry(), screen()->availableGeometry()));
+        onScreenResized(this, [this, least](const QRect &now) {
+            setMinimumSize(now.size().boundedTo(least));
+            if (!isMaximized() && !isFullScreen())
+                setGeometry(keptWithin(geometry(), now));
+        });
     }
 
     m_home = new KWHomePage(this);

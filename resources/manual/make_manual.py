@@ -44,6 +44,8 @@ def lines(text, size, width):
             yield head
             line = line[len(head):].lstrip()
             used = sum(advance(c, size) for c in line)
+            if character == ' ' and not line:
+                continue
         line += character
         used += step
     if line:

@@ -14,7 +14,8 @@ class TestDisplay {
 public:
     TestDisplay()
     {
-        m_server.start("Xvfb", { "-displayfd", "1", "-noreset", "-screen", "0", "1200x900x24" });
+        m_server.start("Xvfb",
+            { "-displayfd", "1", "-noreset", "-screen", "0", "1200x900x24", "+extension", "SECURITY" });
         EXPECT_TRUE(m_server.waitForReadyRead(20000)) << "no Xvfb";
         name = ':' + m_server.readLine().trimmed();
         x = xcb_connect(name.constData(), nullptr);

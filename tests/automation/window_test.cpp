@@ -2,6 +2,8 @@
 #include <set>
 
 #include <QDir>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <QTemporaryFile>
 #include <QTest>
 #include <gtest/gtest.h>
@@ -161,4 +163,24 @@ TEST_F(Window, AQuestionThatNobodySeesAnyMoreIsAnswered)
     EXPECT_TRUE(waits(staying));
     EXPECT_EQ(staying.ask(R"({"window": {"visible": false}})")["result"], true);
     EXPECT_EQ(staying.answer()["result"], false);
+}
+
+// As behind ssh -X, where the root window and other programs are out of reach.
+TEST_F(Window, ComesToAScreenThatDoesNotTrustIt)
+{
+    QTemporaryDir home;
+    const QString keys = home.filePath("keys");
+    ASSERT_EQ(
+        QProcess::execute("xauth", { "-q", "-f", keys, "generate", display.name, ".", "untrusted" }), 0);
+    QProcessEnvironment settings = QProcessEnvironment::systemEnvironment();
+    settings.insert("XAUTHORITY", keys);
+    settings.insert("XDG_RUNTIME_DIR", home.path());
+    settings.insert("QT_QPA_PLATFORM", "xcb");
+    QProcess reader;
+    reader.setProcessEnvironment(settings);
+    reader.start(qEnvironmentVariable("KW_INST") + "/quorelreader/QuorelReader", { document.fileName() });
+    const QRect ribbon(0, 100, 1200, 100);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return coloursIn(display.root(), ribbon) > 10; }, 20000));
+    reader.kill();
+    reader.waitForFinished();
 }

@@ -140,11 +140,13 @@ TEST(Pictures, PhotosStandUpright)
 {
     for (auto turned : { QImageIOHandler::TransformationRotate90, QImageIOHandler::TransformationRotate270,
              QImageIOHandler::TransformationRotate180 }) {
-        OpenPicture picture("photo.jpg", fileOf(board(64, 32, 16), "jpeg", turned));
+        const QByteArray photo = fileOf(board(64, 32, 16), "jpeg", turned);
+        OpenPicture picture("photo.jpg", photo);
         const bool across = turned & QImageIOHandler::TransformationRotate90;
         EXPECT_EQ(picture->pageSize(1), across ? QSize(32, 64) : QSize(64, 32));
         const QImage seen = picture->getPageImage(1, QRectF());
         EXPECT_EQ(seen.size(), picture->pageSize(1));
+        EXPECT_EQ(pictureInFile(writeTestFile("stamp.jpg", photo)).size(), seen.size());
         const QPoint corner(turned == QImageIOHandler::TransformationRotate270 ? 4 : seen.width() - 5,
             turned == QImageIOHandler::TransformationRotate90 ? 4 : seen.height() - 5);
         EXPECT_GT(seen.pixelColor(corner).saturation(), 200) << turned;

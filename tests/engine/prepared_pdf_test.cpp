@@ -107,6 +107,11 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 7, "<</XObject<<" + longName + "b 90 0 R" + longName + "a 8 0 R>>>>" },
                 { 90, picture(red) } },
             "partly" },
+        { "a drawing that finds no font on its page any more",
+            { { 5, page("/Resources<</XObject<</X 7 0 R>>/Font<</A 8 0 R>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "/X Do") }, { 7, picture("BT /A 99 Tf 99 99 Td (9) Tj ET") },
+                { 8, font } },
+            "0", { { 7, picture("BT /A 99 Tf 99 99 Td (9) Tj ET", "/Resources<<>>") } }, "2" },
         { "other colours", { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 7, "<<>>" } }, "0",
             { { 7, "<</ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 1]/Gamma[9 9 9]>>]>>>>" } }, "2" },
         { "colours that a picture waits for",
@@ -128,6 +133,10 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             "0", { { 7, "<</FT/Tx/V(9)/DA(/Helv 9 Tf)/Kids[8 0 R]>>" } }, "2" },
         { "a size that is nothing, and so inherited", {}, "0", { { 5, page(ownPage + "/MediaBox null") } },
             "0" },
+        { "more pages than there are", {}, "0",
+            { { 2, replaced(pdfObject(original, 2), "Count 2", "Count 99") } }, "partly" },
+        { "a name of a name", {}, "0", { { 1, "+/Lang 90 0 R" }, { 90, "91 0 R" }, { 91, "(zh)" } },
+            "partly" },
         { "what describes the document", {}, "0",
             { { 1, "+/Lang(zh)/Version/2.0/Metadata 90 0 R/Outlines<</Count 0>>/Names<</Dests<<>>>>" },
                 { 90, pdfStream("/Type/Metadata", "<x/>") } },
@@ -183,6 +192,10 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                 { 91, std::to_string(black.size()) } },
             "0" },
         { "what leads back to itself", {}, "0", { { 1, "+/AA 90 0 R" }, { 90, "<</O 90 0 R>>" } }, "0" },
+        { "fonts that lead back to themselves",
+            { { 5, page("/Resources<</Font 7 0 R>>/Contents 6 0 R") },
+                { 7, "<</A<</N 7 0 R/Resources<</Font 7 0 R>>>>>>" } },
+            "partly", {}, "partly" },
         { "what nobody knows", {}, "0", { { 1, "+/OpenAction<</S/JavaScript/JS(a)>>" } }, "partly" },
         { "a comment on paper alone",
             { { 5, page(ownPage + "/Annots[7 0 R]") },
@@ -217,6 +230,18 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
         { "a drawing without a size",
             { { 5, page("/Resources<</XObject<</X 7 0 R>>>>/Contents 6 0 R") }, { 6, pdfStream("", "/X Do") },
                 { 7, pdfStream("/Subtype/Form", red) } },
+            "partly", {}, "partly" },
+        { "a mask that only hides here",
+            { { 5, page("/Resources<</ExtGState<</G<</SMask<</S/Luminosity/G 7 0 R>>>>>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "/G gs " + black) }, { 7, picture("") } },
+            "partly", {}, "partly" },
+        { "a picture whose mask is none",
+            { { 5, page("/Resources<</XObject<</I 7 0 R>>>>/Contents 6 0 R") },
+                { 6, pdfStream("", "99 0 0 99 0 0 cm /I Do") },
+                { 7,
+                    pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/SMask<<>>",
+                        "9") } },
             "partly", {}, "partly" },
         { "colours that others change",
             { { 5, page("/Resources<</ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]>>>>>>>>") } },
@@ -296,8 +321,8 @@ TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
 // An object whose entries have two values each, or bytes of two objects.
 TEST(PreparedPdf, PackedObjectsHaveOneReading)
 {
-    const kw_pdf_listed packed = { 1, 9, 0 }, aged = { 1, 0, 3 };
-    const kw_pdf_tables tables = { { {}, packed, packed, aged }, {}, {} };
+    const kw_pdf_listed first = { 1, 9, 0 }, second = { 1, 9, 1 }, aged = { 1, 0, 3 };
+    const kw_pdf_tables tables = { { {}, first, second, aged }, {}, {} };
     const struct {
         const char *heads, *text;
         bool ambiguous;
@@ -313,9 +338,11 @@ TEST(PreparedPdf, PackedObjectsHaveOneReading)
         { "1 0", "<</A/A/A/B>>", true },
         { "1 0", "<</A 2 0 R/B[3 3 R 7 7 R]>>", false },
         { "1 0", "<</A 2 1 R>>", true },
+        { "1 0", "2 0 R", true },
         { "1 0", "<</A[2 1/Q 2 1/P 2 1/S]>>", false }, // none of which is an R
         { "1 0", "[3 0 R]", true },
         { "1 0 2 8 ", "<</A 1>>[2 0 R]", false },
+        { "2 0 1 8 ", "<</A 1>>[2 0 R]", true }, // some go by the place in this list
         { "1 0 2 1 ", "[[2 0 R]]", true },
         { "1 0 1 8 ", "<</A 1>><</A 1>>", true },
         { "1 0 7 8 ", "<</A 1>><</A 1/A 2>>", false }, // which stands elsewhere
@@ -434,26 +461,30 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
     }
 }
 
-// The number is right, the generation is not.
+// The number is right, the generation is not; there are more pages than the tree says, or one
+// names a parent that it doesn't hang from.
 TEST(PreparedPdf, PagesThatOnlySomeProgramsFindAreNotSealed)
 {
     TestProvider provider;
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
-    Signed document(writeFile("other.pdf", replaced(readFile(file.name), "[3 0 R 5 0 R", "[3 0 R 5 7 R")));
-    EXPECT_NE(document.sign(provider), KWPW_OK);
-    const std::string copy = testFolder() + "/copy.pdf";
-    ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
-    EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
+    const std::string original = readFile(file.name), copy = testFolder() + "/copy.pdf";
+    for (const std::string &text :
+        { replaced(original, "[3 0 R 5 0 R", "[3 0 R 5 7 R"), replaced(original, "/Count 2", "/Count 1") }) {
+        Signed document(writeFile("other.pdf", text));
+        EXPECT_NE(document.sign(provider), KWPW_OK);
+        ASSERT_EQ(kwpw_document_convert(document, copy.c_str(), "pdf", 0), KWPW_OK);
+        EXPECT_EQ(Signed(copy).sign(provider), KWPW_OK) << "all programs read the copy alike";
+    }
 }
 
-// What stands before the lost part would come to light in a page that is written anew.
+// Other programs may show what stands before the lost part.
 TEST(PreparedPdf, APageThatNobodyHasSeenIsNotSealed)
 {
     TestProvider provider;
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     Signed document(writeFile("lost.pdf",
         revisedPdf(readFile(file.name),
-            { { 5, page("/Resources<<>>/Contents[6 0 R 7 0 R]") }, { 6, pdfStream("", red + " endobj") },
+            { { 5, page("/Resources<<>>/Contents[6 0 R 7 0 R]") }, { 6, pdfStream("", red) },
                 { 7, pdfStream("/Filter/FlateDecode", std::string(99, 'x')) } })));
     kwpw_page *page = kwpw_load_page(document, 2);
     kwpw_pixmap *pixmap = nullptr;

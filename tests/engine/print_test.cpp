@@ -105,7 +105,7 @@ TEST_F(Print, ShowsWhatTheRulesOfLayersSay)
         open(writeFile("rules.pdf",
             revisedPdf(readFile(layered.name),
                 { { 3, "<</Type/Page/Parent 2 0 R/Resources<</Properties<</L 7 0 R>>>>/Contents 4 0 R>>" },
-                    { 5, "<</Type/OCG/Name(a)>>" }, { 6, "<</Type/OCG/Name(b)>>" },
+                    { 5, "<</Type/OCG/Name(1)>>" }, { 6, "<</Type/OCG/Name(1)>>" },
                     { 7, std::string("<</Type/OCMD") + example.rule + ">>" }, { 8, "[/Or 8 0 R 8 0 R]" } })));
         kwpw_page *page = ops->load_page(doc, 1);
         EXPECT_EQ(colour(page, 5, 5), example.shown ? "ff0000" : "ffffff") << example.rule;

@@ -237,6 +237,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         { "an attribute that is given twice", { { page, "<ofd:Layer", "<ofd:Layer Type=\"Body\"" } },
             "partly" },
         { "a page of hexadecimal width", { { page, "Boundary=\"", "Boundary=\"0x" } }, "partly" },
+        { "a text that only some see through",
+            { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },
         { "a page that is cut, for those who read it so",
             { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox><![CDATA[0 0 10 10]]>" } }, "partly" },
         { "an invisible layer, for those who take it as that",

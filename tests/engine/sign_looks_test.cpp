@@ -138,6 +138,32 @@ TEST(SignLooks, ASealShowsItsOwnPicture)
     }
 }
 
+// The form of the field asks its page for the picture.
+TEST(SignLooks, EachPageShowsTheSeal)
+{
+    const TestProvider provider;
+    const std::string seal = sealOf(provider, 200, 2),
+                      form = pdfStream(
+                          "/Type/XObject/Subtype/Form/BBox[0 0 40 40]", "q 40 0 0 40 0 0 cm /Seal Do Q");
+    for (const int lean : { 2, -2 }) {
+        const auto picture = [](int number) {
+            return pdfStream(
+                "/Type/XObject/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceRGB",
+                ringPixels(200, number));
+        };
+        const std::string text = readFile(signedForm("", form,
+            { picture(2), picture(lean),
+                "<</Type/Page/Parent 2 0 R/Resources<</XObject<</Seal 9 0 R>>>>/Annots[11 0 R]>>",
+                "<</Type/Annot/Subtype/Widget/FT/Sig/T(b)/F 4/Rect[10 10 50 50]/V 5 0 R/AP<</N 7 0 R>>>>" }));
+        Signed document(writeFile("pages.pdf",
+            replaced(replaced(text, "/Count 1/Kids[3 0 R]", "/Count 2/Kids[3 0 R 10 0 R]"), "/Resources<<>>",
+                "/Resources<</XObject<</Seal 8 0 R>>>>")));
+        kwpw_document *doc = document;
+        kwpw_get_sign_list(doc);
+        EXPECT_EQ(kw_pdf_shows_seal(doc->ctx, doc->pdf, doc->pdf_signatures.at(0), seal).value, lean == 2);
+    }
+}
+
 // Other programs put the seal's picture anywhere into the field. What else is there must still be noticed.
 TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
 {

@@ -1,6 +1,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/xml.h"
+#include "engine/ofd/read/elements.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -99,6 +100,9 @@ TEST_F(Xml, RefusesPartsWhoseTreeWouldFillTheMemory)
         text += "</all>";
         ofd_xml *root = parse(text);
         kw_drop_xml_tree(ctx, root);
+        const int letter = kw_xml_by_the_letter(
+            reinterpret_cast<const unsigned char *>(text.data()), text.size(), "", ofd_schema);
+        EXPECT_EQ(!(letter & XML_IMPROPER), root != nullptr) << "others may show it";
         return root != nullptr;
     };
     EXPECT_FALSE(isRead("<a/>", 50));

@@ -22,6 +22,7 @@
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/widgets/KWPictureStrip.h"
+#include "ui/signing/SealProviders.h"
 #include "ui/signing/SignatureActions.h"
 #include "ui/view/IKWDocViewScene.h"
 
@@ -97,6 +98,16 @@ TEST_F(HostSeals, TheirVerdictIsHeardToo)
     ASSERT_TRUE(bar);
     EXPECT_TRUE(QTest::qWaitFor([&] { return bar->accessibleName().contains("有效"); }))
         << qPrintable(bar->accessibleName());
+
+    // Who checks a single one again hears the same above the pages.
+    const QString maker = folder.filePath("store/maker.pem"), gone = maker + "_";
+    IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    for (const char *verdict : { "无法确认", "有效" }) {
+        ASSERT_TRUE(QFile::exists(maker) ? QFile::rename(maker, gone) : QFile::rename(gone, maker));
+        EXPECT_TRUE(signatures->verifySignatureEx(signatures->recordAt(0).signature,
+            providerRecord(kwGlobal()->oesManager()->currentProvider()), false, nullptr));
+        EXPECT_TRUE(bar->accessibleName().contains(verdict)) << qPrintable(bar->accessibleName());
+    }
 }
 
 TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)

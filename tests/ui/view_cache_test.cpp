@@ -55,3 +55,21 @@ TEST(ViewCache, ForgetsWhatNoViewShowedForLongest)
     EXPECT_TRUE(cache.missing(4, top, page).isEmpty());
     EXPECT_TRUE(hidden.missing(1, top, page).isEmpty()) << "a hidden tab keeps what it shows";
 }
+
+TEST(ViewCache, TellsWhatLooksOtherwise)
+{
+    const QRect top(0, 0, 1000, 1000);
+    const auto drawn = [&](QRgb dot) {
+        PageResult result = picture(1, top);
+        result.tiles[0].image.fill(Qt::white);
+        result.tiles[0].image.setPixel(300, 200, dot);
+        return result;
+    };
+    const QRgb white = 0xffffffff, red = 0xffff0000;
+    KWDocViewPageCached cache;
+    EXPECT_EQ(cache.insert(drawn(white)), top);
+    cache.outdate(1);
+    EXPECT_EQ(cache.insert(drawn(red)), QRect(300, 200, 1, 1));
+    cache.outdate(1);
+    EXPECT_TRUE(cache.insert(drawn(red)).isEmpty());
+}

@@ -467,6 +467,8 @@ TEST(View, PaintsOnlyWhatHasChanged)
     };
     const int line = 30;
     EXPECT_EQ(heightAfter([&] { view.verticalScrollBar()->setValue(line); }), line);
+    QTest::qWait(200);
+    EXPECT_EQ(heightAfter([&] { view.updateLayers(); }), 0);
 
     AffixPlacement stamp;
     stamp.picture = QPixmap(300, 100);

@@ -205,6 +205,16 @@ TEST(Dialog, ScrollsOnASmallScreenAndKeepsItsButtonsInSight)
 }
 
 // One process serves the hosts of a user: some show him the reader, others work unseen.
+TEST(Dialog, ComesBackWhenTheSessionGoesOnAtASmallerScreen)
+{
+    KWDialog dialog;
+    dialog.show();
+    const QRect room = dialog.screen()->availableGeometry();
+    dialog.setGeometry(room.translated(room.width() - 50, room.height() - 50)); // as it stood on the old one
+    emit dialog.screen()->geometryChanged(room);
+    EXPECT_TRUE(room.contains(dialog.geometry())) << dialog.x() << ',' << dialog.y();
+}
+
 TEST(Attendance, ACallOverAnUnseenWindowTakesNoQuestionFromAnotherWindowsUser)
 {
     QWidget unseen, seen;

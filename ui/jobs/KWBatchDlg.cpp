@@ -344,6 +344,8 @@ void KWBatchDlg::onFinished()
 {
     m_timer.stop();
     m_stop->hide();
+    findChild<QPushButton *>(QStringLiteral("dlgClose"))
+        ->setText(QStringLiteral("关闭")); // it takes nothing back
     setLocked(false);
     showProgress();
     for (int row = 0; row < m_table->rowCount(); ++row) {

@@ -90,7 +90,15 @@ void KWDocViewSignature::activate(int mode)
     case RubberStampTool:
     case NameStampTool:
         m_picture = m_stamp.picture;
-        m_size = m_stamp.customSize ? fromMM(m_stamp.widthMM, m_stamp.heightMM) : ownSize(m_picture);
+        if (m_stamp.customSize) {
+            m_size = fromMM(m_stamp.widthMM, m_stamp.heightMM);
+            return;
+        }
+        m_size = ownSize(m_picture);
+        // A photograph has more pixels than a page has room.
+        const QSizeF page = document()->pageSize(view()->currentPage());
+        if (m_size.width() > page.width() || m_size.height() > page.height())
+            m_size.scale(page, Qt::KeepAspectRatio);
     }
 }
 

@@ -241,9 +241,8 @@ void KWSealingFeature::tellNoSeal(const QString &missing)
     const QString maker = getProgramPath(QStringLiteral("softseal"));
     QString text = QStringLiteral("没有找到可用的%1。\n如果您的%1在 UKey 中，请插入后再试。").arg(missing);
     if (!maker.isEmpty())
-        text += QStringLiteral(
-            "\n\n只想先试一试？在终端中运行下面的程序并设置钥匙密码，就会得到一枚测试印章。"
-            "它仅供试用，没有法律效力。\n%1")
+        text += QStringLiteral("\n\n只想先试一试？在终端中运行下面的程序并设置钥匙密码，就会得到测试印章。"
+                               "它仅供试用，没有法律效力。\n%1")
                     .arg(maker);
     frame()->tell(title, text);
 }

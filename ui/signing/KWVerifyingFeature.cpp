@@ -66,6 +66,7 @@ void KWVerifyingFeature::partsMade()
             emit frame()->OnModSignature(
                 placeOfSeal(name), isGood(valid ? SignatureValid : SignatureInvalid));
         });
+    connect(manager, &IKWDocSignatureManager::signatureChecked, this, &Feature::onSignatureChecked);
     connect(document(), &IKWDocument::docModified, this, [this](bool modified) {
         if (modified)
             forgetVerdicts();
@@ -195,20 +196,41 @@ void KWVerifyingFeature::onBatchVerifyEnded()
         return checkAll();
     const bool asked = m_asked;
     m_asked = false;
-    view()->reloadPages(-1); // the pages strike wrong seals out
-    panel()->refreshThumbnails();
+    redrawSeals();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
         emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report.status));
     if (m_changed) // they speak of a document that is no longer shown
         return forgetVerdicts();
+    tellVerdicts();
+    if (asked && !m_reports.isEmpty())
+        showVerdicts(view(), m_reports);
+}
+
+// The user has checked one again, perhaps because he trusts its authority by now.
+void KWVerifyingFeature::onSignatureChecked(int index, const stSignVerifyInfo &report)
+{
+    redrawSeals();
+    if (m_checking || index < 0 || index >= m_reports.size())
+        return;
+    m_reports[index] = report;
+    tellVerdicts();
+}
+
+// The pages strike wrong ones out.
+void KWVerifyingFeature::redrawSeals()
+{
+    view()->reloadPages(-1);
+    panel()->refreshThumbnails();
+}
+
+void KWVerifyingFeature::tellVerdicts()
+{
     QString remark;
     if (signatures()->hasOpenAttachments())
         remark = QStringLiteral("附件不受签章保护，可能是签章之后添加的。");
     if (m_reports.size() > 1 && signatures()->wasFilledIn()) // a single one says so itself
         remark += QStringLiteral("签章之后填写了表单。");
     m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText() + uncoveredText(), remark);
-    if (asked && !m_reports.isEmpty())
-        showVerdicts(view(), m_reports);
 }
 
 void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider, bool isLast)

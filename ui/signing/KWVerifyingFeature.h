@@ -31,6 +31,9 @@ private:
     bool isGood(int status) const;
     void documentComplete();
     void onBatchVerifyEnded();
+    void onSignatureChecked(int index, const stSignVerifyInfo &report);
+    void redrawSeals();
+    void tellVerdicts();
     void forgetVerdicts();
     void onRightSignMenu(QPoint global, const QString &provider, bool isLast);
     QString signatureItems(int index);

@@ -213,6 +213,7 @@ AffixTextPage::AffixTextPage()
     spaces->addStretch(1);
     form()->addRow(QStringLiteral("排列"), lines);
     form()->addRow(QStringLiteral("行间距"), spaces);
+    setFocusProxy(m_name);
     updateImage();
 }
 

@@ -30,6 +30,7 @@ KWAddAffixDialog::KWAddAffixDialog(QWidget *parent)
     setContentWidget(content);
     findChild<QPushButton *>(QStringLiteral("dlgOK"))->setText(QStringLiteral("添加"));
     setFixedSize(dpiScaled(730), dpiScaled(630));
+    m_pages.first()->setFocus(); // who types at once writes his name
 }
 
 AffixEntry KWAddAffixDialog::currentAffix() const { return m_pages[m_tabs->currentIndex()]->entry(); }

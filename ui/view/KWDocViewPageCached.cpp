@@ -1,6 +1,7 @@
 #include "ui/view/KWDocViewPageCached.h"
 
 #include <algorithm>
+#include <QRegion>
 
 #include "document/BesideWindow.h"
 
@@ -10,6 +11,28 @@ static qint64 bytesOf(const KWDocViewPageCached::Level &level)
     for (const PageTile &tile : level.tiles)
         size += tile.image.sizeInBytes();
     return size;
+}
+
+QRect difference(const QImage &a, const QImage &b)
+{
+    const auto row = [](const QImage &image, int y) {
+        return reinterpret_cast<const QRgb *>(image.constScanLine(y));
+    };
+    const int width = a.width();
+    int left = width, right = 0, top = -1, bottom = -1; // right and bottom lie within
+    for (int y = 0; y < a.height(); ++y) {
+        const QRgb *one = row(a, y), *other = row(b, y);
+        if (std::equal(one, one + width, other))
+            continue;
+        top = top < 0 ? y : top;
+        bottom = y;
+        left = int(std::mismatch(one, one + left, other).first - one);
+        int last = width - 1;
+        while (last > right && one[last] == other[last])
+            --last;
+        right = last;
+    }
+    return top < 0 ? QRect() : QRect(QPoint(left, top), QPoint(right, bottom));
 }
 
 // Lines on which the grid of tiles cuts `wanted`.
@@ -88,8 +111,23 @@ bool KWDocViewPageCached::hasRoomFor(qint64 size) const
     return size <= m_budget->capacity;
 }
 
-void KWDocViewPageCached::insert(const PageResult &result)
+// Where the tile looks otherwise than what shows in its place.
+static QRect changeBy(
+    const PageTile &tile, float zoom, std::initializer_list<const KWDocViewPageCached::Level *> shown)
 {
+    for (const KWDocViewPageCached::Level *level : shown) {
+        for (const PageTile &old : level->tiles) {
+            if (level->zoom == zoom && old.rect == tile.rect && old.image.size() == tile.image.size()
+                && old.image.format() == QImage::Format_RGB32 && tile.image.format() == QImage::Format_RGB32)
+                return difference(old.image, tile.image).translated(tile.rect.topLeft());
+        }
+    }
+    return tile.rect;
+}
+
+QRect KWDocViewPageCached::insert(const PageResult &result)
+{
+    QRect changed;
     Page &page = m_pages[result.wanted.page];
     const bool preview = result.wanted.kind == PagePicture::Preview;
     Level &level = preview ? page.preview : page.now;
@@ -99,6 +137,7 @@ void KWDocViewPageCached::insert(const PageResult &result)
         page.previewOutdated = false;
     level.zoom = result.wanted.zoom;
     for (const PageTile &tile : result.tiles) {
+        changed |= changeBy(tile, level.zoom, { &level, &page.before });
         const auto same = std::find_if(level.tiles.begin(), level.tiles.end(),
             [&](const PageTile &other) { return other.rect.topLeft() == tile.rect.topLeft(); });
         if (same != level.tiles.end()) {
@@ -110,6 +149,7 @@ void KWDocViewPageCached::insert(const PageResult &result)
         m_budget->size += tile.image.sizeInBytes();
     }
     m_budget->trim();
+    return changed;
 }
 
 void KWDocViewPageCached::standIn(Page *page)
@@ -148,6 +188,17 @@ bool KWDocViewPageCached::hasPreview(int page) const
 {
     const auto found = m_pages.find(page);
     return found != m_pages.end() && !found->previewOutdated && !found->preview.tiles.isEmpty();
+}
+
+bool KWDocViewPageCached::hidesPreview(int page, const QRect &wanted, float zoom) const
+{
+    QRegion rest(wanted);
+    const Page shown = m_pages.value(page);
+    for (const Level *level : { &shown.before, &shown.now })
+        for (const PageTile &tile : level->tiles)
+            if (level->zoom == zoom && tile.image.format() == QImage::Format_RGB32)
+                rest -= tile.rect;
+    return rest.isEmpty();
 }
 
 QRect KWDocViewPageCached::missing(int page, const QRect &wanted, const QRect &whole) const

@@ -13,6 +13,9 @@
 
 class KWDocViewPageCached;
 
+// The rows and columns in which two pictures of one size differ, with 32 bits a pixel.
+QRect difference(const QImage &a, const QImage &b);
+
 // On the UI thread only.
 struct KW_EXPORT TileBudget {
     static TileBudget *ofAllViews();
@@ -35,13 +38,14 @@ public:
     KWDocViewPageCached(const KWDocViewPageCached &) = delete;
     KWDocViewPageCached &operator=(const KWDocViewPageCached &) = delete;
 
-    void insert(const PageResult &result);
+    QRect insert(const PageResult &result); // the part of the page's picture that looks otherwise now
     void outdate(int page); // the page shows something else now; 0: all of them. What is there stands in
     void zoomChanged();     // as outdate(0), but small pictures stay good
     void clear();
 
     bool contains(int page) const { return m_pages.contains(page); }
     bool hasPreview(int page) const;
+    bool hidesPreview(int page, const QRect &wanted, float zoom) const; // all of it is shown sharper
     // The part of `wanted` that no current tile covers, on the grid of tiles.
     QRect missing(int page, const QRect &wanted, const QRect &whole) const;
     static qint64 sizeOf(const QRect &wanted, const QRect &whole); // of the tiles that show it

@@ -51,6 +51,12 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     verticalScrollBar()->setCursor(Qt::ArrowCursor);
     horizontalScrollBar()->setCursor(Qt::ArrowCursor);
     loadStyleSheet(this, QStringLiteral("qss/qscrollbar_common.qss"));
+    m_layersLook.setSingleShot(true);
+    m_layersLook.setInterval(100);
+    connect(&m_layersLook, &QTimer::timeout, this, [this] {
+        if (!m_layersAsk && isVisible())
+            m_layersSeen = layersNow();
+    });
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, &KWDocViewScene::onVscrollBarChange);
     connect(horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWDocViewScene::onHscrollBarChange);
 

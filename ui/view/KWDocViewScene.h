@@ -2,6 +2,8 @@
 #define UI_VIEW_KWDOCVIEWSCENE_H
 
 #include <memory>
+#include <QImage>
+#include <QTimer>
 
 #include "ui/view/ViewLayer.h"
 
@@ -103,6 +105,7 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
     void scrollContentsBy(int x, int y) override;
     void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
@@ -121,6 +124,7 @@ private:
     template <class Event> bool offer(bool (ViewLayer::*handler)(Event *), Event *event);
     void updateCursor();
     void paintLayers(QPainter *painter);
+    QImage layersNow();
     void compareLayers();
     bool showsPointer() const; // a picture under it
     void showToolTip(QHelpEvent *event);
@@ -129,6 +133,7 @@ private:
     const char *m_zoomTitle = "缩放";
     QVector<ViewLayer *> m_layers;                  // in the order of painting
     QImage m_layersSeen;                            // what they have painted; null when nobody knows
+    QTimer m_layersLook;                            // once nothing has been painted for a moment
     bool m_layersAsk = false, m_layersWait = false; // to be compared; to be painted as they were then
     QRect m_layersAhead;                            // here they were painted as they were later
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first

@@ -107,6 +107,15 @@ void KWDocViewScenePrivate::wantPictures()
     renderer->want(wanted);
 }
 
+// Of a part of a picture, with what is smoothed at its edges.
+static QRect onScreen(const QRect &pixels, double density)
+{
+    const int smooth = 2;
+    return QRectF(QPointF(pixels.topLeft()) / density, QSizeF(pixels.size()) / density)
+        .toAlignedRect()
+        .adjusted(-smooth, -smooth, smooth, smooth);
+}
+
 void KWDocViewScenePrivate::showPictures()
 {
     bool askAgain = false;
@@ -127,17 +136,26 @@ void KWDocViewScenePrivate::showPictures()
         }
         if (wanted.kind == PagePicture::Text) {
             view->m_text->setPageText(wanted.page, result.characters);
-        } else {
-            pageCache.insert(result);
-            const auto remember = [&](QSet<int> *pages, bool on) {
-                pages->remove(wanted.page);
-                if (on)
-                    pages->insert(wanted.page);
-            };
-            remember(&lockedPages, result.locked);
-            remember(&unreadablePages, result.unreadable);
+            view->updateLayers();
+            continue;
         }
-        view->viewport()->update(layout.pageRect(wanted.page).translated(-scroll()));
+        const QRect part = pageCache.insert(result);
+        const QRect whole = layout.pageRect(wanted.page).translated(-scroll());
+        const bool told = lockedPages.contains(wanted.page) || unreadablePages.contains(wanted.page);
+        const auto remember = [&](QSet<int> *pages, bool on) {
+            pages->remove(wanted.page);
+            if (on)
+                pages->insert(wanted.page);
+        };
+        remember(&lockedPages, result.locked);
+        remember(&unreadablePages, result.unreadable);
+        const QRect seen = picturePart(wanted.page, QRect(QPoint(), view->viewport()->size()));
+        if (told || result.locked || result.unreadable
+            || (wanted.kind == PagePicture::Preview
+                && !pageCache.hidesPreview(wanted.page, seen, pictureZoom())))
+            view->viewport()->update(whole);
+        else if (wanted.kind == PagePicture::Part && !part.isEmpty())
+            view->viewport()->update(onScreen(part, view->devicePixelRatioF()).translated(whole.topLeft()));
         askAgain |= wanted.kind == PagePicture::Part;
         if (wanted.kind == PagePicture::Part)
             for (ViewLayer *layer : view->m_layers)
@@ -190,6 +208,12 @@ void KWDocViewScene::onDelayRenderTimeOut()
 {
     if (d)
         d->wantPictures();
+}
+
+void KWDocViewScene::hideEvent(QHideEvent *event)
+{
+    m_layersSeen = QImage(); // as large as the screen
+    IKWDocViewScene::hideEvent(event);
 }
 
 void KWDocViewScene::showEvent(QShowEvent *event)
@@ -348,10 +372,12 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
         for (int position = d->layout.rows()[i].first; position <= d->layout.rows()[i].last; ++position)
             d->paintPage(&painter, position, clip);
     paintLayers(&painter);
-    if (!std::exchange(m_layersWait, false))
+    if (!std::exchange(m_layersWait, false)) {
         m_layersSeen = QImage();
-    else if (m_layersAsk) // the pointer has moved since they were compared
+        m_layersLook.start();
+    } else if (m_layersAsk) { // the pointer has moved since they were compared
         m_layersAhead |= event->rect();
+    }
 }
 
 void KWDocViewScene::paintLayers(QPainter *painter)
@@ -363,29 +389,6 @@ void KWDocViewScene::paintLayers(QPainter *painter)
     }
 }
 
-// The rows and columns in which two pictures of one size differ.
-static QRect difference(const QImage &a, const QImage &b)
-{
-    const auto row = [](const QImage &image, int y) {
-        return reinterpret_cast<const QRgb *>(image.constScanLine(y));
-    };
-    const int width = a.width();
-    int left = width, right = 0, top = -1, bottom = -1; // right and bottom lie within
-    for (int y = 0; y < a.height(); ++y) {
-        const QRgb *one = row(a, y), *other = row(b, y);
-        if (std::equal(one, one + width, other))
-            continue;
-        top = top < 0 ? y : top;
-        bottom = y;
-        left = int(std::mismatch(one, one + left, other).first - one);
-        int last = width - 1;
-        while (last > right && one[last] == other[last])
-            --last;
-        right = last;
-    }
-    return top < 0 ? QRect() : QRect(QPoint(left, top), QPoint(right, bottom));
-}
-
 // Whoever moves a seal over the page changes little of it, and all that is painted goes to the screen.
 void KWDocViewScene::updateLayers()
 {
@@ -393,29 +396,33 @@ void KWDocViewScene::updateLayers()
         QMetaObject::invokeMethod(this, &KWDocViewScene::compareLayers, Qt::QueuedConnection);
 }
 
-void KWDocViewScene::compareLayers()
+QImage KWDocViewScene::layersNow()
 {
-    m_layersAsk = false;
     const double density = viewport()->devicePixelRatioF();
     QImage now((QSizeF(viewport()->size()) * density).toSize(), QImage::Format_ARGB32_Premultiplied);
     if (!d || now.isNull())
-        return viewport()->update();
+        return QImage();
     now.setDevicePixelRatio(density);
     now.fill(Qt::transparent);
-    {
-        QPainter painter(&now);
-        paintLayers(&painter);
-    }
-    const int smooth = 2; // pixels, at the edges
+    QPainter painter(&now);
+    paintLayers(&painter);
+    return now;
+}
+
+void KWDocViewScene::compareLayers()
+{
+    m_layersAsk = false;
+    const QImage now = layersNow();
+    if (now.isNull())
+        return viewport()->update();
+    const double density = now.devicePixelRatio();
     const QRect changed = m_layersSeen.size() == now.size() ? difference(m_layersSeen, now) : now.rect();
     const QRect ahead = std::exchange(m_layersAhead, QRect());
     if (changed.isEmpty() && ahead.isEmpty())
         return;
     viewport()->update(ahead);
     if (!changed.isEmpty())
-        viewport()->update(QRectF(QPointF(changed.topLeft()) / density, QSizeF(changed.size()) / density)
-                               .toAlignedRect()
-                               .adjusted(-smooth, -smooth, smooth, smooth));
+        viewport()->update(onScreen(changed, density));
     m_layersSeen = now;
     m_layersWait = true;
 }

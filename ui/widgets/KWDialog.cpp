@@ -95,6 +95,10 @@ KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
     box->setSpacing(dpiScaled(5));
     updateMargins();
     loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
+    onScreenResized(this, [this](const QRect &room) {
+        fitInto(room.size());
+        setGeometry(keptWithin(geometry(), room));
+    });
 }
 
 int KWDialog::exec()

@@ -50,6 +50,10 @@ public:
         const QScreen *screen = parent ? parent->screen() : QGuiApplication::primaryScreen();
         const QSize framed(dpiScaled(20), dpiScaled(50)); // by the window manager
         resize(QSize(dpiScaled(860), dpiScaled(540)).boundedTo(screen->availableSize() - framed));
+        onScreenResized(this, [this, framed](const QRect &room) {
+            resize(size().boundedTo(room.size() - framed));
+            move(keptWithin(frameGeometry(), room).topLeft());
+        });
         if (auto *files = findChild<QTreeView *>(QStringLiteral("treeView"))) {
             files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
             files->header()->setSectionResizeMode(0, QHeaderView::Stretch);

@@ -13,6 +13,7 @@ KWNavigationBar::KWNavigationBar(QWidget *parent)
     , m_more(new QToolButton(this))
 {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    m_strip->installEventFilter(this);
     m_more->setArrowType(Qt::DownArrow);
     m_more->setAutoRaise(true);
     m_more->setToolTip(QStringLiteral("全部标签"));
@@ -90,11 +91,11 @@ QSize KWNavigationBar::sizeHint() const { return QSize(dpiScaled(400), dpiScaled
 
 QSize KWNavigationBar::minimumSizeHint() const { return QSize(dpiScaled(120), dpiScaled(30)); }
 
-bool KWNavigationBar::event(QEvent *event)
+bool KWNavigationBar::eventFilter(QObject *strip, QEvent *event)
 {
     if (event->type() == QEvent::LayoutRequest) // a caption changed, or a tab was hidden
         arrange();
-    return QWidget::event(event);
+    return QWidget::eventFilter(strip, event);
 }
 
 void KWNavigationBar::resizeEvent(QResizeEvent *) { arrange(); }

@@ -35,7 +35,7 @@ signals:
     void tabMenuRequested(int index, const QPoint &globalPos); // a right click on a tab
 
 protected:
-    bool event(QEvent *event) override;
+    bool eventFilter(QObject *strip, QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void wheelEvent(QWheelEvent *event) override;
 

@@ -183,6 +183,19 @@ QRect keptWithin(QRect place, const QRect &room)
     return place;
 }
 
+void onScreenResized(QWidget *window, const std::function<void(const QRect &)> &fit)
+{
+    const auto watch = [window, fit](QScreen *screen) {
+        QObject::connect(screen, &QScreen::geometryChanged, window, [window, fit, screen] {
+            if (window->isVisible() && window->screen() == screen)
+                fit(screen->availableGeometry());
+        });
+    };
+    for (QScreen *screen : QGuiApplication::screens())
+        watch(screen);
+    QObject::connect(qApp, &QGuiApplication::screenAdded, window, watch);
+}
+
 QPixmap svgPixmap(const QString &file, int width, int height)
 {
     QSvgRenderer renderer(file);

@@ -6,6 +6,7 @@
 #include <QFont>
 #include <QPixmap>
 #include <QString>
+#include <functional>
 
 #include "base/KWExport.h"
 
@@ -19,6 +20,9 @@ class QWidget;
 KW_EXPORT int dpiScaled(int length);
 KW_EXPORT int screenDpi();                                  // for what is shown as large as on paper
 KW_EXPORT QRect keptWithin(QRect place, const QRect &room); // moved, and made smaller when it has to be
+
+// Somebody may go on with his session at a smaller screen. No window stays beyond it: `fit` gets its room.
+KW_EXPORT void onScreenResized(QWidget *window, const std::function<void(const QRect &)> &fit);
 
 // The picture at this size in logical pixels, sharp on every screen; null when unreadable.
 KW_EXPORT QPixmap svgPixmap(const QString &file, int width, int height);

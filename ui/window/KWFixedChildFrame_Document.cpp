@@ -22,6 +22,7 @@
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -308,6 +309,9 @@ bool KWFixedChildFrame::settleChanges()
         return false;
     }
     if (m_opening || m_saving) {
+        if (!m_onlyAsked)
+            showStatusTip(
+                QStringLiteral("正在处理文件，完成后才能关闭。磁盘没有响应时，可以关闭整个窗口。"), m_window);
         m_window->onChildFrameClosed(this, false);
         return false;
     }

@@ -88,15 +88,16 @@ static const struct {
     { "Words", "", false },
 };
 
-// What those attributes and elements hold that place things and let them show: so many numbers, * any, or a
-// yes or no (?).
+// What those attributes and elements hold that place things and let them show: so many numbers, * any, a
+// whole one (#) or a yes or no (?).
 static const struct {
     std::string_view name;
     char holds;
 } values[] = { { "Boundary", '4' }, { "CTM", '6' }, { "Size", '1' }, { "X", '1' }, { "Y", '1' },
-    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '1' }, { "LineWidth", '1' },
+    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '#' }, { "LineWidth", '1' },
     { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
-    { "ApplicationBox", '4' } };
+    { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' }, { "CodePosition", '#' },
+    { "CodeCount", '#' }, { "GlyphCount", '#' } };
 
 namespace {
 
@@ -279,7 +280,9 @@ static bool hasValue(std::string_view name, std::string_view text)
         if (value.name == name)
             return value.holds == '?' ? isDecided(text)
                 : value.holds == '*'  ? areOffsets(text)
-                                      : areNumbers(text, value.holds - '0');
+                // Programs add a fraction, which changes little, but "2e2" means 2 to many.
+                : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
+                                     : areNumbers(text, value.holds - '0');
     return true;
 }
 
