@@ -213,6 +213,13 @@ int kw_symbol_character(const std::string &key, int code)
     return key[0] == 's' && plain >= 'A' && plain <= 'z' ? int(greek[plain - 'A']) : plain;
 }
 
+bool kw_is_unseen(int character)
+{
+    return character <= 0x20 || (character >= 0x7f && character <= 0xa0) || character == 0xad
+        || character == 0x3000 || (character >= 0x2000 && character <= 0x200f)
+        || (character >= 0x2028 && character <= 0x202f) || character == 0xfeff;
+}
+
 const char *kw_ligature_letters(int character)
 {
     static const char *const letters[] = { "ff", "fi", "fl", "ffi", "ffl", "st", "st" };

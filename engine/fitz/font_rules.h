@@ -37,6 +37,9 @@ int kw_symbol_character(const std::string &key, int code);
 // own.
 const int kw_no_letter = 0x2060;
 
+// Blanks, and marks without a shape.
+bool kw_is_unseen(int character);
+
 // The letters of a ligature that has a code of its own, such as U+FB01, which nobody searches for. Null for
 // other characters.
 const char *kw_ligature_letters(int character);

@@ -394,6 +394,24 @@ TEST_F(MakeOfd, ShowsLettersThatAreNamedByTheirNumbers)
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
 }
 
+// Some programs only number the letters of a page, and one of them gets the number of a blank.
+TEST_F(MakeOfd, ShowsLettersThatAreNamedAsBlanks)
+{
+    const std::string plain = "/Subtype/Type1/BaseFont/Helvetica>>";
+    for (const char *name : { "space", "uni00AD" }) {
+        std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 30 Td [(baab) -500 (bab)] TJ ET" }));
+        bytes.replace(bytes.find(plain), plain.size(),
+            "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</b 40 0 R/"
+                + std::string(name) + " 41 0 R>>/Encoding<</Differences[97/" + name
+                + "/b]>>/FirstChar 97/LastChar 98/Widths[1 1]>>");
+        bytes.insert(bytes.find("trailer"),
+            object(40, stream("", "1 0 0 0 1 1 d1 0 0 .8 .3 re f"))
+                + object(41, stream("", "1 0 0 0 1 1 d1 0 .2 .8 .8 re f")));
+        const std::string pdf = writeFile("numbered.pdf", bytes);
+        EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16) << name;
+    }
+}
+
 // As browsers write words that are filled with a gradient.
 TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
 {

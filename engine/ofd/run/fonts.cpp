@@ -193,10 +193,7 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
     if (glyph > 0)
         return glyph;
     // Blanks and marks without a shape need none; private codes mean something else in every font.
-    if ((unicode >= 0xe000 && unicode < 0xf900) || unicode >= 0xf0000 || unicode <= 0x20
-        || (unicode >= 0x7f && unicode <= 0xa0) || unicode == 0xad || unicode == 0x3000
-        || (unicode >= 0x2000 && unicode <= 0x200f) || (unicode >= 0x2028 && unicode <= 0x202f)
-        || unicode == 0xfeff)
+    if ((unicode >= 0xe000 && unicode < 0xf900) || unicode >= 0xf0000 || kw_is_unseen(unicode))
         return 0;
     if (weight <= 0)
         weight = res->bold ? 700 : 0;

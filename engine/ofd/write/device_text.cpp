@@ -1,5 +1,6 @@
 // Text objects. A run of glyphs on one line becomes one object, with the place of every character.
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -93,17 +94,37 @@ void findEnd(fz_context *ctx, Run *run)
 
 // ---- characters ----
 
-// Some files name radicals for the letters that look the same. A character may have further glyphs.
-int characterOf(const fz_text_item &item)
+bool hasShape(fz_context *ctx, const Run &run, int glyph)
 {
-    return item.ucs == -1 ? kw_no_letter : kw_radical_letter(item.ucs);
+    const auto letter = run.font->plan.letters.find(glyph);
+    const bool known = letter != run.font->plan.letters.end();
+    fz_path *const own = known ? letter->second.shape : nullptr;
+    fz_path *const shape = own
+        ? fz_keep_path(ctx, own)
+        : kw_new_letter_shape(ctx, run.span->font, known ? letter->second.glyph : glyph, fz_identity);
+    const bool shows = shape && !fz_is_empty_rect(fz_bound_path(ctx, shape, nullptr, fz_identity));
+    fz_drop_path(ctx, shape);
+    return shows;
+}
+
+// Some files name radicals for the letters that look the same. A character may have further glyphs. Where
+// letters are only numbered, one of them has the number of a blank.
+int characterOf(fz_context *ctx, const Run &run, int item)
+{
+    const fz_text_item &it = run.span->items[item];
+    if (it.ucs == -1)
+        return kw_no_letter;
+    const bool misnamed = run.seen && run.font->embed && it.gid >= 0 && kw_is_unseen(it.ucs)
+        && hasShape(ctx, run, it.gid);
+    return misnamed ? 0xfffd : kw_radical_letter(it.ucs);
 }
 
 // Whether readers find the glyph by its character alone. The first glyph of a character is the one.
-bool isFoundByCharacter(const Run &run, int item, int end)
+bool isFoundByCharacter(fz_context *ctx, const Run &run, int item, int end)
 {
     const fz_text_item &it = run.span->items[item];
-    const int character = ofd_xml_character(characterOf(it)), glyph = ofd_glyph_of(run.font, it.gid);
+    const int character = ofd_xml_character(characterOf(ctx, run, item)),
+              glyph = ofd_glyph_of(run.font, it.gid);
     if (end != item + 1 || character == 0xfffd || character == kw_no_letter)
         return false;
     return run.font->plan.characters.try_emplace(character, glyph).first->second == glyph;
@@ -132,7 +153,7 @@ float letterSpacing(fz_context *ctx, const Run &run)
 // Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
 void addBlank(fz_context *ctx, const Run &run, float end, int item, std::vector<ofd_text_code> *codes)
 {
-    if (run.span->wmode || isBlank(run.span->items[item].ucs) || isBlank(codes->back().character))
+    if (run.span->wmode || isBlank(characterOf(ctx, run, item)) || isBlank(codes->back().character))
         return;
     const float gap = placeOf(run, item).x - end, least = run.size * 0.18f;
     if (gap > least && gap - letterSpacing(ctx, run) > least)
@@ -155,21 +176,22 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
         return;
     }
     const bool listed = run.seen && run.font->embed && items[item].gid >= 0
-        && !isFoundByCharacter(run, item, end);
+        && !isFoundByCharacter(ctx, run, item, end);
     codes->push_back(
-        { characterOf(items[item]), double(run.span->wmode ? place.y : place.x), item, end, listed });
+        { characterOf(ctx, run, item), double(run.span->wmode ? place.y : place.x), item, end, listed });
     // Further characters share the room of the glyph.
     const float part = run.span->wmode || end == item + 1 ? 0 : advanceOf(ctx, run, item) / float(end - item);
     for (int i = item + 1; i < end; ++i)
-        codes->push_back({ characterOf(items[i]), double(place.x + part * float(i - item)), 0, 0, listed });
+        codes->push_back(
+            { characterOf(ctx, run, i), double(place.x + part * float(i - item)), 0, 0, listed });
 }
 
 // Such a blank marks where a word may be divided, or where its letters change their shape.
-bool takesNoRoom(const Run &run, int item)
+bool takesNoRoom(fz_context *ctx, const Run &run, int item)
 {
     const int next = endOfGroup(run, item);
-    return !run.span->wmode && next < run.to && isBlank(run.span->items[item].ucs)
-        && !isBlank(run.span->items[next].ucs)
+    return !run.span->wmode && next < run.to && isBlank(characterOf(ctx, run, item))
+        && !isBlank(characterOf(ctx, run, next))
         && std::fabs(placeOf(run, next).x - placeOf(run, item).x) < 0.05f * run.size;
 }
 
@@ -178,7 +200,7 @@ void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *code
     codes->clear();
     float reached = placeOf(run, run.from).x;
     for (int item = run.from; item < run.to; item = endOfGroup(run, item)) {
-        if (takesNoRoom(run, item) && item > run.from)
+        if (takesNoRoom(ctx, run, item) && item > run.from)
             continue;
         if (item > run.from)
             addBlank(ctx, run, reached, item, codes);
