@@ -50,6 +50,7 @@ public:
         const QString &pages) override;
 
 private:
+    bool permitsExport(const QString &path, bool allDocuments);
     int openFile(const QString &name, KWDocument **document);
     int openExisting(const QString &name, const QString &path, KWDocument **document);
     int openUrl(const QString &name, KWDocument **document);

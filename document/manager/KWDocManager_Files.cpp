@@ -27,8 +27,12 @@ void watchProgress(KWProgress *progress)
     kwEngine()->watch_progress(progress ? takeStep : nullptr, progress);
 }
 
+static thread_local bool isForbidden = false; // what mayExport answered last
+
 QString lastFileFailure()
 {
+    if (isForbidden)
+        return QStringLiteral("其中有文档不允许导出");
     kwpw_result result = KWPW_OK;
     const QString cause = QString::fromUtf8(kwEngine()->get_last_failure(&result));
     return result == KWPW_OK ? QString() : failureReason(result, cause);
@@ -37,6 +41,7 @@ QString lastFileFailure()
 // Logs how an operation on two files ended.
 static bool finished(const char *name, const QString &source, const QString &target, kwpw_result result)
 {
+    isForbidden = false; // not all operations ask
     const QString call = QStringLiteral("%1(%2,%3) ").arg(QLatin1String(name), source, target);
     if (result == KWPW_OK)
         KW_DEBUG(KWLogFileOperator, call + QStringLiteral("success"));
@@ -145,7 +150,7 @@ static QDate dayOf(kwpw_document *document, int (*kwpw_ops::*end)(kwpw_document 
     return timeOfPeriod(QString::fromUtf8(text)).date();
 }
 
-static bool permitsExport(kwpw_document *document)
+static bool isExportable(kwpw_document *document)
 {
     return kwEngine()->get_perm_export(document) != 0
         && KWValidPeriod{ dayOf(document, &kwpw_ops::get_perm_valid_start),
@@ -160,9 +165,15 @@ static int placeInPackage(const QString &name)
     return query.queryItemValue(QStringLiteral("docIndex")).toInt();
 }
 
+bool KWDocManager::mayExport(const QString &path, bool allDocuments)
+{
+    isForbidden = !permitsExport(path, allDocuments);
+    return !isForbidden;
+}
+
 // The word of an open document counts, for the user may have given it a password; it speaks for no other one
 // of its package. It is asked on its own thread; others go by what it said there.
-bool KWDocManager::mayExport(const QString &path, bool allDocuments)
+bool KWDocManager::permitsExport(const QString &path, bool allDocuments)
 {
     const QString file = realDocName(plainDocName(path));
     QHash<int, bool> granted;
@@ -190,11 +201,11 @@ bool KWDocManager::mayExport(const QString &path, bool allDocuments)
     // What is no such document, or is encrypted, is refused for that.
     const bool canTell = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0;
     const int count = canTell && allDocuments ? kwEngine()->count_doc_bodies(document) : 1;
-    bool forbidden = canTell && !granted.value(place) && !permitsExport(document);
+    bool forbidden = canTell && !granted.value(place) && !isExportable(document);
     for (int body = 1; body < count && !forbidden; ++body)
         forbidden = granted.contains(body)
             ? !granted[body]
-            : kwEngine()->switch_doc(document, body) != KWPW_OK || !permitsExport(document);
+            : kwEngine()->switch_doc(document, body) != KWPW_OK || !isExportable(document);
     kwEngine()->close_document(document);
     if (forbidden)
         KW_INFO(KWLogFileOperator, QStringLiteral("%1 permits no export").arg(path));

@@ -1,6 +1,8 @@
 #ifndef ENGINE_FITZ_SHARE_WORK_H
 #define ENGINE_FITZ_SHARE_WORK_H
 
+#include "engine/fitz/mupdf.h"
+
 #include <exception>
 #include <mutex>
 #include <system_error>
@@ -33,6 +35,19 @@ template <class Help, class Work> void kw_share_work(size_t helpers, const Help 
         thread.join();
     if (thrown)
         std::rethrow_exception(thrown);
+}
+
+// For a thread that helps. Nothing is written to the log there: what fails is tried again by whoever needs
+// it. Null when there is no memory.
+inline fz_context *kw_new_helper_context(const fz_alloc_context *allocator = nullptr)
+{
+    const auto ignore = [](void *, const char *) {};
+    fz_context *const ctx = fz_new_context(allocator, nullptr, FZ_STORE_DEFAULT);
+    if (ctx) {
+        fz_set_warning_callback(ctx, ignore, nullptr);
+        fz_set_error_callback(ctx, ignore, nullptr);
+    }
+    return ctx;
 }
 
 #endif

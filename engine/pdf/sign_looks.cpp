@@ -4,7 +4,9 @@
 #include "engine/fitz/alike.h"
 #include "engine/fitz/below.h"
 #include "engine/fitz/covered.h"
+#include "engine/fitz/font_list.h"
 #include "engine/fitz/share_work.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
@@ -154,26 +156,25 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
     return alike;
 }
 
-void ignoreWarning(void *, const char *) { }
-
-// In a context of its own, for another thread. Who misses it draws it himself.
+// On another thread. Who misses it draws it himself.
 void drawAhead(const ses_seal &data, kw_drawn_seal *seal, int width, int height, float ratio)
 {
-    fz_context *const ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    const kwpw_memory_limit before = kwpw_begin_memory_limit();
+    fz_context *const ctx = kw_new_helper_context(&kwpw_allocator);
     if (!ctx)
         return;
-    fz_set_warning_callback(ctx, ignoreWarning, nullptr);
-    fz_set_error_callback(ctx, ignoreWarning, nullptr);
     fz_image *picture = nullptr;
     fz_var(picture);
     fz_try(ctx)
     {
+        kw_install_system_fonts(ctx); // a seal may be a little document
         picture = ofd_picture_of_seal(ctx, data);
         seal->prepare(ctx, picture, width, height, ratio);
     }
     fz_always(ctx) fz_drop_image(ctx, picture);
     fz_catch(ctx) { }
     fz_drop_context(ctx);
+    kwpw_end_memory_limit(before);
 }
 
 // `ahead`: the seal has not been drawn yet.

@@ -40,8 +40,6 @@ bool isOf(const KWDocFormat &format, const QString &path)
 BatchResult convert(
     IKWDocManager *documents, const QString &source, const QString &folder, const KWDocFormat &to)
 {
-    if (!documents->mayExport(source, true)) // they become one file
-        return { BatchState::Failed, QStringLiteral("其中有文档不允许导出"), {}, {} };
     const QFileInfo file(source);
     const bool isPicture = isPictureKind(to.kind);
     const QString wanted = QStringLiteral("%1/%2.%3")

@@ -106,8 +106,6 @@ bool KWJobsFeature::createFromFile()
     });
     if (!alive)
         return false;
-    if (code == 1 && !global->docManager()->mayExport(source, true))
-        reason = QStringLiteral("其中有文档不允许导出");
     if (code != 0) {
         frame()->tell(QStringLiteral("错误"),
             (QStringLiteral("创建文件失败!\n") + source + QLatin1Char('\n') + reason).trimmed());

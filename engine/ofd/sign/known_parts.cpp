@@ -342,8 +342,6 @@ struct SharedWork {
     std::atomic<size_t> next{ 0 };
 };
 
-void ignoreWarning(void *, const char *) { }
-
 } // namespace
 
 static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
@@ -359,15 +357,12 @@ static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
         }
 }
 
-// What a further thread does. Its context is its own, and nothing is written to the log there: what fails is
-// tried again.
+// What a further thread does.
 static void helpDigesting(SharedWork *work)
 {
-    fz_context *ctx = fz_new_context(nullptr, nullptr, 0);
+    fz_context *ctx = kw_new_helper_context();
     if (!ctx)
         return;
-    fz_set_warning_callback(ctx, ignoreWarning, nullptr);
-    fz_set_error_callback(ctx, ignoreWarning, nullptr);
     fz_archive *archive = ofd_open_second_reader(ctx, work->archive);
     if (archive)
         digestShare(ctx, archive, work);
