@@ -16,6 +16,7 @@ yHandWritingView::yHandWritingView(QWidget *parent)
 {
     setFixedSize(dpiScaled(788), dpiScaled(464));
     setMouseTracking(true);
+    followPen(this);
     setFocusPolicy(Qt::StrongFocus);
     m_field->hide();
     m_field->setAcceptRichText(false);

@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QTabletEvent>
 
+#include "ui/widgets/KWTools.h"
 #include "ui/widgets/StrokePath.h"
 
 KWDrawPicCtrl::KWDrawPicCtrl(QWidget *parent)
@@ -11,6 +12,7 @@ KWDrawPicCtrl::KWDrawPicCtrl(QWidget *parent)
     , m_pen(new StrokePath)
 {
     setCursor(Qt::CrossCursor);
+    followPen(this);
 }
 
 KWDrawPicCtrl::~KWDrawPicCtrl() = default;
