@@ -10,6 +10,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
@@ -306,10 +307,47 @@ void forgetEntries(fz_context *ctx, ofd_document *doc, kwpw_outline **outline, i
     ofd_prune_outline(*outline, stateOf, clear, remove);
 }
 
+void deleteUnused(fz_context *ctx, ofd_document *doc)
+{
+    Names files;
+    for (const std::string &path : doc->deleted_resources)
+        addFilesOfResources(ctx, doc, path, &files);
+    Places places;
+    for (const fixpage *fix : doc->pages)
+        places.pageIds.insert(std::to_string(fix->id));
+    kwpw_outline **bookmarks = ofd_get_bookmarks(ctx, doc);
+    for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
+        if (mark->dest.page_id)
+            places.bookmarks.insert(mark->title);
+    const Uses uses = readUses(ctx, doc);
+    const Remains remains = lookThrough(ctx, doc, places, uses);
+    for (const std::string &part : remains.linking)
+        if (doc->signatures.empty() || !ofd_is_held(ctx, doc, { part }))
+            removeDeadLinks(ctx, doc, part, places);
+    const Names unused = unusedNow(doc, uses, remains.used);
+    // A signature that leaves out this page may cover the pictures, or the list of them.
+    if (!doc->signatures.empty() && ofd_is_held(ctx, doc, changedWith(ctx, doc, unused, files)))
+        return;
+    if (!unused.empty()) {
+        removeTemplates(ctx, doc, unused);
+        for (const std::string &path : resourceFiles(doc))
+            removeResources(ctx, doc, path, unused, &files);
+    }
+    if (!files.empty()) {
+        const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+        for (const std::string &path : files)
+            if (!shown.count(ofd_part_name(doc, path)))
+                ofd_delete_entry(ctx, doc, path.c_str());
+    }
+    doc->deleted_uses.clear();
+    doc->deleted_resources.clear();
+}
+
 } // namespace
 
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix)
 {
+    doc->pages_gone = true;
     if (!standsAlone(doc))
         return;
     const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
@@ -380,38 +418,9 @@ void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::strin
 
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
-    if (doc->deleted_uses.empty() && doc->deleted_resources.empty())
-        return;
-    Names files;
-    for (const std::string &path : doc->deleted_resources)
-        addFilesOfResources(ctx, doc, path, &files);
-    Places places;
-    for (const fixpage *fix : doc->pages)
-        places.pageIds.insert(std::to_string(fix->id));
-    kwpw_outline **bookmarks = ofd_get_bookmarks(ctx, doc);
-    for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
-        if (mark->dest.page_id)
-            places.bookmarks.insert(mark->title);
-    const Uses uses = readUses(ctx, doc);
-    const Remains remains = lookThrough(ctx, doc, places, uses);
-    for (const std::string &part : remains.linking)
-        if (doc->signatures.empty() || !ofd_is_held(ctx, doc, { part }))
-            removeDeadLinks(ctx, doc, part, places);
-    const Names unused = unusedNow(doc, uses, remains.used);
-    // A signature that leaves out this page may cover the pictures, or the list of them.
-    if (!doc->signatures.empty() && ofd_is_held(ctx, doc, changedWith(ctx, doc, unused, files)))
-        return;
-    if (!unused.empty()) {
-        removeTemplates(ctx, doc, unused);
-        for (const std::string &path : resourceFiles(doc))
-            removeResources(ctx, doc, path, unused, &files);
-    }
-    if (!files.empty()) {
-        const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
-        for (const std::string &path : files)
-            if (!shown.count(ofd_part_name(doc, path)))
-                ofd_delete_entry(ctx, doc, path.c_str());
-    }
-    doc->deleted_uses.clear();
-    doc->deleted_resources.clear();
+    if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
+        deleteUnused(ctx, doc);
+    // Each time, for what was written since has letters of its own.
+    if (doc->pages_gone && doc->bodies.size() == 1 && doc->encryption_state == KWPW_UNPROTECTED)
+        ofd_cut_fonts(ctx, doc);
 }
