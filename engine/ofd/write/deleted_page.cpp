@@ -190,8 +190,7 @@ Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places, co
     Remains found;
     if (doc->default_colorspace >= 0)
         found.used.insert(std::to_string(doc->default_colorspace));
-    for (const ofd_saved_part &saved : ofd_list_parts(ctx, doc)) {
-        const std::string part = saved.path();
+    for (const std::string &part : ofd_readable_parts(ctx, doc)) {
         if (!ofd_is_xml_name(part.c_str()))
             continue;
         bool links = false;
@@ -270,12 +269,13 @@ Names unusedNow(const ofd_document *doc, const Uses &uses, Names used)
     return unused;
 }
 
+bool isOpen(const ofd_document *doc) { return doc->encryption_state == KWPW_UNPROTECTED || doc->encryption; }
+
 // Other documents and older versions in the package may use the same files without our knowledge, and so may
 // pages that nobody has opened.
 bool standsAlone(const ofd_document *doc)
 {
-    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1
-        && (doc->encryption_state == KWPW_UNPROTECTED || doc->encryption);
+    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1 && isOpen(doc);
 }
 
 bool leadsTo(ofd_xml *node, int page_id)
@@ -421,6 +421,6 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
     if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
         deleteUnused(ctx, doc);
     // Each time, for what was written since has letters of its own.
-    if (doc->pages_gone && doc->bodies.size() == 1 && doc->encryption_state == KWPW_UNPROTECTED)
+    if (doc->pages_gone && doc->bodies.size() == 1 && isOpen(doc))
         ofd_cut_fonts(ctx, doc);
 }

@@ -32,17 +32,16 @@ static void noteTexts(fz_context *ctx, ofd_document *doc, ofd_xml *node, fz_devi
 static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs)
 {
     fz_device *device = kw_new_glyph_device(ctx, glyphs);
-    std::vector<ofd_saved_part> *parts = nullptr;
+    std::vector<std::string> *parts = nullptr;
     std::string *hidden = new std::string;
     hidden->swap(doc->hidden_keyword);
     fz_var(parts);
     fz_try(ctx)
     {
-        parts = new std::vector<ofd_saved_part>(ofd_list_parts(ctx, doc));
-        for (const ofd_saved_part &part : *parts) {
-            ofd_entry *entry = ofd_is_xml_name(part.path().c_str())
-                ? ofd_read_entry(ctx, doc, part.path().c_str())
-                : nullptr;
+        parts = new std::vector<std::string>(ofd_readable_parts(ctx, doc));
+        for (const std::string &part : *parts) {
+            ofd_entry *entry = ofd_is_xml_name(part.c_str()) ? ofd_read_entry(ctx, doc, part.c_str())
+                                                             : nullptr;
             fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device);
             fz_always(ctx) ofd_drop_entry(ctx, entry);
             fz_catch(ctx) fz_rethrow(ctx);
