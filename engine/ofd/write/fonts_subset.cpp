@@ -11,16 +11,21 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-static void noteTexts(fz_context *ctx, ofd_document *doc, ofd_xml *node, fz_device *device)
+// Null among the fonts stands for those of single pages: they may be in the same files.
+static void noteTexts(
+    fz_context *ctx, ofd_document *doc, ofd_xml *node, fz_device *device, kw_shown_glyphs *glyphs)
 {
     for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
-        noteTexts(ctx, doc, child, device);
-    if (!fz_xml_att(node, "Font"))
+        noteTexts(ctx, doc, child, device, glyphs);
+    const char *id = fz_xml_att(node, "Font");
+    if (!id)
         return;
     fz_text *text = nullptr;
     fz_var(text);
     fz_try(ctx)
     {
+        if (!ofd_load_font_res(ctx, doc, nullptr, id)->id)
+            glyphs->emplace(nullptr, kw_glyph_map());
         text = ofd_new_text(ctx, doc, nullptr, node);
         fz_ignore_text(ctx, device, text, fz_identity);
     }
@@ -42,7 +47,7 @@ static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyp
         for (const std::string &part : *parts) {
             ofd_entry *entry = ofd_is_xml_name(part.c_str()) ? ofd_read_entry(ctx, doc, part.c_str())
                                                              : nullptr;
-            fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device);
+            fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device, glyphs);
             fz_always(ctx) ofd_drop_entry(ctx, entry);
             fz_catch(ctx) fz_rethrow(ctx);
         }
@@ -158,7 +163,7 @@ static void cutFontsOf(fz_context *ctx, ofd_document *doc, const std::string &fi
                 continue; // other tables of characters would be lost
             if (glyphs->empty())
                 noteGlyphs(ctx, doc, glyphs);
-            if (fz_buffer *part = newCutFont(ctx, font->bytes, glyphs))
+            if (fz_buffer *part = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, font->bytes, glyphs))
                 ofd_drop_entry(ctx,
                     ofd_put_entry(ctx, doc, nullptr,
                         ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name).c_str(),
