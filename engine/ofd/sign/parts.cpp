@@ -1,7 +1,6 @@
 #include "engine/ofd/sign/parts.h"
 
 #include "engine/fitz/zip_reader.h"
-#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
@@ -47,15 +46,6 @@ std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc)
             parts.push_back({ "", archived });
     }
     return parts;
-}
-
-std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)
-{
-    std::vector<std::string> names;
-    for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
-        names.push_back(part.path());
-    ofd_name_protected_parts(doc, &names);
-    return names;
 }
 
 std::string ofd_part_name(ofd_document *doc, const std::string &path)

@@ -20,8 +20,6 @@ ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path);
 void ofd_settle_part_names(fz_context *ctx, ofd_document *doc);
 // All of them, those in the cache first.
 std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc);
-// Their names as the document reads them, also where they are stored encrypted.
-std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc);
 // The archive's own name for a part. One whose name reads in two ways has that by which it is asked for: who
 // signed it under one of them has not signed what the other calls.
 std::string ofd_part_name(ofd_document *doc, const std::string &path);

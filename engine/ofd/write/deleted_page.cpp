@@ -1,5 +1,6 @@
 #include "engine/ofd/write/deleted_page.h"
 
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -423,4 +424,13 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
     // Each time, for what was written since has letters of its own.
     if (doc->pages_gone && doc->bodies.size() == 1 && isOpen(doc))
         ofd_cut_fonts(ctx, doc);
+}
+
+std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> names;
+    for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
+        names.push_back(part.path());
+    ofd_name_protected_parts(doc, &names);
+    return names;
 }

@@ -6,7 +6,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/text.h"
-#include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -204,8 +204,9 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
 
 void ofd_cut_fonts(fz_context *ctx, ofd_document *doc)
 {
-    eachList(ctx, doc,
+    fz_try(ctx) eachList(ctx, doc,
         [=](const std::string &file, kw_shown_glyphs *glyphs) { cutFontsOf(ctx, doc, file, glyphs); });
+    fz_catch(ctx) fz_warn(ctx, "fonts stay whole: %s", fz_caught_message(ctx));
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)

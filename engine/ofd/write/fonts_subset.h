@@ -19,7 +19,7 @@ void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_emb
 
 // Leaves the fonts of the package only the letters that are left in it: the others would tell of pages that
 // are gone, in the order in which these could be read. Whoever goes on with the document still has the fonts
-// that it was opened with. A signed package is left alone. May raise.
+// that it was opened with. A signed package is left alone. Never raises.
 void ofd_cut_fonts(fz_context *ctx, ofd_document *doc);
 
 #endif
