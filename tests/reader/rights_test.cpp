@@ -253,7 +253,7 @@ TEST_F(Rights, ofADocumentDoNotBindOtherFiles)
             ids << "docmerge"
                 << "docsplit";
         for (const QString &id : ids)
-            EXPECT_TRUE(enabled(frame, ("ribb_btn_modify_" + id).toLatin1())) << name << " " << id;
+            EXPECT_TRUE(enabled(frame, qPrintable("ribb_btn_modify_" + id))) << name << " " << qPrintable(id);
         frame->getDoc()->changeDocStatus(false);
     }
 }
