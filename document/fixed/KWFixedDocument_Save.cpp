@@ -183,8 +183,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
             .arg(withoutLogin(path))
             .arg(embedFonts)
             .arg(withoutLogin(filePath())));
-    const bool isCopy = !isTemporary()
-        && (isCloudFile() || QFileInfo(path) != QFileInfo(plainDocName(localFilePath())));
+    const bool isCopy = !isTemporary() && (isCloudFile() || realDocName(path) != realFile());
     if (isTaken(path, this) || (isCopy && !mayLeave()))
         return false;
     if (isArriving()) {
