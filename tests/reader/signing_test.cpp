@@ -18,13 +18,14 @@
 #include "document/IKWDocSignatureManager.h"
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
+#include "tests/ui/painted.h"
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/signing/SignatureActions.h"
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/view/KWDocViewScene.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -102,11 +103,19 @@ TEST_F(HostSeals, TheirVerdictIsHeardToo)
     // Who checks a single one again hears the same above the pages.
     const QString maker = folder.filePath("store/maker.pem"), gone = maker + "_";
     IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    KWDocViewScene *view = frame->getView();
+    const QRectF seal = signatures->recordAt(0).stampRect();
+    view->gotoPage(1, int(seal.left()), int(seal.top()) - 200);
+    QTest::qWait(300);
+    Painted painted(view->viewport());
     for (const char *verdict : { "无法确认", "有效" }) {
         ASSERT_TRUE(QFile::exists(maker) ? QFile::rename(maker, gone) : QFile::rename(gone, maker));
         EXPECT_TRUE(signatures->verifySignatureEx(signatures->recordAt(0).signature,
             providerRecord(kwGlobal()->oesManager()->currentProvider()), false, nullptr));
         EXPECT_TRUE(bar->accessibleName().contains(verdict)) << qPrintable(bar->accessibleName());
+        QTest::qWait(300);
+        EXPECT_TRUE(painted.take().contains(view->pagePointToViewport(1, seal.topLeft()).toPoint()))
+            << "its frame";
     }
 }
 
