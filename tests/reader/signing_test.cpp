@@ -9,11 +9,13 @@
 #include <QPointer>
 #include <QSettings>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QSignalSpy>
 
 #include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "base/PinCache.h"
+#include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "tests/engine/signed_pdf.h"
@@ -21,6 +23,7 @@
 #include "tests/ui/painted.h"
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWDocViewSignature.h"
+#include "ui/signing/KWProtectionFeature.h"
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/signing/SealProviders.h"
@@ -117,6 +120,32 @@ TEST_F(HostSeals, TheirVerdictIsHeardToo)
         EXPECT_TRUE(painted.take().contains(view->pagePointToViewport(1, seal.topLeft()).toPoint()))
             << "its frame";
     }
+}
+
+// Who sends a sealed contract in confidence is not told that this would break the seal.
+TEST_F(HostSeals, StayValidBelowAProtection)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one", "two" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }), 0);
+    for (const char *range : { "", "2" }) {
+        QTimer::singleShot(100, [range] {
+            QWidget *dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            for (QLineEdit *edit : dialog->findChildren<QLineEdit *>())
+                edit->setText(edit->echoMode() == QLineEdit::Password ? "secret" : range);
+            for (QRadioButton *button : dialog->findChildren<QRadioButton *>())
+                if (*range && button->text() == "页面范围")
+                    button->click();
+            QTest::keyClick(dialog, Qt::Key_Return);
+        });
+        frame->feature<KWProtectionFeature>()->on_appmenu_docEncrypt_clicked();
+        EXPECT_EQ(frame->getDoc()->encryptManager()->docEncryptArea(), *range ? 2 : 1);
+        EXPECT_TRUE(frame->getDoc()->save());
+        const QString verdict = frame->invoke("SignatureItem", { -1 }).toString();
+        EXPECT_TRUE(verdict.contains("<SignatureVerify>True")) << verdict.toStdString();
+    }
+    EXPECT_EQ(told, 0);
 }
 
 TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
