@@ -5,6 +5,7 @@
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/written_drawing.h"
 
 #include <set>
 
@@ -19,6 +20,7 @@ struct kw_pdf_sheets {
     kw_pdf_shown_codes shown;
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
+    kw_pdf_part_walk layered;         // through the document: what had its layers taken out
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
     pdf_graft_map *to_between = nullptr;
     fz_rect bounds = {};          // of the sheet
@@ -27,6 +29,8 @@ struct kw_pdf_sheets {
 };
 
 namespace {
+
+const char onPaper[] = "Print";
 
 void holdBack(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
 {
@@ -185,37 +189,108 @@ void addObject(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object, fz_matri
         clip.x0, height - clip.y1, clip.x1 - clip.x0, clip.y1 - clip.y0, m.a, m.b, m.c, m.d, m.e, m.f, name);
 }
 
-// What the page asks for, as an object of the sheets' document.
-pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
+// Forms that the page draws with layers draw what these show, and no more.
+void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, pdf_obj *resources)
+{
+    sheets->layered.open.assign(1, { resources, KIND_RESOURCES });
+    kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
+        if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
+            return false;
+        pdf_obj *const own = pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
+        pdf_obj *const copy = pdf_graft_mapped_object(ctx, sheets->to_between, part.object);
+        fz_buffer *content = nullptr;
+        fz_var(content);
+        fz_try(ctx)
+        {
+            pdf_dict_del(ctx, copy, PDF_NAME(OC));
+            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
+                content = kw_pdf_write_drawing(ctx, page->doc,
+                    { part.object, own ? own : pdf_page_resources(ctx, page), kw_pdf_drawing::Form,
+                        onPaper });
+                pdf_update_stream(ctx, sheets->between, copy, content, 0);
+            }
+        }
+        fz_always(ctx)
+        {
+            fz_drop_buffer(ctx, content);
+            pdf_drop_obj(ctx, copy);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+        return false;
+    });
+}
+
+// The resources without what the content does not ask for; a new reference.
+pdf_obj *newAskedBetween(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *resources, fz_buffer *content)
+{
+    pdf_obj *form = pdf_add_stream(ctx, sheets->between, content, nullptr, 0), *asked = nullptr;
+    fz_var(asked);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, form, PDF_NAME(Resources), resources);
+        kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { form, KIND_DRAWING });
+        asked = pdf_keep_obj(ctx, pdf_dict_get(ctx, form, PDF_NAME(Resources)));
+        pdf_delete_object(ctx, sheets->between, pdf_to_num(ctx, form));
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, form);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return asked;
+}
+
+// What the page's content asks for, as an object of the sheets' document.
+pdf_obj *importResources(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_buffer *content, bool layered)
 {
     pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE }),
-            *imported = nullptr;
+            *imported = nullptr, *own = nullptr;
     fz_var(resources);
     fz_var(imported);
+    fz_var(own);
     fz_try(ctx)
     {
         if (!sheets->between
-            && kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES })) {
+            && (layered
+                || kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES }))) {
             sheets->between = pdf_create_document(ctx);
             sheets->to_between = pdf_new_graft_map(ctx, sheets->between);
             sheets->walk = {};
             pdf_drop_graft_map(ctx, sheets->grafted);
             sheets->grafted = nullptr;
         }
-        if (sheets->between) {
-            pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, resources);
+        if (sheets->between && resources) {
+            own = pdf_graft_mapped_object(ctx, sheets->to_between, resources);
+            if (layered)
+                takeLayersOut(ctx, sheets, page, resources);
             pdf_drop_obj(ctx, resources);
-            resources = own;
-            kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { resources, KIND_RESOURCES });
+            resources = nullptr;
+            resources = newAskedBetween(ctx, sheets, own, content);
         }
         if (!sheets->grafted)
             sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
         kw_grow_graft_map(ctx, sheets->grafted);
         imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
     }
-    fz_always(ctx) pdf_drop_obj(ctx, resources);
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, own);
+        pdf_drop_obj(ctx, resources);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return imported;
+}
+
+// As it shows on paper: what layers hide stays behind.
+fz_buffer *newContent(fz_context *ctx, pdf_page *page, bool layered)
+{
+    if (layered)
+        return kw_pdf_write_drawing(ctx, page->doc,
+            { pdf_page_contents(ctx, page), pdf_page_resources(ctx, page), kw_pdf_drawing::Page, onPaper });
+    fz_stream *contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
+    fz_buffer *content = nullptr;
+    fz_try(ctx) content = kw_read_drawing(ctx, contents);
+    fz_always(ctx) fz_drop_stream(ctx, contents);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return content;
 }
 
 struct probe_device {
@@ -280,30 +355,24 @@ pdf_obj *kw_pdf_draw_form(
 
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
-    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
-    if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
-        return nullptr;
+    const bool layered = pdf_count_layers(ctx, page->doc) > 0;
     sheets->imports = true;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
-    fz_stream *contents = nullptr;
     fz_buffer *content = nullptr;
     pdf_obj *resources = nullptr, *form = nullptr;
-    fz_var(contents);
     fz_var(content);
     fz_var(resources);
     fz_var(form);
     fz_try(ctx)
     {
-        contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
-        content = kw_read_drawing(ctx, contents);
-        resources = importResources(ctx, sheets, page);
+        content = newContent(ctx, page, layered);
+        resources = importResources(ctx, sheets, page, content, layered);
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
         kw_pdf_make_form(ctx, form, resources, box);
     }
     fz_always(ctx)
     {
-        fz_drop_stream(ctx, contents);
         fz_drop_buffer(ctx, content);
         pdf_drop_obj(ctx, resources);
     }
