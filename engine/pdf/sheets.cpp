@@ -189,10 +189,23 @@ void addObject(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object, fz_matri
         clip.x0, height - clip.y1, clip.x1 - clip.x0, clip.y1 - clip.y0, m.a, m.b, m.c, m.d, m.e, m.f, name);
 }
 
-// Forms that the page draws with layers draw what these show, and no more.
-void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, pdf_obj *resources)
+void goBetween(fz_context *ctx, kw_pdf_sheets *sheets)
 {
-    sheets->layered.open.assign(1, { resources, KIND_RESOURCES });
+    if (sheets->between)
+        return;
+    sheets->between = pdf_create_document(ctx);
+    sheets->to_between = pdf_new_graft_map(ctx, sheets->between);
+    sheets->walk = {};
+    pdf_drop_graft_map(ctx, sheets->grafted);
+    sheets->grafted = nullptr;
+}
+
+// Forms that the part leads to draw what their layers show, and no more. `page`: the resources of what has
+// none itself.
+void takeLayersOut(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn, pdf_obj *page)
+{
+    sheets->layered.open.assign(1, drawn);
     kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
         if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
             return false;
@@ -204,9 +217,8 @@ void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, pdf_o
         {
             pdf_dict_del(ctx, copy, PDF_NAME(OC));
             if (!pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
-                content = kw_pdf_write_drawing(ctx, page->doc,
-                    { part.object, own ? own : pdf_page_resources(ctx, page), kw_pdf_drawing::Form,
-                        onPaper });
+                content = kw_pdf_write_drawing(
+                    ctx, pdf, { part.object, own ? own : page, kw_pdf_drawing::Form, onPaper });
                 pdf_update_stream(ctx, sheets->between, copy, content, 0);
             }
         }
@@ -223,56 +235,58 @@ void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, pdf_o
 // The resources without what the content does not ask for; a new reference.
 pdf_obj *newAskedBetween(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *resources, fz_buffer *content)
 {
-    pdf_obj *form = pdf_add_stream(ctx, sheets->between, content, nullptr, 0), *asked = nullptr;
+    pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, resources), *form = nullptr,
+            *asked = nullptr;
+    fz_var(form);
     fz_var(asked);
     fz_try(ctx)
     {
-        pdf_dict_put(ctx, form, PDF_NAME(Resources), resources);
+        form = pdf_add_stream(ctx, sheets->between, content, nullptr, 0);
+        pdf_dict_put(ctx, form, PDF_NAME(Resources), own);
         kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { form, KIND_DRAWING });
         asked = pdf_keep_obj(ctx, pdf_dict_get(ctx, form, PDF_NAME(Resources)));
         pdf_delete_object(ctx, sheets->between, pdf_to_num(ctx, form));
     }
-    fz_always(ctx) pdf_drop_obj(ctx, form);
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, form);
+        pdf_drop_obj(ctx, own);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return asked;
 }
 
-// What the page's content asks for, as an object of the sheets' document.
+// The object, as the sheets' document has it; a new reference.
+pdf_obj *newImported(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
+{
+    if (!sheets->grafted)
+        sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
+    kw_grow_graft_map(ctx, sheets->grafted);
+    return pdf_graft_mapped_object(ctx, sheets->grafted, object);
+}
+
+// What the page's content asks for.
 pdf_obj *importResources(
     fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_buffer *content, bool layered)
 {
     pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE }),
-            *imported = nullptr, *own = nullptr;
-    fz_var(resources);
+            *asked = nullptr, *imported = nullptr;
+    fz_var(asked);
     fz_var(imported);
-    fz_var(own);
     fz_try(ctx)
     {
-        if (!sheets->between
-            && (layered
-                || kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES }))) {
-            sheets->between = pdf_create_document(ctx);
-            sheets->to_between = pdf_new_graft_map(ctx, sheets->between);
-            sheets->walk = {};
-            pdf_drop_graft_map(ctx, sheets->grafted);
-            sheets->grafted = nullptr;
-        }
-        if (sheets->between && resources) {
-            own = pdf_graft_mapped_object(ctx, sheets->to_between, resources);
-            if (layered)
-                takeLayersOut(ctx, sheets, page, resources);
-            pdf_drop_obj(ctx, resources);
-            resources = nullptr;
-            resources = newAskedBetween(ctx, sheets, own, content);
-        }
-        if (!sheets->grafted)
-            sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
-        kw_grow_graft_map(ctx, sheets->grafted);
-        imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
+        if (layered || kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES }))
+            goBetween(ctx, sheets);
+        if (layered)
+            takeLayersOut(
+                ctx, sheets, page->doc, { resources, KIND_RESOURCES }, pdf_page_resources(ctx, page));
+        if (sheets->between && resources)
+            asked = newAskedBetween(ctx, sheets, resources, content);
+        imported = newImported(ctx, sheets, asked ? asked : resources);
     }
     fz_always(ctx)
     {
-        pdf_drop_obj(ctx, own);
+        pdf_drop_obj(ctx, asked);
         pdf_drop_obj(ctx, resources);
     }
     fz_catch(ctx) fz_rethrow(ctx);
@@ -381,12 +395,45 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
 }
 
 // Looks that the document lacks are made up outside its own objects, under numbers that another annotation
-// may have, too: so each is copied by itself.
+// may have, too: so each of these is copied by itself.
+static bool isMadeUp(fz_context *ctx, const pdf_document *pdf, pdf_obj *looks)
+{
+    const pdf_xref_subsec *const made = pdf->local_xref ? pdf->local_xref->subsec : nullptr;
+    const int number = pdf_to_num(ctx, looks);
+    return made && number >= made->start && number < made->start + made->len
+        && made->table[number - made->start].type;
+}
+
+static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, pdf_obj *looks)
+{
+    if (pdf_count_layers(ctx, pdf)) {
+        goBetween(ctx, sheets);
+        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING }, nullptr);
+    }
+    if (!sheets->between)
+        return newImported(ctx, sheets, looks);
+    pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, looks), *form = nullptr;
+    fz_var(form);
+    fz_try(ctx)
+    {
+        kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { own, KIND_DRAWING });
+        form = newImported(ctx, sheets, own);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, own);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return form;
+}
+
 pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage)
 {
+    pdf_document *const pdf = pdf_annot_page(ctx, annot)->doc;
+    if (pdf_is_ocg_hidden(
+            ctx, pdf, nullptr, onPaper, pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(OC))))
+        return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
     pdf_obj *form = nullptr;
+    fz_var(form);
     sheets->imports = true;
     pdf_annot_push_local_xref(ctx, annot);
     fz_try(ctx)
@@ -394,10 +441,17 @@ pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *
         pdf_obj *looks = pdf_annot_ap(ctx, annot);
         *toPage = fz_concat(pdf_annot_transform(ctx, annot), *toPage);
         if (pdf_is_stream(ctx, looks))
-            form = pdf_graft_object(ctx, sheets->maker.pdf, looks);
+            form = isMadeUp(ctx, pdf, looks) ? pdf_graft_object(ctx, sheets->maker.pdf, looks)
+                                             : importLooks(ctx, sheets, pdf, looks);
+        if (pdf_is_dict(ctx, form)) // not written yet; as looks it need not say what it is
+            pdf_dict_put(ctx, form, PDF_NAME(Subtype), PDF_NAME(Form));
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, annot);
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, form);
+        fz_rethrow(ctx);
+    }
     return form;
 }
 

@@ -363,41 +363,39 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf, looks *all, int number)
 
 } // namespace
 
-// Whether such a part is among the object and all that it leads to.
-template <class Is> static bool leadsTo(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind, const Is &is)
+bool kw_pdf_is_two_faced_annot(fz_context *ctx, pdf_obj *annot)
+{
+    const auto walk = new kw_pdf_part_walk;
+    bool has = false;
+    fz_var(has);
+    fz_try(ctx)
+    {
+        walk->open = { { pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER },
+            { pdf_dict_get(ctx, annot, PDF_NAME(AP)), KIND_LOOKS } };
+        has = isOnPaperAlone(ctx, annot) || kw_pdf_find_part(ctx, walk, [&](const kw_pdf_part &part) {
+            return part.kind == KIND_LAYER
+                && isOneOf(pdf_dict_get_name(ctx, part.object, PDF_NAME(Type)), { "OCG", "OCMD" });
+        });
+    }
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return has;
+}
+
+bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind)
 {
     if (!object)
         return false;
     const auto walk = new kw_pdf_part_walk{ { { object, kind } }, {} };
     bool found = false;
     fz_var(found);
-    fz_try(ctx) found = kw_pdf_find_part(ctx, walk, is);
-    fz_always(ctx) delete walk;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
-}
-
-bool kw_pdf_goes_by_layers(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind)
-{
-    return leadsTo(ctx, object, kind, [=](const kw_pdf_part &part) {
-        return part.kind == KIND_LAYER
-            && isOneOf(pdf_dict_get_name(ctx, part.object, PDF_NAME(Type)), { "OCG", "OCMD" });
-    });
-}
-
-bool kw_pdf_is_two_faced_annot(fz_context *ctx, pdf_obj *annot)
-{
-    return isOnPaperAlone(ctx, annot)
-        || kw_pdf_goes_by_layers(ctx, pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER)
-        || kw_pdf_goes_by_layers(ctx, pdf_dict_get(ctx, annot, PDF_NAME(AP)), KIND_LOOKS);
-}
-
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind)
-{
-    return leadsTo(ctx, object, kind, [=](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
+    fz_try(ctx) found = kw_pdf_find_part(ctx, walk, [&](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
         return part.kind == KIND_ACTION
             && isOneOf(pdf_dict_get_name(ctx, part.object, PDF_NAME(S)), { "Hide", "SetOCGState" });
     });
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
 }
 
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)

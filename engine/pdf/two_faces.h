@@ -11,8 +11,6 @@ int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf);
 // Whether that annotation shows something on paper alone, or with a layer. It may raise.
 bool kw_pdf_is_two_faced_annot(fz_context *ctx, pdf_obj *annot);
 
-// Whether layers decide what shows of the object. It may raise.
-bool kw_pdf_goes_by_layers(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind);
 // Whether actions below the object show or hide something. It may raise.
 bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind);
 

@@ -6,7 +6,6 @@
 #include "engine/pdf/masks.h"
 #include "engine/pdf/sheets.h"
 #include "engine/pdf/struck_seals.h"
-#include "engine/pdf/two_faces.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
 #include "engine/table/print_job.h"
@@ -91,9 +90,7 @@ void importAnnots(fz_context *ctx, kwpw_sheets *sheets, unsigned flags, pdf_anno
 {
     for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
         fz_matrix toPage;
-        pdf_obj *const layer = pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(OC));
         pdf_obj *form = isPrinted(ctx, annot, flags)
-                && !pdf_is_ocg_hidden(ctx, sheets->doc->pdf, nullptr, "Print", layer)
             ? kw_pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
             : nullptr;
         if (form)
@@ -101,19 +98,12 @@ void importAnnots(fz_context *ctx, kwpw_sheets *sheets, unsigned flags, pdf_anno
     }
 }
 
-// Gray seals, and what has layers of its own.
-bool hasDrawnAnnots(fz_context *ctx, pdf_page *page)
+bool hasGraySeals(fz_context *ctx, pdf_page *page)
 {
-    const auto isDrawn = [=](pdf_annot *annot) {
-        return kw_pdf_goes_by_layers(
-            ctx, pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(AP)), KIND_LOOKS);
-    };
-    pdf_annot *annot = pdf_first_annot(ctx, page), *widget = pdf_first_widget(ctx, page);
-    while (annot && !isDrawn(annot))
-        annot = pdf_next_annot(ctx, annot);
-    while (widget && !isDrawn(widget) && kw_pdf_seal_printing(ctx, widget) != SEAL_PRINTED_GRAY)
+    pdf_annot *widget = pdf_first_widget(ctx, page);
+    while (widget && kw_pdf_seal_printing(ctx, widget) != SEAL_PRINTED_GRAY)
         widget = pdf_next_widget(ctx, widget);
-    return annot || widget;
+    return widget;
 }
 
 // A PDF document's pages are handed over as they are. False when the page can only be drawn.
@@ -123,7 +113,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
     if (flags & PRINT_PLAIN_ONLY && pdf_array_len(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots))))
         return false;
-    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasDrawnAnnots(ctx, page))
+    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);

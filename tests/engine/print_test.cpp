@@ -243,6 +243,36 @@ TEST_F(Print, LeavesHiddenLayersBehind)
     EXPECT_NE(content.find("Beside"), content.npos);
 }
 
+// Comments share their pictures and fonts. Looks need not say that they are a form; others on a sheet do.
+TEST_F(Print, PutsTheLooksOfCommentsOnSheetsOnce)
+{
+    const std::string stamp = "<</Type/Annot/Subtype/Stamp/F 4/AP<</N 7 0 R>>/Rect";
+    open(writeFile("stamps.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Annots[5 0 R 6 0 R]>>" },
+                { 5, stamp + "[0 0 36 72]>>" }, { 6, stamp + "[36 0 72 72]>>" },
+                { 7, pdfStream("/BBox[0 0 9 9]/Resources<</XObject<</P 8 0 R>>>>", "9 0 0 9 0 0 cm /P Do") },
+                { 8,
+                    pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/Name/Shared",
+                        "a") } })));
+    const std::string path = testFolder() + "/stamps-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | ANNOTS, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    const std::string file = readFile(path);
+    const size_t picture = file.find("/Shared");
+    EXPECT_NE(picture, file.npos);
+    EXPECT_EQ(file.find("/Shared", picture + 1), file.npos);
+    open(path);
+    kwpw_page *sheet = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(sheet, 20, 50), "616161");
+    EXPECT_EQ(colour(sheet, 70, 50), "616161");
+    ops->drop_page(sheet);
+}
+
 // MuPDF takes what unpacks to more than 100 MB for an attack; engineers draw it.
 TEST_F(Print, LeavesTheLargestPlanADrawing)
 {
