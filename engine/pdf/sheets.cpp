@@ -534,10 +534,6 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
     };
     device.begin_mask = [](fz_context *, fz_device *device, fz_rect, int, fz_colorspace *, const float *,
                             fz_color_params) { fail(device); };
-    device.begin_tile = [](fz_context *, fz_device *device, fz_rect, fz_rect, float, float, fz_matrix, int) {
-        fail(device);
-        return 1; // its content need not be run again
-    };
     fz_try(ctx)
     {
         fz_run_display_list(ctx, list, &device, fz_identity, fz_infinite_rect, nullptr);

@@ -1,7 +1,6 @@
 #include "engine/ofd/run/pattern.h"
 
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/run.h"
 #include "engine/ofd/run/shading.h"
 
@@ -68,16 +67,12 @@ void runGrid(
     }
     const bool isSmall = grid.step_x * std::hypot(grid.matrix.a, grid.matrix.b) < smallCell
         || grid.step_y * std::hypot(grid.matrix.c, grid.matrix.d) < smallCell;
-    const bool knowsPatterns = doc->run_flags & RUN_MILLIMETRES || (isSmall && !ofd_needs_picture(doc));
-    const int most = knowsPatterns ? fewObjects : run->budget - reserve;
+    const bool writes = doc->run_flags & (RUN_MILLIMETRES | RUN_PLAIN_DEVICE);
+    const int most = writes || isSmall ? fewObjects : run->budget - reserve;
     if (cells * kw_xml_count_children(grid.content) <= most) {
         for (int row = int(y0); row < int(y1); ++row)
             for (int column = int(x0); column < int(x1); ++column)
                 runCell(ctx, doc, page, run, grid, column, row);
-        return;
-    }
-    if (ofd_needs_picture(doc)) { // MuPDF's PDF device draws such a cell once and no copies
-        ofd_draw_as_picture(ctx, doc, run, area, 1, [&] { runGrid(ctx, doc, page, run, grid, area); });
         return;
     }
     const int columns = grid.mirror_x ? 2 : 1, rows = grid.mirror_y ? 2 : 1;
