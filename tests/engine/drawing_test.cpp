@@ -391,6 +391,7 @@ TEST(Drawing, RepeatsPatternCells)
             { { 0.25, 0.25, red }, { 1.25, 1.25, white }, { 1.75, 1.75, red } } },
         { "moved grid", tiled("CTM=\"1 0 0 1 5 5\""), { { 7, 7, red }, { 2, 2, white } } },
         { "turned", tiled("CTM=\"0 1 -1 0 0 0\""), { { 7, 2, red }, { 2, 2, white } } },
+        { "as many as a plan has", tiled("CTM=\"0.005 0 0 0.005 0 0\""), { { 20, 20, "977" } } },
     });
 }
 

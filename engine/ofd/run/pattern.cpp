@@ -16,7 +16,6 @@ namespace {
 // lines that are drawn one by one keep their colour, and hatching would be nearly black (fitz/fine_device.h).
 const int reserve = 10000, fewObjects = 1000;
 const float smallCell = 6; // points
-const double cellLimit = 300000;
 
 struct Grid {
     float width, height; // of a cell
@@ -61,10 +60,6 @@ void runGrid(
     const double cells = (x1 - x0) * (y1 - y0);
     if (!(cells > 0) || std::fabs(x0) > 1e8 || std::fabs(y0) > 1e8)
         return;
-    if (cells > cellLimit) {
-        fz_warn(ctx, "a pattern with %g cells is left out", cells);
-        return;
-    }
     const bool isSmall = grid.step_x * std::hypot(grid.matrix.a, grid.matrix.b) < smallCell
         || grid.step_y * std::hypot(grid.matrix.c, grid.matrix.d) < smallCell;
     const bool writes = doc->run_flags & (RUN_MILLIMETRES | RUN_PLAIN_DEVICE);
