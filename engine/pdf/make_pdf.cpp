@@ -7,7 +7,7 @@
 #include "engine/fitz/shelf.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/mupdf/written_patterns.h"
+#include "engine/mupdf/pdf_writer.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
@@ -552,7 +552,7 @@ pdf_obj *kw_pdf_add_drawn_page(
 
         embedAllFonts(maker, true);
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
-        kw_pdf_write_patterns(device);
+        kw_pdf_complete_writer(device);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
         kw_use_added_images(&maker->images);

@@ -521,6 +521,9 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
     fz_device &device = probe->super;
     device.fill_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix, fz_colorspace *,
                            const float *, float, fz_color_params) { checkFonts(ctx, device, text); };
+    device.stroke_text = [](fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *,
+                             fz_matrix, fz_colorspace *, const float *, float,
+                             fz_color_params) { checkFonts(ctx, device, text); };
     device.clip_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix, fz_rect) {
         checkFonts(ctx, device, text);
     };

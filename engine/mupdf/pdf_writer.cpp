@@ -1,5 +1,7 @@
-#include "engine/mupdf/written_patterns.h"
+#include "engine/mupdf/pdf_writer.h"
 
+#include <algorithm>
+#include <cstring>
 #include <initializer_list>
 
 namespace {
@@ -55,6 +57,8 @@ template <class Use> void withPath(fz_context *ctx, fz_rect area, const Use &use
     fz_always(ctx) fz_drop_path(ctx, path);
     fz_catch(ctx) fz_rethrow(ctx);
 }
+
+// ---- patterns ----
 
 // The cell becomes a form, placed so that its units are those of the pattern.
 int beginTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float x_step, float y_step,
@@ -132,10 +136,77 @@ void endTile(fz_context *ctx, fz_device *device)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// ---- letters ----
+
+// The text that was filled last, as long as nothing has come after it.
+struct Filled {
+    const fz_text *text;
+    fz_matrix ctm;
+    fz_colorspace *space;
+    float colour[FZ_MAX_COLORS];
+    float alpha;
+    const fz_buffer *out;
+    size_t begin, end; // there
+    State before;
+    int in_text;
+};
+thread_local Filled filled;
+
+const fz_device *real; // MuPDF's functions
+
+void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *space,
+    const float *colour, float alpha, fz_color_params params)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    const State &now = writer->now();
+    filled = { text, ctm, space, {}, alpha, now.out, now.out->len, 0, now, writer->in_text };
+    std::copy_n(colour, fz_colorspace_n(ctx, space), filled.colour);
+    real->fill_text(ctx, device, text, ctm, space, colour, alpha, params);
+    filled.end = filled.out->len;
+}
+
+// No path is left to be painted: only what the line looks like.
+void setLine(fz_context *ctx, fz_device *device, const fz_stroke_state *stroke, fz_matrix ctm,
+    fz_colorspace *space, const float *colour, float alpha, fz_color_params params)
+{
+    fz_path *nothing = fz_new_path(ctx);
+    fz_try(ctx) device->stroke_path(ctx, device, nothing, stroke, ctm, space, colour, alpha, params);
+    fz_always(ctx) fz_drop_path(ctx, nothing);
+    fz_catch(ctx) fz_rethrow(ctx);
+    reinterpret_cast<Writer *>(device)->now().out->len -= strlen("S\n");
+}
+
+// Letters that were filled just now are written again, as both.
+void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *stroke,
+    fz_matrix ctm, fz_colorspace *space, const float *colour, float alpha, fz_color_params params)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    const int fillsAndLines = 2;
+    fz_buffer *const out = writer->now().out;
+    const bool both = filled.text == text && filled.out == out && filled.end == out->len
+        && !memcmp(&filled.ctm, &ctm, sizeof ctm);
+    if (both) {
+        out->len = filled.begin;
+        writer->now() = filled.before;
+        writer->in_text = filled.in_text;
+    }
+    setLine(ctx, device, stroke, ctm, space, colour, alpha, params);
+    if (!both)
+        return real->stroke_text(ctx, device, text, stroke, ctm, space, colour, alpha, params);
+    fz_append_printf(ctx, out, "%d Tr\n", fillsAndLines);
+    writer->now().text_mode = 0; // the device asks for it
+    real->fill_text(ctx, device, text, ctm, filled.space, filled.colour, filled.alpha, params);
+    writer->now().text_mode = fillsAndLines;
+}
+
 } // namespace
 
-void kw_pdf_write_patterns(fz_device *device)
+void kw_pdf_complete_writer(fz_device *device)
 {
+    static const fz_device functions = *device;
+    real = &functions;
+    device->fill_text = fillText;
+    device->stroke_text = strokeText;
     device->begin_tile = beginTile;
     device->end_tile = endTile;
 }
