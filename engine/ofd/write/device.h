@@ -82,6 +82,7 @@ struct ofd_page_device {
     size_t filled_at;
     char fill[96];
     size_t line_at, line_end, pen_at, pen_length; // of the line written last, in `out`
+    fz_rect line_bounds;
     int lost;                                     // objects
     int error;                                    // that ends the page
 };
