@@ -112,9 +112,9 @@ void fillPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_o
 void joinLines(ofd_page_device *device, size_t at, size_t pen, size_t points, fz_rect bounds)
 {
     const size_t many = 16 << 20, most = 64 << 20, longest = 8 << 10, end = sizeof pathEnd - 1;
+    const float near = 100 * 100; // square millimetres
     const fz_rect joined = fz_union_rect(device->line_bounds, bounds);
-    const bool isNear = (joined.x1 - joined.x0) * (joined.y1 - joined.y0)
-        < device->width * device->height / 100;
+    const bool isNear = (joined.x1 - joined.x0) * (joined.y1 - joined.y0) < near;
     fz_buffer *out = device->out;
     const size_t length = out->len - points;
     if (at > (isNear ? many : most) && at == device->line_end && points - pen == device->pen_length
