@@ -1,7 +1,8 @@
 #include "engine/pdf/sheets.h"
 
-#include "engine/mupdf/time_limit.h"
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/graft_map.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
@@ -21,6 +22,7 @@ struct kw_pdf_sheets {
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
     kw_pdf_part_walk layered;         // through the document: what had its layers taken out
+    bool keeps_layers = false;        // some of that, for it could not be written
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
     pdf_graft_map *to_between = nullptr;
     fz_rect bounds = {};          // of the sheet
@@ -205,6 +207,9 @@ void goBetween(fz_context *ctx, kw_pdf_sheets *sheets)
 void takeLayersOut(
     fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn, pdf_obj *page)
 {
+    if (sheets->keeps_layers)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "layers cannot be taken out of a drawing");
+    sheets->keeps_layers = true;
     sheets->layered.open.assign(1, drawn);
     kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
         if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
@@ -230,6 +235,7 @@ void takeLayersOut(
         fz_catch(ctx) fz_rethrow(ctx);
         return false;
     });
+    sheets->keeps_layers = false;
 }
 
 // The resources without what the content does not ask for; a new reference.
