@@ -11,7 +11,7 @@
 namespace {
 
 // Objects are drawn one by one, exactly in place, as long as the page may repeat so many, but for a reserve
-// for all else. Where there would be more, the cells are copies of one picture. What writes packages knows
+// for all else. Where there would be more, the cells are copies of one picture. What writes files knows
 // patterns, and is given more than a few objects as such; so are windows where the cells are small: thin
 // lines that are drawn one by one keep their colour, and hatching would be nearly black (fitz/fine_device.h).
 const int reserve = 10000, fewObjects = 1000;
