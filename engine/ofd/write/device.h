@@ -83,8 +83,8 @@ struct ofd_page_device {
     char fill[96];
     size_t line_at, line_end, pen_at, pen_length; // of the line written last, in `out`
     fz_rect line_bounds;
-    int lost;                                     // objects
-    int error;                                    // that ends the page
+    int lost;  // objects
+    int error; // that ends the page
 };
 
 fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,
