@@ -60,6 +60,7 @@ fz_link *kw_pdf_load_links(fz_context *ctx, pdf_page *page)
 {
     fz_matrix shown;
     pdf_page_transform(ctx, page, nullptr, &shown);
+    pdf_load_page_tree(ctx, page->doc); // a table of contents leads to all pages
     // Its own number: looking it up would ask the page for its parent, which damaged files name wrongly.
     return __real_pdf_load_link_annots(
         ctx, page->doc, page, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)), page->super.number, shown);
