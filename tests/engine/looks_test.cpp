@@ -22,7 +22,7 @@ std::string seen(const std::string &space, const std::string &drawing, const std
     const std::string text = revisedPdf(readFile(file.name),
         { { 3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</C " + space
-                  + ">>/XObject<</I 8 0 R/F 6 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 "
+                  + ">>/XObject<</I 8 0 R/F 6 0 R/G 11 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 "
                     "0]/Background[1 0 0]"
                     "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>>>"
                     "/T<</ShadingType 2/Coords[0 0 9 0]/Extend[true true]/ColorSpace "
@@ -34,6 +34,11 @@ std::string seen(const std::string &space, const std::string &drawing, const std
                 pdfStream(
                     "/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<</ColorSpace<</X/DeviceRGB>>>>",
                     "0 g /C cs 1 scn 0 0 99 99 re f") },
+            { 11,
+                pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<<>>/Group<</S/Transparency"
+                          "/I true/CS "
+                        + space + ">>",
+                    "1 0 0 rg 0 0 99 99 re f") },
             { 7, pdfStream("/N 3", turnedProfile()) },
             { 9,
                 pdfStream(
@@ -87,6 +92,7 @@ TEST(Colors, LookAsInOtherReaders)
         { "/DeviceRGB", "/H gs /Pattern cs /M scn" + fill, "405", "" },
         { "[/Separation/None" + red, "/T sh", "009", "" },
         { "[/Separation/Spot" + red, "/F Do", "900", "" },
+        { "/DeviceCMYK", "/G Do", "900", "" },
         { "[/Separation/Spot/DeviceRGB 9 0 R]", "/C cs 1 scn" + fill, "900", "" },
     };
     for (const auto &one : cases)
