@@ -199,6 +199,9 @@ static fz_stroke_state *newStroke(fz_context *ctx, const ofd_document *doc, cons
     return ofd_new_stroke_state(ctx, &unit->param, width, nullptr);
 }
 
+// Of a font that has no bold letters: as much as MuPDF adds to them.
+static const float boldness = 0.02f;
+
 static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
     ofd_xml *element, const ofd_text_layout *layout)
 {
@@ -246,17 +249,22 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
             const bool outlines = doc->run_flags & RUN_OUTLINES;
             const bool foreign = plain && text->head && (outlines || isType1(text->head->font));
+            const bool plainLine = plain && outline > 0 && unit.param.stroke.kind == COLOR_PLAIN;
             if (fill > 0 && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            else if ((plain && !outlines) || (unseen && reads))
+            else if ((plain && !outlines && (foreign || !plainLine)) || (unseen && reads))
                 writeUnseen(ctx, doc, run, layout);
-            if ((plainFill && foreign)
-                || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
+            if (plainFill && foreign)
                 drawShapes(ctx, run, layout, nullptr, &unit.param.fill, fill);
-            if (outline > 0 && plain && unit.param.stroke.kind == COLOR_PLAIN)
+            if (plainLine && foreign)
                 drawShapes(ctx, run, layout, stroke, &unit.param.stroke, outline);
             else if (outline > 0)
                 strokeText(ctx, doc, page, run, text, stroke, &unit.param.stroke, outline, area);
+            else if (plainFill && !foreign && fill >= 1 && fz_font_flags(text->head->font)->fake_bold) {
+                stroke = fz_new_stroke_state(ctx);
+                stroke->linewidth = layout->style.size * boldness;
+                strokeText(ctx, doc, page, run, text, stroke, &unit.param.fill, fill, area);
+            }
         }
     }
     fz_always(ctx)
@@ -293,26 +301,28 @@ void ofd_run_unseen_text(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+fz_text *ofd_new_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
 {
     ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
-    fz_path *path = nullptr;
     fz_text *text = nullptr;
-    fz_var(path);
     fz_var(text);
+    fz_try(ctx) text = layout ? newText(ctx, layout, false) : fz_new_text(ctx);
+    fz_always(ctx) ofd_drop_text_layout(layout);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return text;
+}
+
+fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+{
+    fz_text *text = ofd_new_text(ctx, doc, page, element);
+    fz_path *path = nullptr;
+    fz_var(path);
     fz_try(ctx)
     {
         path = fz_new_path(ctx);
-        if (layout) {
-            text = newText(ctx, layout, false);
-            ofd_add_text_outline(ctx, path, text);
-        }
+        ofd_add_text_outline(ctx, path, text);
     }
-    fz_always(ctx)
-    {
-        fz_drop_text(ctx, text);
-        ofd_drop_text_layout(layout);
-    }
+    fz_always(ctx) fz_drop_text(ctx, text);
     fz_catch(ctx)
     {
         fz_drop_path(ctx, path);
