@@ -16,10 +16,8 @@ fz_shade *__wrap_pdf_load_shading(fz_context *ctx, pdf_document *doc, pdf_obj *d
 }
 
 static void fillGround(
-    fz_context *ctx, fz_device *device, const fz_shade *shade, fz_matrix ctm, fz_color_params params)
+    fz_context *ctx, fz_device *device, const fz_shade *shade, fz_rect area, fz_color_params params)
 {
-    const fz_rect box = fz_transform_rect(shade->bbox, fz_concat(shade->matrix, ctm)),
-                  area = fz_intersect_rect(box, fz_device_current_scissor(ctx, device));
     fz_path *all = fz_new_path(ctx);
     fz_try(ctx)
     {
@@ -33,14 +31,15 @@ static void fillGround(
 void __wrap_fz_fill_shade(
     fz_context *ctx, fz_device *device, fz_shade *shade, fz_matrix ctm, float alpha, fz_color_params params)
 {
-    if (kw_is_no_ink(ctx, shade->colorspace))
+    const fz_rect box = fz_transform_rect(shade->bbox, fz_concat(shade->matrix, ctm)),
+                  area = fz_intersect_rect(box, fz_device_current_scissor(ctx, device));
+    if (kw_is_no_ink(ctx, shade->colorspace) || fz_is_empty_rect(area))
         return;
     const bool isGroup = shade->use_background && alpha < 1;
     if (isGroup)
-        fz_begin_group(
-            ctx, device, fz_device_current_scissor(ctx, device), nullptr, 1, 0, FZ_BLEND_NORMAL, alpha);
+        fz_begin_group(ctx, device, area, nullptr, 1, 0, FZ_BLEND_NORMAL, alpha);
     if (shade->use_background)
-        fillGround(ctx, device, shade, ctm, params);
+        fillGround(ctx, device, shade, area, params);
     __real_fz_fill_shade(ctx, device, shade, ctm, isGroup ? 1 : alpha, params);
     if (isGroup)
         fz_end_group(ctx, device);
