@@ -31,16 +31,21 @@ static void fillGround(
 void __wrap_fz_fill_shade(
     fz_context *ctx, fz_device *device, fz_shade *shade, fz_matrix ctm, float alpha, fz_color_params params)
 {
+    if (kw_is_no_ink(ctx, shade->colorspace))
+        return;
+    if (!shade->use_background) {
+        __real_fz_fill_shade(ctx, device, shade, ctm, alpha, params);
+        return;
+    }
     const fz_rect box = fz_transform_rect(shade->bbox, fz_concat(shade->matrix, ctm)),
                   area = fz_intersect_rect(box, fz_device_current_scissor(ctx, device));
-    if (kw_is_no_ink(ctx, shade->colorspace) || fz_is_empty_rect(area))
+    if (fz_is_empty_rect(area))
         return;
-    const bool isGroup = shade->use_background && alpha < 1;
-    if (isGroup)
+    if (alpha < 1)
         fz_begin_group(ctx, device, area, nullptr, 1, 0, FZ_BLEND_NORMAL, alpha);
-    if (shade->use_background)
+    if (shade->type != FZ_LINEAR && shade->type != FZ_RADIAL)
         fillGround(ctx, device, shade, area, params);
-    __real_fz_fill_shade(ctx, device, shade, ctm, isGroup ? 1 : alpha, params);
-    if (isGroup)
+    __real_fz_fill_shade(ctx, device, shade, ctm, 1, params);
+    if (alpha < 1)
         fz_end_group(ctx, device);
 }
