@@ -264,7 +264,7 @@ bool kw_changes_shape(int character)
     static const struct {
         int first, end;
     } ranges[] = { { 0x590, 0x10a0 }, { 0x1780, 0x18b0 }, { 0x1900, 0x1ab0 }, { 0x1b00, 0x1c50 },
-        { 0xa800, 0xa830 }, { 0xa840, 0xa880 }, { 0xfb1d, 0xfe00 }, { 0xfe70, 0xfeff } };
+        { 0x200f, 0x2010 }, { 0xa800, 0xa830 }, { 0xa840, 0xa880 }, { 0xfb1d, 0xfe00 }, { 0xfe70, 0xfeff } };
     return std::any_of(std::begin(ranges), std::end(ranges),
         [character](const auto &range) { return character >= range.first && character < range.end; });
 }

@@ -26,6 +26,43 @@ QTransform KWTextObjectEditor::toPage() const
     return place.translate(0, -m_firstBaseline);
 }
 
+// Behind an Arabic letter, signs part the numbers that they stand in: what is seen as "45%" is typed as
+// "%45".
+void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
+{
+    const auto kindOf = [this](const Character &one) {
+        return QChar::direction(uint(m_runs[one.run].characters[one.index].code));
+    };
+    const auto isOneOf = [](QChar::Direction kind, std::initializer_list<QChar::Direction> kinds) {
+        return std::find(kinds.begin(), kinds.end(), kind) != kinds.end();
+    };
+    const auto isDigit = [&](const Character &one) {
+        return isOneOf(kindOf(one), { QChar::DirEN, QChar::DirAN });
+    };
+    const auto isOfNumber = [&](const Character &one) {
+        return isDigit(one) || isOneOf(kindOf(one), { QChar::DirES, QChar::DirET, QChar::DirCS });
+    };
+    bool behindArabic = false;
+    for (auto from = line->begin(), to = from; from != line->end(); from = to) {
+        if (isOneOf(kindOf(*from), { QChar::DirL, QChar::DirR, QChar::DirAL }))
+            behindArabic = kindOf(*from) == QChar::DirAL;
+        for (++to; behindArabic && to != line->end() && isOfNumber(to[-1]) && isOfNumber(*to)
+             && to->place.x() > to[-1].place.x();)
+            ++to;
+        const auto isWhole = [&](auto one) { // such as "12,500.50"
+            return isDigit(*one)
+                || (kindOf(*one) == QChar::DirCS && one != from && one + 1 != to && isDigit(one[-1])
+                    && isDigit(one[1]));
+        };
+        std::reverse(from, to);
+        for (auto part = from, end = from; part != to; part = qMax(end, part + 1)) {
+            for (end = part; end != to && isWhole(end);)
+                ++end;
+            std::reverse(part, end);
+        }
+    }
+}
+
 void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 {
     // Characters in lines, from the first one's baseline.
@@ -64,7 +101,9 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QVector<Character> &all = line.characters;
         line.left = std::min_element(all.begin(), all.end(), isLeft)->place.x();
         line.shaped = std::any_of(all.begin(), all.end(), isShaped); // these come as they are read
-        if (!line.shaped)
+        if (line.shaped)
+            orderAsTyped(&all);
+        else
             std::stable_sort(all.begin(), all.end(), isLeft);
         left = qMin(left, line.left);
     }
@@ -301,6 +340,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
 {
     const QTransform toPage = this->toPage();
     QList<stTextObjectInfo> runs;
+    const auto isBlank = [](const stTextObjectInfo &run) { return run.text.trimmed().isEmpty(); };
     QTextCursor there(m_edit->document());
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         const QString text = block.text();
@@ -309,7 +349,9 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
             const int first = runs.size(), end = line.textStart() + line.textLength();
             QTextCharFormat before;
-            double behind = 0; // the latest letter
+            double behind = 0;     // the latest letter
+            bool fromLeft = false; // the run
+            double right = 0;      // its end
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
@@ -319,10 +361,20 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 QTextCharFormat format = there.charFormat();
                 const double spacing = format.fontLetterSpacing(), raise = format.doubleProperty(Raise);
                 format.clearProperty(QTextFormat::FontLetterSpacing);
-                if (runs.size() == first || format != before) {
+                const bool isMark = i > line.textStart() && !block.layout()->isValidCursorPosition(i);
+                const double from = isMark ? behind : line.cursorToX(i);
+                behind = isMark ? behind : endOf(line, i, next);
+                // What is read the other way is an object of its own: no neighbour says where it stands.
+                const bool begins = runs.size() == first || format != before;
+                if (begins
+                    || (!isBlank(runs.last()) && !isMark && !text[i].isSpace()
+                        && (from < behind) != fromLeft)) {
                     runs.append(looksOf(format));
                     runs.last().rotation = float(m_rotation);
+                    right = qMin(from, behind);
                 }
+                if (isBlank(runs.last()))
+                    fromLeft = from < behind;
                 before = format;
                 const auto placeOf = [&](double x) {
                     return toPage.map(QPointF(left + x, baseline + raise * parts));
@@ -331,15 +383,12 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 if (!run.origins.isEmpty())
                     run.origins.removeLast();
                 run.text += text.midRef(i, next - i);
-                const bool isMark = i > line.textStart() && !block.layout()->isValidCursorPosition(i);
-                const double from = isMark ? behind : line.cursorToX(i);
-                behind = isMark ? behind : endOf(line, i, next);
                 const auto room = std::minmax({ from, behind - spacing });
-                run.origins << placeOf(room.first) << placeOf(room.second);
+                right = qMax(right, room.second);
+                run.origins << placeOf(room.first) << placeOf(right);
             }
         }
     }
-    const auto isBlank = [](const stTextObjectInfo &run) { return run.text.trimmed().isEmpty(); };
     runs.erase(std::remove_if(runs.begin(), runs.end(), isBlank), runs.end());
     return runs;
 }
