@@ -358,7 +358,7 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     std::vector<std::pair<float, kwpw_char>> held; // behind the left edge of its object
     for (const kwpw_char &one : chars)
         if (const kwpw_object *holder = holderOf(block, one)) {
-            held.emplace_back(holder->seen.x0, one);
+            held.emplace_back(ofd_seen_level(holder).x0, one);
             held.back().second.object_id = holder->id;
         }
     // The page lists its text as the document writes it, a block from left to right; what is read from the

@@ -446,6 +446,52 @@ TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
     EXPECT_LT(edges().left(), before.left() - 0.8 * before.width());
 }
 
+// As often as the line is edited.
+TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
+{
+    const struct {
+        const char *objects, *typed;
+        bool down;
+    } cases[] = {
+        { "<ofd:TextObject ID=\"3\" Boundary=\"60 20 145 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"40\" "
+          "Y=\"5\">نومۇر 0991-2345678 (سان 12,500.50) %95 دا 3:15</ofd:TextCode></ofd:TextObject>",
+            " ئا", false },
+        { "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"0\" Y=\"5\">ᠰᠠᠷ᠎ᠠ</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"4\" Boundary=\"30 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"0\" Y=\"5\">ᠪᠢᠴᠢᠭ</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"5\" Boundary=\"20 50 8 20\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"3 3 3\">2027</ofd:TextCode></ofd:TextObject>",
+            " ᠣᠨ", true },
+    };
+    for (const auto &made : cases) {
+        EditedView view(ofdOfObjects(made.objects));
+        const auto seen = [&] { // along the line
+            stTextChars letters = view.characters();
+            const QPointF first = letters.first().rect.center();
+            std::stable_sort(letters.begin(), letters.end(), [&](const stTextChar &a, const stTextChar &b) {
+                const QPointF to = b.rect.center() - a.rect.center();
+                return made.down ? to.y() > 0.1 : to.x() < -0.1;
+            });
+            QString text;
+            for (const stTextChar &letter : letters)
+                if (letter.code > ' ' && (!made.down || qAbs(letter.rect.center().x() - first.x()) < 10))
+                    text += QChar(letter.code);
+            return text;
+        };
+        const int lines = view.doc->objectManager()->pageObjects(1).size();
+        const QString before = seen();
+        for (int i = 1; i < 4; ++i) {
+            view.open();
+            view.typeAtEnd(made.typed);
+            view.finishAnnotDrawing();
+            const QString wanted = before + QString(made.typed).trimmed().repeated(i);
+            EXPECT_EQ(seen().toStdString(), wanted.toStdString());
+            EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), lines);
+        }
+    }
+}
+
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
 {
     QTemporaryDir folder;

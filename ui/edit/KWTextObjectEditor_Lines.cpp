@@ -365,10 +365,8 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 const double from = isMark ? behind : line.cursorToX(i);
                 behind = isMark ? behind : endOf(line, i, next);
                 // What is read the other way is an object of its own: no neighbour says where it stands.
-                const bool begins = runs.size() == first || format != before;
-                if (begins
-                    || (!isBlank(runs.last()) && !isMark && !text[i].isSpace()
-                        && (from < behind) != fromLeft)) {
+                const bool turns = from != behind && !text[i].isSpace() && (from < behind) != fromLeft;
+                if (runs.size() == first || format != before || (turns && !isBlank(runs.last()))) {
                     runs.append(looksOf(format));
                     runs.last().rotation = float(m_rotation);
                     right = qMin(from, behind);

@@ -55,7 +55,7 @@ bool isColumn(const kwpw_object *object)
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
 {
-    const fz_rect &line = block->line, &box = object->seen;
+    const fz_rect &line = block->line, box = ofd_seen_level(object);
     const bool level = fz_abs(line.y0 - box.y0) <= 2
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
@@ -79,22 +79,23 @@ public:
     void add(kwpw_block *line, fz_rect before)
     {
         const bool isNew = fz_is_empty_rect(before);
-        for (int row = firstRow(line->box); row <= lastRow(line->box); ++row)
+        for (int row = firstRow(line->line); row <= lastRow(line->line); ++row)
             if (isNew || row < firstRow(before) || row > lastRow(before))
                 rows[row].push_back(line);
     }
     // The one that the text continues, or null.
     kwpw_block *find(const kwpw_object *text) const
     {
-        const auto isCloser = [text](const kwpw_block *a, const kwpw_block *b) {
-            const auto distance = [text](const kwpw_block *block) {
-                return fz_abs(block->line.y0 + block->line.y1 - text->seen.y0 - text->seen.y1);
+        const fz_rect box = ofd_seen_level(text);
+        const auto isCloser = [box](const kwpw_block *a, const kwpw_block *b) {
+            const auto distance = [box](const kwpw_block *block) {
+                return fz_abs(block->line.y0 + block->line.y1 - box.y0 - box.y1);
             };
             const float closer = distance(b) - distance(a);
             return fz_abs(closer) > 1 ? closer > 0 : isBefore(a, b);
         };
         kwpw_block *found = nullptr;
-        for (int row = rowAt(text->seen.y0); row <= rowAt(text->seen.y1); ++row)
+        for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row)
             for (kwpw_block *line : rows[row])
                 if (line != found && continuesLine(line, text))
                     found = !found || isCloser(line, found) ? line : found;
@@ -114,25 +115,25 @@ void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
 {
     const bool isText = object->kind == KWPW_OBJECT_TEXT;
     kwpw_block *block = isText ? lines->find(object) : nullptr;
-    const fz_rect before = block ? block->box : fz_empty_rect;
+    const fz_rect box = ofd_seen_level(object), line = block ? block->line : fz_empty_rect;
     if (!block) {
-        block = new kwpw_block{ object->page, object->seen, {} };
+        block = new kwpw_block{ object->page, object->seen, {}, 0, box };
         all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
     }
-    const auto further = [](const kwpw_object *a, const kwpw_object *b) { return a->seen.x0 < b->seen.x0; };
+    const auto further = [](const kwpw_object *a, const kwpw_object *b) {
+        return ofd_seen_level(a).x0 < ofd_seen_level(b).x0;
+    };
     block->objects.insert(
         std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
     block->box = fz_union_rect(block->box, object->seen);
-    const bool isTall = object->seen.y1 - object->seen.y0 > 1.5f * (block->line.y1 - block->line.y0);
-    const fz_rect line = block->line;
-    block->line = fz_union_rect(line, object->seen);
-    if (isTall) {
+    block->line = fz_union_rect(block->line, box);
+    if (!fz_is_empty_rect(line) && box.y1 - box.y0 > 1.5f * (line.y1 - line.y0)) {
         block->line.y0 = line.y0;
         block->line.y1 = line.y1;
     }
     object->block = block;
     if (isText)
-        lines->add(block, before);
+        lines->add(block, line);
 }
 
 kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
@@ -257,6 +258,14 @@ void readPage(fz_context *ctx, ofd_page *page, Lines *lines)
 }
 
 } // namespace
+
+fz_rect ofd_seen_level(const kwpw_object *object)
+{
+    const fz_rect &seen = object->seen;
+    if (fz_abs(object->turned - 90) < 1)
+        return { seen.y0, seen.x0, seen.y1, seen.x1 };
+    return fz_abs(object->turned - 270) < 1 ? fz_rect{ -seen.y1, seen.x0, -seen.y0, seen.x1 } : seen;
+}
 
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
 {
