@@ -300,8 +300,11 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
             }
             if (!turned)
                 continue;
-            for (const Seen &one : asRead(letters, mostlyRight, room))
+            for (const Seen &one : asRead(letters, mostlyRight, room)) {
                 read.push_back(one.character);
+                if (room) // who edits the objects of a package needs them
+                    read.back().object_id = letters.front().object_id;
+            }
             add(whole, read.begin(), read.end());
         }
     }

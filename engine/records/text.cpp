@@ -125,6 +125,108 @@ static void joinColumns(kwpw_text *text, bool as_one_object)
     text->lines.swap(lines);
 }
 
+// ---- lines that were drawn in pieces ----
+
+// A large text behind the page, such as a watermark, stands in no row.
+static bool inOneRow(const fz_rect &a, const fz_rect &b)
+{
+    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
+    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
+    return common > 0.5f * smaller && larger < 2.5f * smaller;
+}
+
+static bool collide(const kwpw_char &letter, const kwpw_char &other)
+{
+    const ofd_box &a = letter.box, &b = other.box;
+    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+}
+
+// Two pieces of one baseline, letter by letter from the left; nothing when letters of theirs collide.
+static std::vector<kwpw_char> woven(const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b)
+{
+    struct Letter {
+        kwpw_char character;
+        bool second;
+    };
+    std::vector<Letter> letters;
+    const auto from = text->chars.begin();
+    for (auto one = from + a.first, other = from + b.first;
+         one != from + a.first + a.count || other != from + b.first + b.count;) {
+        const bool second = one == from + a.first + a.count
+            || (other != from + b.first + b.count && other->box.x < one->box.x);
+        letters.push_back({ second ? *other++ : *one++, second });
+        letters.back().character.object_id = from[a.first].object_id;
+    }
+    const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
+        return next < letters.size() && letters[next].second != letters[i].second
+            && letters[next].character.code != ' ' && collide(letters[i].character, letters[next].character);
+    };
+    std::vector<kwpw_char> line;
+    bool second = false; // the latest letter
+    for (size_t i = 0; i < letters.size(); ++i) {
+        const kwpw_char &letter = letters[i].character;
+        const bool isBlank = letter.code == ' ';
+        if (meetsLetter(i, i - 1) || meetsLetter(i, i + 1)) {
+            if (!isBlank)
+                return {};
+            continue;
+        }
+        if (isBlank && !line.empty() && line.back().code == ' ' && second != letters[i].second)
+            continue;
+        const ofd_box &box = letter.box;
+        if (!line.empty() && second != letters[i].second && line.back().code != ' ' && !isBlank) {
+            const ofd_box before = line.back().box;
+            const float end = before.x + before.w, gap = box.x - end;
+            if (gap > ofd_word_gap(line.back().code, letter.code, 0) * box.h) {
+                line.push_back(letter);
+                line.back().code = ' ';
+                line.back().box = { end, box.y, gap, box.h };
+            }
+        }
+        line.push_back(letter);
+        second = letters[i].second;
+    }
+    return line;
+}
+
+// Letters that a font lacks are drawn in another one, before or behind the rest of their line, which has room
+// for them.
+static void weavePieces(kwpw_text *text, bool fromRight)
+{
+    const size_t longestRow = 100;
+    const int longest = 2000;
+    const auto isPlain = [text](const ofd_text_line &line) {
+        const auto first = text->chars.begin() + line.first;
+        return line.level && fz_is_empty_rect(line.field)
+            && std::none_of(first, first + line.count,
+                [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
+    };
+    std::vector<ofd_text_line> lines;
+    for (ofd_text_line line : text->lines) {
+        for (size_t k = lines.size(), first = k; k-- > 0 && first - k < longestRow;) {
+            const ofd_text_line &other = lines[k];
+            if (!line.level || !other.level || !inOneRow(line.box, other.box))
+                break;
+            const float height = line.box.y1 - line.box.y0, near = fromRight ? -height / 2 : height / 10;
+            const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
+            const float step = text->chars[size_t(line.first)].baseline.y
+                - text->chars[size_t(other.first)].baseline.y;
+            if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
+                || !isPlain(line) || !isPlain(other))
+                continue;
+            const std::vector<kwpw_char> letters = woven(text, other, line);
+            if (letters.empty())
+                continue;
+            const int place = int(text->chars.size());
+            text->chars.insert(text->chars.end(), letters.begin(), letters.end());
+            ofd_cut_text_line(text, line, place, place + int(letters.size()));
+            lines.erase(lines.begin() + long(k));
+        }
+        lines.push_back(line);
+    }
+    text->lines.swap(lines);
+}
+
 // ---- reading order ----
 //
 // A page is written in reading order, but for forms: there the labels come first, the values later. A flow is
@@ -139,14 +241,6 @@ struct Flow {
 };
 
 } // namespace
-
-// A large text behind the page, such as a watermark, stands in no row.
-static bool inOneRow(const fz_rect &a, const fz_rect &b)
-{
-    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
-    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
-    return common > 0.5f * smaller && larger < 2.5f * smaller;
-}
 
 static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, const Flow &b)
 {
@@ -187,35 +281,8 @@ void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, in
     }
 }
 
-// Moves a line into the room that another one has for it.
-static bool putInto(
-    const kwpw_text *text, std::vector<ofd_text_line> &lines, size_t other, size_t moved, float near)
-{
-    const ofd_text_line outer = lines[other], inner = lines[moved];
-    const int longest = 500, end = outer.first + outer.count;
-    int before = -1, behind = -1;
-    for (int i = outer.first; i < end && behind < 0 && outer.count <= longest; ++i) {
-        const kwpw_char &letter = text->chars[size_t(i)];
-        if (letter.code != ' ' && letter.box.x + letter.box.w / 2 < inner.box.x0)
-            before = i;
-        else if (letter.code != ' ')
-            behind = i;
-    }
-    if (before < 0 || behind < 0)
-        return false;
-    const ofd_box &left = text->chars[size_t(before)].box, &right = text->chars[size_t(behind)].box;
-    if (std::fabs(inner.box.x0 - left.x - left.w) >= near || std::fabs(right.x - inner.box.x1) >= near)
-        return false;
-    lines.erase(lines.begin() + long(moved));
-    ofd_cut_text_line(text, lines[other], outer.first, before + 1);
-    const auto rest = lines.insert(lines.begin() + long(other) + 1, 2, inner) + 1;
-    *rest = outer;
-    ofd_cut_text_line(text, *rest, behind, end);
-    return true;
-}
-
 // Letters that a font lacks are drawn in another one, behind the rest of their line.
-static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_line> &lines)
+static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
 {
     const size_t longestRow = 100;
     for (size_t i = 1; i < lines.size(); ++i) {
@@ -225,10 +292,6 @@ static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_lin
             const ofd_text_line &other = lines[k];
             if (!lines[i].level || !other.level || !inOneRow(box, other.box))
                 break;
-            if (other.box.x0 < box.x0 && other.box.x1 > box.x1) {
-                i += putInto(text, lines, k, i, near); // there is one more
-                break;
-            }
             const bool behind = std::fabs(box.x0 - other.box.x1) < near;
             if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
                 continue;
@@ -320,7 +383,7 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     const std::vector<ofd_text_line> filled(first, lines.end());
     lines.erase(first, lines.end());
     if (room) // who edits the objects of a package needs every blank
-        putBetweenNeighbours(text, lines);
+        putBetweenNeighbours(lines);
     lines = readingOrder(lines, fromRight);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
@@ -340,6 +403,8 @@ void ofd_finish_text(kwpw_text *text, bool room)
         lines.end());
     joinColumns(text, room);
     const bool fromRight = ofd_read_from_the_right(text, room);
+    if (room) // who edits the objects of a package needs every blank
+        weavePieces(text, fromRight);
     orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
