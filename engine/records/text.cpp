@@ -142,7 +142,8 @@ static bool collide(const kwpw_char &letter, const kwpw_char &other)
 }
 
 // Two pieces of one baseline, letter by letter from the left; nothing when letters of theirs collide.
-static std::vector<kwpw_char> woven(const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b)
+static std::vector<kwpw_char> woven(
+    const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b, bool room)
 {
     struct Letter {
         kwpw_char character;
@@ -155,7 +156,8 @@ static std::vector<kwpw_char> woven(const kwpw_text *text, const ofd_text_line &
         const bool second = one == from + a.first + a.count
             || (other != from + b.first + b.count && other->box.x < one->box.x);
         letters.push_back({ second ? *other++ : *one++, second });
-        letters.back().character.object_id = from[a.first].object_id;
+        if (room)
+            letters.back().character.object_id = from[a.first].object_id;
     }
     const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
         return next < letters.size() && letters[next].second != letters[i].second
@@ -174,7 +176,7 @@ static std::vector<kwpw_char> woven(const kwpw_text *text, const ofd_text_line &
         if (isBlank && !line.empty() && line.back().code == ' ' && second != letters[i].second)
             continue;
         const ofd_box &box = letter.box;
-        if (!line.empty() && second != letters[i].second && line.back().code != ' ' && !isBlank) {
+        if (room && !line.empty() && second != letters[i].second && line.back().code != ' ' && !isBlank) {
             const ofd_box before = line.back().box;
             const float end = before.x + before.w, gap = box.x - end;
             if (gap > ofd_word_gap(line.back().code, letter.code, 0) * box.h) {
@@ -191,7 +193,7 @@ static std::vector<kwpw_char> woven(const kwpw_text *text, const ofd_text_line &
 
 // Letters that a font lacks are drawn in another one, before or behind the rest of their line, which has room
 // for them.
-static void weavePieces(kwpw_text *text, bool fromRight)
+static void weavePieces(kwpw_text *text, bool room)
 {
     const size_t longestRow = 100;
     const int longest = 2000;
@@ -201,20 +203,23 @@ static void weavePieces(kwpw_text *text, bool fromRight)
             && std::none_of(first, first + line.count,
                 [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
     };
+    // Rows that are read from the right would tear apart what only touches.
+    const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
+        [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
     std::vector<ofd_text_line> lines;
     for (ofd_text_line line : text->lines) {
         for (size_t k = lines.size(), first = k; k-- > 0 && first - k < longestRow;) {
             const ofd_text_line &other = lines[k];
             if (!line.level || !other.level || !inOneRow(line.box, other.box))
                 break;
-            const float height = line.box.y1 - line.box.y0, near = fromRight ? -height / 2 : height / 10;
+            const float height = line.box.y1 - line.box.y0, near = turns ? -height / 2 : height / 10;
             const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
             const float step = text->chars[size_t(line.first)].baseline.y
                 - text->chars[size_t(other.first)].baseline.y;
             if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
                 || !isPlain(line) || !isPlain(other))
                 continue;
-            const std::vector<kwpw_char> letters = woven(text, other, line);
+            const std::vector<kwpw_char> letters = woven(text, other, line, room);
             if (letters.empty())
                 continue;
             const int place = int(text->chars.size());
@@ -254,17 +259,33 @@ static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, co
     return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
 }
 
-static void sortByRows(std::vector<ofd_text_line> &lines, bool fromRight)
+// The row of a table whose words are all read from the right is so itself, whatever else the page holds.
+static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end)
+{
+    bool any = false;
+    for (; row != end; ++row)
+        for (int i = row->first; i < row->first + row->count; ++i) {
+            const int code = text->chars[size_t(i)].code, direction = ofd_reading_direction(code);
+            if (direction > 0 && code > '9')
+                return false;
+            any = any || direction < 0;
+        }
+    return any;
+}
+
+static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines, bool page)
 {
     const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
         return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
     };
-    const auto further = [fromRight](const ofd_text_line &a, const ofd_text_line &b) {
+    bool fromRight = page;
+    const auto further = [&fromRight](const ofd_text_line &a, const ofd_text_line &b) {
         return fromRight ? a.box.x1 > b.box.x1 : a.box.x0 < b.box.x0;
     };
     std::stable_sort(lines.begin(), lines.end(), higher);
     for (size_t first = 0, i = 1; i <= lines.size(); ++i)
         if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
+            fromRight = page || isFromRight(text, &lines[first], lines.data() + i);
             std::stable_sort(lines.begin() + long(first), lines.begin() + long(i), further);
             first = i;
         }
@@ -302,7 +323,8 @@ static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
     }
 }
 
-static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines, bool fromRight)
+static std::vector<ofd_text_line> readingOrder(
+    const kwpw_text *text, const std::vector<ofd_text_line> &lines, bool fromRight)
 {
     std::vector<Flow> flows;
     for (size_t i = 0; i < lines.size(); ++i) {
@@ -319,7 +341,7 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
         const auto end = std::stable_partition(
             result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
         std::vector<ofd_text_line> level(result.begin(), end);
-        sortByRows(level, fromRight);
+        sortByRows(text, level, fromRight);
         std::copy(level.begin(), level.end(), result.begin());
         return result;
     }
@@ -345,7 +367,7 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
                 ++count;
             }
         if (count > 1)
-            sortByRows(members, fromRight);
+            sortByRows(text, members, fromRight);
         result.insert(result.end(), members.begin(), members.end());
     }
     return result;
@@ -384,7 +406,7 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     lines.erase(first, lines.end());
     if (room) // who edits the objects of a package needs every blank
         putBetweenNeighbours(lines);
-    lines = readingOrder(lines, fromRight);
+    lines = readingOrder(text, lines, fromRight);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
         const fz_rect &field = filled[begin].field;
@@ -395,7 +417,7 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     }
 }
 
-void ofd_finish_text(kwpw_text *text, bool room)
+void ofd_finish_text(kwpw_text *text, bool room, bool edited)
 {
     auto &lines = text->lines;
     lines.erase(
@@ -403,8 +425,8 @@ void ofd_finish_text(kwpw_text *text, bool room)
         lines.end());
     joinColumns(text, room);
     const bool fromRight = ofd_read_from_the_right(text, room);
-    if (room) // who edits the objects of a package needs every blank
-        weavePieces(text, fromRight);
+    if (!edited) // who edits objects needs every blank of theirs
+        weavePieces(text, room);
     orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());

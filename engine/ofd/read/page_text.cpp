@@ -177,7 +177,7 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
             kw_refuse_page(ctx, page->fix->number);
         fz_rethrow(ctx);
     }
-    ofd_finish_text(reader.text);
+    ofd_finish_text(reader.text, false, with_covered);
     return reader.text;
 }
 
