@@ -417,7 +417,7 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     }
 }
 
-void ofd_finish_text(kwpw_text *text, bool room, bool edited)
+void ofd_finish_text(kwpw_text *text, bool room)
 {
     auto &lines = text->lines;
     lines.erase(
@@ -425,8 +425,7 @@ void ofd_finish_text(kwpw_text *text, bool room, bool edited)
         lines.end());
     joinColumns(text, room);
     const bool fromRight = ofd_read_from_the_right(text, room);
-    if (!edited) // who edits objects needs every blank of theirs
-        weavePieces(text, room);
+    weavePieces(text, room);
     orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());

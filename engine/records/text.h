@@ -54,9 +54,8 @@ fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts);
 void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end);
 bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 // Ends the filling: drops empty lines, orders and numbers the rest. `room`: between words and letters it
-// counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h). `edited`:
-// for those who change the objects that hold the text.
-void ofd_finish_text(kwpw_text *text, bool room, bool edited = false);
+// counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h).
+void ofd_finish_text(kwpw_text *text, bool room = false);
 
 // Its lines as people read them, those of one row beside each other.
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text);

@@ -492,6 +492,27 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
     }
 }
 
+// Word processors draw what a font lacks by itself. A vowel may begin before its letter does.
+TEST(EditText, PiecesOfALineAreEditedAsOne)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"75 20 5 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">-</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"20 20 30 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">བོད་ཡིག </ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"5\" Boundary=\"50 20 60 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"g 9 5\">06331 1234</ofd:TextCode></ofd:TextObject>"));
+    std::string wanted = "བོད་ཡིག 06331-1234";
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(view.pageText().toStdString(), wanted);
+        EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 1);
+        view.open();
+        view.typeAtEnd(" བོད");
+        view.finishAnnotDrawing();
+        wanted += " བོད";
+    }
+}
+
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
 {
     QTemporaryDir folder;

@@ -365,15 +365,17 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 const double from = isMark ? behind : line.cursorToX(i);
                 behind = isMark ? behind : endOf(line, i, next);
                 // What is read the other way is an object of its own: no neighbour says where it stands.
-                const bool turns = from != behind && !text[i].isSpace() && (from < behind) != fromLeft;
-                if (runs.size() == first || format != before || (turns && !isBlank(runs.last()))) {
+                // A blank goes with the word before it: by itself it would be nothing.
+                const bool turns = from != behind && (from < behind) != fromLeft;
+                if (runs.size() == first
+                    || (!text[i].isSpace() && (format != before || (turns && !isBlank(runs.last()))))) {
                     runs.append(looksOf(format));
                     runs.last().rotation = float(m_rotation);
                     right = qMin(from, behind);
+                    before = format;
                 }
                 if (isBlank(runs.last()))
                     fromLeft = from < behind;
-                before = format;
                 const auto placeOf = [&](double x) {
                     return toPage.map(QPointF(left + x, baseline + raise * parts));
                 };

@@ -32,8 +32,8 @@ struct kwpw_block {
                        // have
 };
 
-// What an object would fill if its text, which may run down or up the page, ran level.
-fz_rect ofd_seen_level(const kwpw_object *object);
+// Where something would be if the text that holds it, which may run down or up the page, ran level.
+fz_rect ofd_level_rect(fz_rect rect, float turned);
 
 struct ofd_page_objects {
     std::vector<kwpw_block *> blocks; // in reading order

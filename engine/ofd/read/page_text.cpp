@@ -63,6 +63,7 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
         layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0 && !matrix.b && !matrix.c);
     fz_rect sign = {}; // the latest glyph, and the letters that it shows
     int part = 0, parts = 1;
+    bool seen = false;
     for (size_t i = 0; i < layout->glyphs.size(); ++i) {
         const ofd_glyph &glyph = layout->glyphs[i];
         if (glyph.unicode < 0)
@@ -80,9 +81,12 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
         if (part < parts && parts > 1 && ofd_reading_direction(glyph.unicode) < 0)
             shown = ofd_part_of_sign(sign, part, parts);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
-        // What lies outside or under a mask is not seen, so it can neither be found nor copied.
-        if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1
-            && !ofd_is_covered(*reader.masks, { x, y }))
+        // What lies outside or under a mask is not seen, so it can neither be found nor copied. A vowel
+        // without room of its own may stand beside its letter, and goes with that.
+        if (i == 0 || shown.x1 > shown.x0)
+            seen = x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1
+                && !ofd_is_covered(*reader.masks, { x, y });
+        if (seen)
             ofd_add_text_char(
                 reader.text, glyph.unicode, id, shown, fz_transform_point_xy(glyph.x, glyph.y, matrix));
     }
@@ -177,7 +181,7 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
             kw_refuse_page(ctx, page->fix->number);
         fz_rethrow(ctx);
     }
-    ofd_finish_text(reader.text, false, with_covered);
+    ofd_finish_text(reader.text);
     return reader.text;
 }
 
