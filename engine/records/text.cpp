@@ -141,10 +141,17 @@ static bool collide(const kwpw_char &letter, const kwpw_char &other)
     return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
+// Whether a piece ends before the other one begins, but for the room that a stop has behind itself.
+static bool isBefore(const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b)
+{
+    return text->chars[size_t(a.first + a.count - 1)].box.x <= text->chars[size_t(b.first)].box.x;
+}
+
 // Two pieces of one baseline, letter by letter from the left; nothing when letters of theirs collide.
 static std::vector<kwpw_char> woven(
     const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b, bool room)
 {
+    const bool apart = isBefore(text, a, b) || isBefore(text, b, a);
     struct Letter {
         kwpw_char character;
         bool second;
@@ -169,9 +176,10 @@ static std::vector<kwpw_char> woven(
         const kwpw_char &letter = letters[i].character;
         const bool isBlank = letter.code == ' ';
         if (meetsLetter(i, i - 1) || meetsLetter(i, i + 1)) {
-            if (!isBlank)
+            if (isBlank)
+                continue;
+            if (!apart)
                 return {};
-            continue;
         }
         if (isBlank && !line.empty() && line.back().code == ' ' && second != letters[i].second)
             continue;
@@ -196,7 +204,7 @@ static std::vector<kwpw_char> woven(
 static void weavePieces(kwpw_text *text, bool room)
 {
     const size_t longestRow = 100;
-    const int longest = 2000;
+    const int longest = 500;
     const auto isPlain = [text](const ofd_text_line &line) {
         const auto first = text->chars.begin() + line.first;
         return line.level && fz_is_empty_rect(line.field)
@@ -217,11 +225,15 @@ static void weavePieces(kwpw_text *text, bool room)
             const float step = text->chars[size_t(line.first)].baseline.y
                 - text->chars[size_t(other.first)].baseline.y;
             if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
-                || !isPlain(line) || !isPlain(other))
+                || (!turns && (isBefore(text, line, other) || isBefore(text, other, line))) || !isPlain(line)
+                || !isPlain(other))
                 continue;
             const std::vector<kwpw_char> letters = woven(text, other, line, room);
             if (letters.empty())
                 continue;
+            for (const ofd_text_line &piece : { line, other }) // woven before
+                if (size_t(piece.first + piece.count) == text->chars.size())
+                    text->chars.resize(size_t(piece.first));
             const int place = int(text->chars.size());
             text->chars.insert(text->chars.end(), letters.begin(), letters.end());
             ofd_cut_text_line(text, line, place, place + int(letters.size()));
