@@ -220,6 +220,8 @@ bool kw_is_unseen(int character)
         || (character >= 0x2028 && character <= 0x202f) || character == 0xfeff;
 }
 
+bool kw_is_joiner(int character) { return character >= 0x200b && character <= 0x200f; }
+
 const char *kw_ligature_letters(int character)
 {
     static const char *const letters[] = { "ff", "fi", "fl", "ffi", "ffl", "st", "st" };

@@ -475,7 +475,8 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
             });
             QString text;
             for (const stTextChar &letter : letters)
-                if (letter.code > ' ' && (!made.down || qAbs(letter.rect.center().x() - first.x()) < 10))
+                if (letter.code > ' ' && letter.code != 0x200f
+                    && (!made.down || qAbs(letter.rect.center().x() - first.x()) < 10))
                     text += QChar(letter.code);
             return text;
         };
@@ -490,6 +491,30 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
             EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), lines);
         }
     }
+}
+
+// Which way a line in two scripts is read, its looks don't say.
+TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"60 20 145 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"80\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"20 60 100 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">甲乙丙丁戊己庚辛壬癸甲乙丙丁</ofd:TextCode></ofd:TextObject>"));
+    const auto leftOf = [&](const char16_t letter) {
+        for (const stTextChar &one : view.characters())
+            if (one.code == letter && one.rect.top() < 200)
+                return one.rect.left();
+        return -1.0;
+    };
+    for (const char *typed : { " (9-5) 中文", " دا", " Word" }) {
+        view.open();
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    EXPECT_LT(leftOf(u'中'), leftOf(u'('));
+    EXPECT_LT(leftOf(u'د'), leftOf(u'中'));
+    EXPECT_LT(leftOf(u'W'), leftOf(u'د'));
 }
 
 // Word processors draw what a font lacks by itself. A vowel may begin before its letter does.

@@ -336,11 +336,39 @@ static double endOf(const QTextLine &line, int letter, int next)
     return other > qMin(from, end) && other < qMax(from, end) ? other : end;
 }
 
+static bool isDirectionMark(QChar character) { return character == 0x200e || character == 0x200f; }
+
+// A line in two scripts looks the same whichever it begins with. The mark that says so stands at its end,
+// unless its last word does.
+static QString markBehind(const QTextBlock &block, const QTextLine &line)
+{
+    const QString text = block.text().mid(line.textStart(), line.textLength());
+    const bool fromRight = block.textDirection() == Qt::RightToLeft;
+    for (int i = text.size(); i-- > 0;) {
+        const QChar::Direction kind = text[i].direction();
+        const bool right = kind == QChar::DirR || kind == QChar::DirAL;
+        if (!isDirectionMark(text[i]) && (right || kind == QChar::DirL))
+            return right == fromRight ? QString() : QString(QChar(fromRight ? 0x200f : 0x200e));
+    }
+    return QString();
+}
+
+namespace {
+
+struct Run {
+    stTextObjectInfo text;
+    bool fromLeft;
+    double right; // its end
+
+    bool isBlank() const { return text.text.trimmed().isEmpty(); }
+};
+
+} // namespace
+
 QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
 {
     const QTransform toPage = this->toPage();
-    QList<stTextObjectInfo> runs;
-    const auto isBlank = [](const stTextObjectInfo &run) { return run.text.trimmed().isEmpty(); };
+    QVector<Run> runs;
     QTextCursor there(m_edit->document());
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         const QString text = block.text();
@@ -349,13 +377,11 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
             const int first = runs.size(), end = line.textStart() + line.textLength();
             QTextCharFormat before;
-            double behind = 0;     // the latest letter
-            bool fromLeft = false; // the run
-            double right = 0;      // its end
+            double behind = 0; // the latest letter
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
-                    || text[i] == QChar::ObjectReplacementCharacter)
+                    || text[i] == QChar::ObjectReplacementCharacter || isDirectionMark(text[i]))
                     continue;
                 there.setPosition(block.position() + next);
                 QTextCharFormat format = there.charFormat();
@@ -366,29 +392,50 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 behind = isMark ? behind : endOf(line, i, next);
                 // What is read the other way is an object of its own: no neighbour says where it stands.
                 // A blank goes with the word before it: by itself it would be nothing.
-                const bool turns = from != behind && (from < behind) != fromLeft;
+                const auto turns = [&](const Run &run) {
+                    return from != behind && (from < behind) != run.fromLeft && !run.isBlank();
+                };
                 if (runs.size() == first
-                    || (!text[i].isSpace() && (format != before || (turns && !isBlank(runs.last()))))) {
-                    runs.append(looksOf(format));
-                    runs.last().rotation = float(m_rotation);
-                    right = qMin(from, behind);
+                    || (!text[i].isSpace() && (format != before || turns(runs.last())))) {
+                    runs.append({ looksOf(format), from < behind, qMin(from, behind) });
                     before = format;
                 }
-                if (isBlank(runs.last()))
-                    fromLeft = from < behind;
+                Run &run = runs.last();
+                if (run.isBlank())
+                    run.fromLeft = from < behind;
                 const auto placeOf = [&](double x) {
                     return toPage.map(QPointF(left + x, baseline + raise * parts));
                 };
-                stTextObjectInfo &run = runs.last();
-                if (!run.origins.isEmpty())
-                    run.origins.removeLast();
-                run.text += text.midRef(i, next - i);
+                if (!run.text.origins.isEmpty())
+                    run.text.origins.removeLast();
+                run.text.text += text.midRef(i, next - i);
                 const auto room = std::minmax({ from, behind - spacing });
-                right = qMax(right, room.second);
-                run.origins << placeOf(room.first) << placeOf(right);
+                run.right = qMax(run.right, room.second);
+                run.text.origins << placeOf(room.first) << placeOf(run.right);
+            }
+            const QString mark = markBehind(block, line);
+            if (runs.size() > first && !mark.isEmpty()) {
+                const QRectF all = line.naturalTextRect();
+                const double at = mark[0] == 0x200f ? all.left() : all.right();
+                const QPointF place = toPage.map(QPointF(left + at, baseline));
+                runs.append({ looksOf(before), true, 0 });
+                runs.last().text.text = mark;
+                runs.last().text.origins = { place, place };
             }
         }
     }
-    runs.erase(std::remove_if(runs.begin(), runs.end(), isBlank), runs.end());
-    return runs;
+    QList<stTextObjectInfo> texts;
+    for (Run &run : runs) {
+        if (run.isBlank())
+            continue;
+        const auto isBracket = [](QChar character) { return character.hasMirrored(); };
+        if (!run.fromLeft && !changesShape(run.text.text) // its font turns brackets where it knows that
+            && std::any_of(run.text.text.cbegin(), run.text.text.cend(), isBracket)) {
+            run.text.text.prepend(QChar(0x200f));
+            run.text.origins.prepend(run.text.origins.first());
+        }
+        run.text.rotation = float(m_rotation);
+        texts.append(run.text);
+    }
+    return texts;
 }

@@ -138,8 +138,7 @@ static void shapeCode(fz_context *ctx, Shaping *shaping, ofd_glyph *letters, siz
     shaping->pieces.clear();
     for (size_t i = 0; i < count; ++i) {
         shaping->codes.push_back(uint32_t(letters[i].unicode));
-        const bool isMark = letters[i].unicode >= 0x200b && kw_is_unseen(letters[i].unicode);
-        if (isMark && !letters[i].font && count > 1) // it only tells its neighbours how they join or run
+        if (kw_is_joiner(letters[i].unicode) && !letters[i].font && count > 1)
             letters[i].font = letters[i ? i - 1 : 1].font;
     }
     fz_bidi_direction direction = FZ_BIDI_NEUTRAL;
