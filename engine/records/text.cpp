@@ -207,16 +207,19 @@ static void weavePieces(kwpw_text *text, bool room)
     const int longest = 500;
     const auto isPlain = [text](const ofd_text_line &line) {
         const auto first = text->chars.begin() + line.first;
+        const auto last = first + line.count;
         return line.level && fz_is_empty_rect(line.field)
-            && std::none_of(first, first + line.count,
-                [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
+            && std::none_of(
+                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; })
+            && std::any_of(first, last, [](const kwpw_char &one) { return one.code != ' '; });
     };
     // Rows that are read from the right would tear apart what only touches.
     const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
         [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
     std::vector<ofd_text_line> lines;
     for (ofd_text_line line : text->lines) {
-        for (size_t k = lines.size(), first = k; k-- > 0 && first - k < longestRow;) {
+        size_t place = lines.size();
+        for (size_t k = place, end = k; k-- > 0 && end - k < longestRow;) {
             const ofd_text_line &other = lines[k];
             if (!line.level || !other.level || !inOneRow(line.box, other.box))
                 break;
@@ -234,12 +237,13 @@ static void weavePieces(kwpw_text *text, bool room)
             for (const ofd_text_line &piece : { line, other }) // woven before
                 if (size_t(piece.first + piece.count) == text->chars.size())
                     text->chars.resize(size_t(piece.first));
-            const int place = int(text->chars.size());
+            place = other.count > line.count ? k : place - 1; // where the longer one was written
+            const int first = int(text->chars.size());
             text->chars.insert(text->chars.end(), letters.begin(), letters.end());
-            ofd_cut_text_line(text, line, place, place + int(letters.size()));
+            ofd_cut_text_line(text, line, first, first + int(letters.size()));
             lines.erase(lines.begin() + long(k));
         }
-        lines.push_back(line);
+        lines.insert(lines.begin() + long(place), line);
     }
     text->lines.swap(lines);
 }

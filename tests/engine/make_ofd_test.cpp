@@ -670,7 +670,7 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
         { "<61> <0061> <62> <0062> <63> <0020>", "(cc) Tj ET BT /F 20 Tf 10 60 Td (acb) Tj",
-            "a b" },                             // a form
+            "  a b" },                           // a form
         { "<61> <0061> <62> <0062> <63> <002E>", // letters that a font lacked, drawn first
             "11 0 Td (c) Tj 21 0 Td (c) Tj -32 0 Td [(a) -500 (b) -500 (a)] TJ", "a.b.a" },
     };
