@@ -58,7 +58,7 @@ void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps
 }
 
 // All that a drawing says, however well it is packed: what MuPDF takes for a bomb is a plan of 100 MB. Raises
-// OFD_ERROR_RESOURCE when it takes longer than a page may. The operation's limit of memory stands above it.
+// OFD_ERROR_RESOURCE when it takes more time or memory than a page may.
 fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream);
 
 #endif
