@@ -72,7 +72,7 @@ public:
     virtual bool exportImageResources(const QString &path, const QString &folder, const QString &pages) = 0;
     virtual int filePageCount(const QString &path, bool allDocuments = false) = 0;
     // Whether others may take its content: it permits that and may be read today, or its password was given.
-    // The operations here ask it themselves; exportImageResources leaves it to whoever has the file open.
+    // The operations here ask it themselves.
     // A package may hold several documents: the first or the open one is asked, or all.
     virtual bool mayExport(const QString &path, bool allDocuments = false) = 0;
     virtual bool documentSplit(

@@ -188,5 +188,5 @@ void KWDocActionManager::readAttachment(kwpw_actions *action, stActionInfo *info
 
 QString KWDocActionManager::extractFile(const stActionInfo &action)
 {
-    return writeExtractedFile(action.name, action.data);
+    return m_document->mayLeave() ? writeExtractedFile(action.name, action.data) : QString();
 }

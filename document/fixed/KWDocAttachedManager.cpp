@@ -62,14 +62,14 @@ QString KWDocAttachedManager::openAttached(int index)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openAttached(%1) start").arg(index));
     QString name;
-    const QByteArray data = content(index, &name);
+    const QByteArray data = m_document->mayLeave() ? content(index, &name) : QByteArray();
     return writeExtractedFile(name, data);
 }
 
 bool KWDocAttachedManager::exportAttached(int index, const QString &path)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportAttached(%1,%2) start").arg(index).arg(path));
-    const QByteArray data = content(index, nullptr);
+    const QByteArray data = m_document->mayLeave() ? content(index, nullptr) : QByteArray();
     return !data.isNull() && replaceFile(path, data);
 }
 

@@ -41,6 +41,8 @@ IKWDocCustomTag *KWDocCustomTagManager::root()
 bool KWDocCustomTagManager::exportCustomTagToXml(const QString &path)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportCustomTagToXml(%1)").arg(path));
+    if (!m_document->mayLeave())
+        return false;
     char *text = nullptr;
     int length = 0;
     kwEngine()->customtag_export_xml(m_document->d->handle(), &text, &length);

@@ -117,6 +117,8 @@ public:
     float getDocZoom() override;
 
     // _Save
+    // The one gate before anything of its content goes into another file. False: lastError says so.
+    bool mayLeave(QString *reason = nullptr);
     void work(
         const QString &text, const std::function<void()> &operation, KWProgress *progress = nullptr) override;
 

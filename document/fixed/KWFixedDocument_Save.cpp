@@ -105,6 +105,18 @@ bool KWFixedDocument::isTaken(const QString &path, IKWDocument *except)
     return true;
 }
 
+bool KWFixedDocument::mayLeave(QString *reason)
+{
+    if (grants(KWRight::Exports))
+        return true;
+    const QString why = QStringLiteral("当前文档不允许导出");
+    if (reason)
+        *reason = why;
+    if (QThread::currentThread() == thread())
+        m_lastError = why;
+    return false;
+}
+
 // Has `write` replace this version of the file, and none that another program has brought since. Answers the
 // new version; empty: it was overtaken, and nothing was written.
 static QByteArray replaceVersion(
@@ -171,7 +183,8 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
             .arg(withoutLogin(path))
             .arg(embedFonts)
             .arg(withoutLogin(filePath())));
-    if (isTaken(path, this))
+    const bool isCopy = !isTemporary() && (isCloudFile() || realDocName(path) != realFile());
+    if (isTaken(path, this) || (isCopy && !mayLeave()))
         return false;
     if (isArriving()) {
         m_lastError = QStringLiteral("文档保存失败：文档尚未下载完，请稍后再试");
@@ -272,7 +285,7 @@ QByteArray KWFixedDocument::savedState(bool embedFonts)
 bool KWFixedDocument::saveAsGraySeal(const QString &path)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAsGraySeal():%1").arg(path));
-    return !isTaken(path, nullptr)
+    return !isTaken(path, nullptr) && mayLeave()
         && kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
 }
 
@@ -287,6 +300,8 @@ static QByteArray pageList(const QVector<int> &pages)
 bool KWFixedDocument::exportPictures(const QString &folder, const QString &pages, QString *reason)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportPictures(%1,%2)").arg(folder, pages));
+    if (!mayLeave(reason))
+        return false;
     QVector<int> shown = parsePageDesc(pages);
     for (int page : hiddenPages())
         shown.removeAll(page);
@@ -305,6 +320,8 @@ bool KWFixedDocument::exportPictures(const QString &folder, const QString &pages
 bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QString *reason)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
+    if (!mayLeave(reason))
+        return false;
     QVector<int> shown = parsePageDesc(pages); // the same pages for every format
     for (int page : hiddenPages())
         shown.removeAll(page);

@@ -124,9 +124,10 @@ bool KWDocManager::converToGraySeal(const QString &source, const QString &target
 
 bool KWDocManager::exportImageResources(const QString &path, const QString &folder, const QString &pages)
 {
-    return finished("exportImageResources", path, folder,
-        kwEngine()->export_page_images(
-            path.toUtf8().constData(), folder.toUtf8().constData(), "", pages.toUtf8().constData()));
+    return mayExport(path)
+        && finished("exportImageResources", path, folder,
+            kwEngine()->export_page_images(
+                path.toUtf8().constData(), folder.toUtf8().constData(), "", pages.toUtf8().constData()));
 }
 
 int KWDocManager::filePageCount(const QString &path, bool allDocuments)

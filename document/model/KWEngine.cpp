@@ -68,6 +68,8 @@ QString failureReason(kwpw_result result, const QString &cause)
 {
     if (result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED)
         return cause;
+    if (result == KWPW_ENCRYPTED)
+        return QStringLiteral("文档已加密，请先输入口令");
     if (result == KWPW_NO_MEMORY)
         return QStringLiteral("内存空间不足");
     if (result == KWPW_OPEN_FAILED)

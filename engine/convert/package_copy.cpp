@@ -131,11 +131,6 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
         ofd_remove_idle_customtags(ctx, copy);
         removeUnnamedParts(ctx, copy);
     }
-    if (!code)
-        code = tried(ctx, [&] {
-            ofd_cut_fonts(ctx, copy);
-            return 0;
-        });
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);
     return code;

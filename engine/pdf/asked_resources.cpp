@@ -1,7 +1,12 @@
 #include "engine/pdf/asked_resources.h"
 
+#include "engine/fitz/tiff_file.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/names_in_drawing.h"
+
+#include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -112,30 +117,63 @@ pdf_obj *newAsked(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, const 
     return pdf_keep_obj(ctx, resources);
 }
 
-bool sharesSigns(fz_context *ctx, pdf_obj *object)
+// The list of signs that a scan shares with others, or null.
+pdf_obj *signsOf(fz_context *ctx, pdf_obj *object)
 {
-    pdf_obj *parameters = pdf_is_stream(ctx, object) ? pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))
-                                                     : nullptr;
-    bool shares = pdf_dict_get(ctx, parameters, PDF_NAME(JBIG2Globals));
-    for (int i = 0; !shares && i < pdf_array_len(ctx, parameters); ++i)
-        shares = pdf_dict_get(ctx, pdf_array_get(ctx, parameters, i), PDF_NAME(JBIG2Globals));
-    return shares;
+    pdf_obj *parameters = pdf_is_dict(ctx, object) ? pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))
+                                                   : nullptr;
+    pdf_obj *signs = pdf_dict_get(ctx, parameters, PDF_NAME(JBIG2Globals));
+    for (int i = 0; !signs && i < pdf_array_len(ctx, parameters); ++i)
+        signs = pdf_dict_get(ctx, pdf_array_get(ctx, parameters, i), PDF_NAME(JBIG2Globals));
+    return signs;
+}
+
+// As a fax, which has a few times the size. Null where that doesn't suit, as for grey that is made of dots.
+fz_buffer *newFax(fz_context *ctx, fz_buffer *rows, int width, int height)
+{
+    if (width <= 0 || height <= 0 || rows->len != size_t(width + 7) / 8 * size_t(height))
+        return nullptr;
+    const auto turn = [rows] { // white is 1 in a PDF document, and 0 in a fax
+        std::transform(rows->data, rows->data + rows->len, rows->data,
+            [](unsigned char bits) { return static_cast<unsigned char>(~bits); });
+    };
+    fz_buffer *fax = fz_new_buffer(ctx, rows->len / 8 + 64);
+    turn();
+    fax->len = kw_pack_fax(rows->data, width, height, fax->data, fax->cap);
+    if (fax->len)
+        return fax;
+    turn();
+    fz_drop_buffer(ctx, fax);
+    return nullptr;
 }
 
 void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
+    const int width = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)),
+              height = pdf_dict_get_int(ctx, picture, PDF_NAME(Height));
     fz_buffer *rows = pdf_load_stream(ctx, picture), *packed = nullptr;
     unsigned char *data = nullptr; // of which most is room
     fz_var(packed);
     fz_var(data);
     fz_try(ctx)
     {
-        size_t length = 0;
-        data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
-        packed = fz_new_buffer_from_copied_data(ctx, data, length);
+        packed = newFax(ctx, rows, width, height);
+        const bool isFax = packed;
+        if (!isFax) {
+            size_t length = 0;
+            data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
+            packed = fz_new_buffer_from_copied_data(ctx, data, length);
+        }
         pdf_update_stream(ctx, pdf, picture, packed, 1);
-        pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        pdf_dict_put(
+            ctx, picture, PDF_NAME(Filter), isFax ? PDF_NAME(CCITTFaxDecode) : PDF_NAME(FlateDecode));
         pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
+        if (isFax) {
+            pdf_obj *how = pdf_dict_put_dict(ctx, picture, PDF_NAME(DecodeParms), 3);
+            pdf_dict_put_int(ctx, how, PDF_NAME(K), -1);
+            pdf_dict_put_int(ctx, how, PDF_NAME(Columns), width);
+            pdf_dict_put_int(ctx, how, PDF_NAME(Rows), height);
+        }
     }
     fz_always(ctx)
     {
@@ -143,6 +181,36 @@ void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
         fz_drop_buffer(ctx, packed);
         fz_drop_buffer(ctx, rows);
     }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+using Numbers = std::unordered_set<int>;
+
+// The lists of signs that scans used which no page shows any more, or not as the file has them.
+void findLeftSigns(fz_context *ctx, pdf_document *pdf, const Numbers &shown, Numbers *left)
+{
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+        if (shown.count(number))
+            continue;
+        pdf_obj *object = pdf_keep_obj(ctx, kw_pdf_stored_object(ctx, pdf, number));
+        fz_var(object);
+        fz_try(ctx)
+        {
+            if (!object)
+                object = pdf_load_object(ctx, pdf, number);
+            if (pdf_obj *signs = signsOf(ctx, object))
+                left->insert(pdf_to_num(ctx, signs));
+        }
+        fz_always(ctx) pdf_drop_obj(ctx, object);
+        fz_catch(ctx) fz_warn(ctx, "an object cannot be read: %s", fz_caught_message(ctx));
+    }
+}
+
+void keepOwnSignsOf(fz_context *ctx, pdf_document *pdf, int number, const Numbers &left)
+{
+    pdf_obj *scan = pdf_new_indirect(ctx, pdf, number, 0);
+    fz_try(ctx) if (left.count(pdf_to_num(ctx, signsOf(ctx, scan)))) keepOwnSigns(ctx, pdf, scan);
+    fz_always(ctx) pdf_drop_obj(ctx, scan);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -157,6 +225,24 @@ pdf_obj *resourcesOf(fz_context *ctx, const kw_pdf_part &drawing)
     default:
         return nullptr;
     }
+}
+
+// `share(scan)` for each scan that shares its signs.
+template <class Share>
+void keepAsked(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, const Share &share)
+{
+    walk->open.assign(1, part);
+    kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
+        pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
+        if (asked && asked != pdf_dict_get(ctx, each.object, PDF_NAME(Resources)))
+            pdf_dict_put_drop(ctx, each.object, PDF_NAME(Resources), asked);
+        else
+            pdf_drop_obj(ctx, asked);
+        if (pdf_is_stream(ctx, each.object) && signsOf(ctx, each.object))
+            share(each.object);
+        return false;
+    });
 }
 
 } // namespace
@@ -191,41 +277,45 @@ bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *
     return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
         pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
         pdf_drop_obj(ctx, asked);
-        return asked != resourcesOf(ctx, each) || sharesSigns(ctx, each.object);
+        return asked != resourcesOf(ctx, each) || signsOf(ctx, each.object);
     });
 }
 
 void kw_pdf_keep_asked(
     fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole)
 {
-    walk->open.assign(1, part);
-    kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
-        pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
-        if (asked && asked != pdf_dict_get(ctx, each.object, PDF_NAME(Resources)))
-            pdf_dict_put_drop(ctx, each.object, PDF_NAME(Resources), asked);
-        else
-            pdf_drop_obj(ctx, asked);
-        if (!whole && sharesSigns(ctx, each.object))
-            keepOwnSigns(ctx, pdf, each.object);
-        return false;
+    keepAsked(ctx, pdf, walk, part, [=](pdf_obj *scan) {
+        if (!whole)
+            keepOwnSigns(ctx, pdf, scan);
     });
 }
 
 void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf)
 {
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
+    Numbers *scans = new Numbers, *left = new Numbers;
     fz_try(ctx)
     {
         const int count = pdf_count_pages(ctx, pdf);
         for (int page = 0; page < count; ++page)
-            kw_pdf_keep_asked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, page), KIND_PAGE });
+            keepAsked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, page), KIND_PAGE },
+                [=](pdf_obj *scan) { scans->insert(pdf_to_num(ctx, scan)); });
         for (int page = 0; page < count; ++page) { // each has its own now
             pdf_obj *node = pdf_lookup_page_obj(ctx, pdf, page);
             for (int depth = 0; depth < 64 && (node = pdf_dict_get(ctx, node, PDF_NAME(Parent))); ++depth)
                 if (pdf_dict_get(ctx, node, PDF_NAME(Resources)))
                     pdf_dict_del(ctx, node, PDF_NAME(Resources));
         }
+        if (!scans->empty())
+            kw_pdf_run_unrepaired(ctx, pdf, [=] { findLeftSigns(ctx, pdf, *scans, left); });
+        for (const int number : *scans)
+            keepOwnSignsOf(ctx, pdf, number, *left);
     }
-    fz_always(ctx) delete walk;
+    fz_always(ctx)
+    {
+        delete walk;
+        delete scans;
+        delete left;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }

@@ -3,6 +3,7 @@
 #include "engine/fitz/fine_device.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -29,6 +30,9 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
     {
         job->gray = flags & PRINT_GRAY;
         job->page = kwpw_load_fz_page(ctx, job->doc, page);
+        const ofd_page *own = ofd_page_from_fz_page(job->page);
+        if (own && own->encrypted) // windows show a lock there; paper would show a blank page
+            kw_refuse_page(ctx, page);
         job->bounds = fz_bound_page(ctx, job->page);
         job->list = fz_new_display_list(ctx, job->bounds);
         device = kw_new_record_device(ctx, job->list, job->bounds);

@@ -1,6 +1,5 @@
 #include "reader/mainframe/KWMainFrame.h"
 
-#include <QClipboard>
 #include <QCloseEvent>
 #include <QDesktopServices>
 #include <QEventLoop>
@@ -24,6 +23,7 @@
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/WindowBorder.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/view/CopyGate.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
@@ -262,9 +262,9 @@ void KWMainFrame::showTabMenu(int index, const QPoint &pos)
                     tabs()->removeItem(tabs()->itemAt(i));
             }
         } else if (chosen == copyName) {
-            QGuiApplication::clipboard()->setText(frame->infoText(BareFileName));
+            copyFreely(frame->infoText(BareFileName));
         } else if (chosen == copyPath) {
-            QGuiApplication::clipboard()->setText(frame->infoText(PlainFilePath));
+            copyFreely(frame->infoText(PlainFilePath));
         } else if (chosen == openFolder) {
             QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(frame->infoText(PlainFilePath)).path()));
         }

@@ -114,6 +114,8 @@ TEST(Content, ShowsEachDocumentOfAPackage)
     EXPECT_EQ(loaded, 1);
     EXPECT_EQ(document->pageCount(), 1);
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
+    EXPECT_FALSE(document->exportToFile(taken, "all")) << "which the first one permits";
+    document->setRight(KWRight::Exports, true);
 
     for (const QString &name : { QStringLiteral("annex.pdf"), QStringLiteral("annex.ofd") }) {
         const QString copy = QFileInfo(path).dir().filePath(name);

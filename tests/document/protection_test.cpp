@@ -1,10 +1,17 @@
 // Passwords: documents that open only with one, and rights that one gives back.
 #include <QCoreApplication>
+#include <QDir>
 #include <QFile>
 #include <QProcess>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocActionManager.h"
+#include "document/IKWDocAttachedManager.h"
+#include "document/IKWDocCustomTag.h"
+#include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocObjectManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -257,5 +264,50 @@ TEST(Protection, GivesRightsBackForThePermissionPassword)
     EXPECT_TRUE(document->getDocProperty("PermsValidPriodEnd").toDateTime().isValid());
     EXPECT_TRUE(document->setDocPassword(QString()));
     EXPECT_EQ(document->checkDocPassword("owner"), 2);
+    docManager()->close(document);
+}
+
+// Whatever window or host asks for it.
+TEST(Protection, EveryRoadIntoAFileAsksTheDocument)
+{
+    QImage picture(20, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const QString path = writeTestFile("kept.ofd", ofdOf({ "text" })), png = testFile("kept.png");
+    ASSERT_TRUE(picture.save(png));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAttachedManager *attached = document->attachedManager();
+    ASSERT_TRUE(attached->addAttached(writeTestFile("annex.txt", "text")));
+    ASSERT_TRUE(document->customTagManager()->root()->addDown("tag"));
+    ASSERT_TRUE(document->objectManager()->addImage({ 100, 100 }, 1, png, 20, 20));
+    stActionInfo film;
+    film.name = "film.avi";
+    film.data = "film";
+    const QTemporaryDir out;
+    QString reason;
+    const struct {
+        const char *name;
+        std::function<bool(const QString &)> run;
+    } roads[] = {
+        { "copy.ofd", [&](const QString &to) { return document->saveAs(to, false, false); } },
+        { "fonts.ofd", [&](const QString &to) { return document->saveAs(to, true, false); } },
+        { "grey.ofd", [&](const QString &to) { return document->saveAsGraySeal(to); } },
+        { "made.pdf", [&](const QString &to) { return document->exportToFile(to, "all"); } },
+        { "pictures", [&](const QString &) { return document->exportPictures(out.path(), "all", &reason); } },
+        { "annex.txt", [&](const QString &to) { return attached->exportAttached(0, to); } },
+        { "opened", [&](const QString &) { return !attached->openAttached(0).isEmpty(); } },
+        { "film", [&](const QString &) { return !document->actionManager()->extractFile(film).isEmpty(); } },
+        { "tags.xml",
+            [&](const QString &to) { return document->customTagManager()->exportCustomTagToXml(to); } },
+    };
+    for (const auto &road : roads)
+        EXPECT_TRUE(road.run(out.filePath(road.name))) << road.name;
+    for (const QString &name : QDir(out.path()).entryList(QDir::Files))
+        QFile::remove(out.filePath(name));
+    document->setRight(KWRight::Exports, false);
+    for (const auto &road : roads)
+        EXPECT_FALSE(road.run(out.filePath(road.name))) << road.name;
+    EXPECT_TRUE(QDir(out.path()).isEmpty());
+    EXPECT_TRUE(document->save() && document->saveAs(path, false, true)) << "its own file is no copy";
     docManager()->close(document);
 }

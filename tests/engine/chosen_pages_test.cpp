@@ -198,7 +198,7 @@ TEST_F(ChosenPages, BringTheirOwnLetters)
 // Neither do those that the package has already.
 TEST_F(ChosenPages, CutTheFontsOfTheirPackage)
 {
-    const auto page = [](const char *text) {
+    const auto withText = [](const char *text) {
         return "<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
                "Y=\"6\">"
             + std::string(text) + "</ofd:TextCode></ofd:TextObject>";
@@ -208,7 +208,7 @@ TEST_F(ChosenPages, CutTheFontsOfTheirPackage)
     package.part("Doc_0/Res.xml",
         PackageBuilder::root("Res")
             + "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
-    package.page(page("甲乙")).page(page("龚翀"));
+    package.page(withText("甲乙")).page(withText("龚翀"));
     const std::string pdf = testFolder() + "/fonts.pdf", whole = testFolder() + "/whole.ofd",
                       part = testFolder() + "/part.ofd";
     ASSERT_EQ(
@@ -235,6 +235,21 @@ TEST_F(ChosenPages, CutTheFontsOfTheirPackage)
     EXPECT_TRUE(has(whole, 0x9f9a));
     EXPECT_TRUE(has(part, 0x7532));
     EXPECT_FALSE(has(part, 0x9f9a));
+    // The others stay in no file when they are deleted. What is hidden keeps its letters, and what is written
+    // afterwards still finds some.
+    open(whole);
+    ASSERT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_block *line = ops->page_first_object(page);
+    EXPECT_EQ(ops->object_set_visible(line, 0), KWPW_OK);
+    EXPECT_EQ(ops->save_document_as(doc, part.c_str()), KWPW_OK);
+    EXPECT_TRUE(has(part, 0x7532));
+    EXPECT_FALSE(has(part, 0x9f9a));
+    const float baseline[2] = { 0, 20 };
+    EXPECT_EQ(ops->object_set_text(ops->object_first_child(line), "龚", "", 0, baseline), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_TRUE(has(part, 0x9f9a));
+    ops->drop_page(page);
 }
 
 namespace {
@@ -299,34 +314,76 @@ TEST_F(ChosenPages, LeaveTheWordsOfSharedFontsBehind)
     }
 }
 
-// Scans share one list of the signs that stand on them; here it says what it would show.
+namespace {
+
+// Three black scans for each list of signs, which says what it would show.
+std::string scansWith(const std::vector<std::string> &lists)
+{
+    const std::string scan("\0\0\0\1\x30\0\1\0\0\0\x13\0\0\0\x08\0\0\0\x08\0\0\0\0\0\0\0\0\4\0\0", 30);
+    std::vector<std::string> objects = { "<</Type/Catalog/Pages 2 0 R>>", "",
+        stream("", "q 90 0 0 90 0 0 cm /I Do Q") };
+    std::string pages;
+    const auto next = [&] { return std::to_string(objects.size() + 1) + " 0 R"; };
+    for (const std::string &words : lists) {
+        const std::string signs = next();
+        objects.push_back(stream(
+            "", std::string("\0\0\0\0\x3e\0\0\0\0\0\x0e\x20\0\0\0a\0", 17) + words + std::string(2, 0)));
+        for (int page = 0; page < 3; ++page) {
+            const std::string picture = next();
+            objects.push_back(stream("/Type/XObject/Subtype/Image/Width 8/Height 8/BitsPerComponent 1"
+                                     "/ColorSpace/DeviceGray/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals "
+                    + signs + ">>",
+                scan));
+            pages += next() + " ";
+            objects.push_back(
+                "<</Type/Page/Parent 2 0 R/Contents 3 0 R/Resources<</XObject<</I " + picture + ">>>>>>");
+        }
+    }
+    objects[1] = "<</Type/Pages/Count " + std::to_string(3 * lists.size()) + "/Kids[" + pages
+        + "]/MediaBox[0 0 90 90]>>";
+    return pdfOf(objects);
+}
+
+size_t count(const std::string &text, const std::string &part)
+{
+    size_t found = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1))
+        ++found;
+    return found;
+}
+
+} // namespace
+
+// Scans share one list of the signs that stand on them.
 TEST_F(ChosenPages, LeaveTheSignsOfOtherScansBehind)
 {
-    const std::string signs("\0\0\0\0\x3e\0\0\0\0\0\x0e\x20\0\0\0a\0hidden\0\0", 25),
-        scan("\0\0\0\1\x30\0\1\0\0\0\x13\0\0\0\x08\0\0\0\x08\0\0\0\0\0\0\0\0\4\0\0", 30);
-    std::vector<std::string> objects = { "<</Type/Catalog/Pages 2 0 R>>",
-        "<</Type/Pages/Count 3/Kids[4 0 R 6 0 R 8 0 R]/MediaBox[0 0 90 90]>>", stream("", signs) };
-    for (int page = 0; page < 3; ++page) {
-        const std::string number = std::to_string(2 * page + 5);
-        objects.push_back(
-            "<</Type/Page/Parent 2 0 R/Contents 10 0 R/Resources<</XObject<</I " + number + " 0 R>>>>>>");
-        objects.push_back(stream("/Type/XObject/Subtype/Image/Width 8/Height 8/BitsPerComponent 1/ColorSpace"
-                                 "/DeviceGray/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 3 0 R>>",
-            scan));
-    }
-    objects.push_back(stream("", "q 90 0 0 90 0 0 cm /I Do Q"));
-    const std::string source = pdfOf(objects);
+    const std::string source = scansWith({ "hidden" });
     open(source);
-    EXPECT_NE(contentOf(source).find("hidden"), std::string::npos);
+    EXPECT_EQ(count(contentOf(source), "hidden"), 2u); // in the file, and unpacked
     for (const std::string &name : takenOut(ops, doc)) {
         const std::string content = contentOf(name);
-        EXPECT_EQ(content.find("hidden"), std::string::npos) << name;
-        size_t scans = 0;
-        for (size_t at = readFile(name).size(); (at = content.find("/Width 8/", at)) != std::string::npos;
-             ++at)
-            ++scans;
-        EXPECT_EQ(scans, 2u) << name;
+        EXPECT_EQ(count(content, "hidden"), 0u) << name;
+        EXPECT_EQ(count(content.substr(readFile(name).size()), "/Width 8/"), 2u) << name;
         open(name);
         EXPECT_EQ(ops->count_pages(doc), 2);
+    }
+}
+
+// Only those that shared theirs with a deleted page are written anew: a long document has many lists.
+TEST_F(ChosenPages, ThatStayKeepTheSignsOfNoDeletedScan)
+{
+    open(scansWith({ "hidden", "shared" }));
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    const std::string saved = testFolder() + "/saved.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+    const std::string content = contentOf(saved);
+    EXPECT_EQ(count(content, "hidden"), 0u);
+    EXPECT_GT(count(content, "shared"), 0u);
+    EXPECT_EQ(count(content.substr(readFile(saved).size()), "JBIG2Decode"), 3u);
+    open(saved);
+    for (const int number : { 1, 3 }) {
+        kwpw_page *page = ops->load_page(doc, number);
+        EXPECT_EQ(colour(page, 60, 60), "000000") << number;
+        ops->drop_page(page);
     }
 }

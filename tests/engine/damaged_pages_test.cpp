@@ -393,6 +393,22 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
     }
 }
 
+// Windows show a lock there.
+TEST_F(DamagedPages, AreAlsoThoseWhosePasswordIsNotKnown)
+{
+    PackageBuilder package;
+    for (int page = 0; page < 3; ++page)
+        package.page("");
+    const std::string plain = package.file("plain.ofd"), locked = testFolder() + "/locked.ofd";
+    ASSERT_EQ(ops->file_pwd_encrypt_page(plain.c_str(), locked.c_str(), "admin", "secret", "2"), KWPW_OK);
+    open(locked);
+    expectRefused("locked", {});
+    ASSERT_EQ(ops->open_encrypt_document(doc, "admin", "secret"), KWPW_OK);
+    kwpw_pixmap *printed = ops->get_page_print_pixmap(doc, 2, 0, nullptr, 0x10f, 96, 96, 0, nullptr, 0);
+    EXPECT_NE(printed, nullptr);
+    ops->drop_pixmap(doc, printed);
+}
+
 // The other document's page stays out, and the user learns which one is to blame.
 TEST_F(DamagedPages, AreNotTakenOver)
 {

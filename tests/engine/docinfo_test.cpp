@@ -91,6 +91,15 @@ TEST(DocInfo, SurvivesSaving)
     EXPECT_EQ(ops->get_perm_edit(doc), 0);
     char date[30];
     EXPECT_EQ(ops->get_perm_valid_start(doc, date, sizeof date), 10);
+    const struct {
+        const char *written, *read;
+    } ends[] = { { "2027/1/5", "2027-01-05" }, { "20270105", "2027-01-05" },
+        { "2027-01-05T08:00:00", "2027-01-05T08:00:00" }, { "never", "never" } };
+    for (const auto &end : ends) {
+        EXPECT_EQ(ops->set_perm_valid_end(doc, end.written, 1), KWPW_OK);
+        ops->get_perm_valid_end(doc, date, sizeof date);
+        EXPECT_STREQ(date, end.read);
+    }
     EXPECT_EQ(ops->set_perm_valid_end(doc, "", 1), KWPW_OK);
     EXPECT_EQ(ops->get_perm_valid_start(doc, date, sizeof date), 0);
 

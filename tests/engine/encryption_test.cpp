@@ -249,6 +249,49 @@ TEST(Encryption, OfPagesTakesThePicturesAlong)
     EXPECT_EQ(readable(changed), "1234");
 }
 
+TEST(Encryption, LosesOnlyWhatDeletedPagesAloneShowed)
+{
+    const auto picture = [](const char *id) {
+        return std::string("<ofd:ImageObject ID=\"9") + id + "\" Boundary=\"0 0 9 9\" ResourceID=\"" + id
+            + "\"/>";
+    };
+    PackageBuilder package;
+    package.commonData = "<ofd:DocumentRes>DocumentRes.xml</ofd:DocumentRes>";
+    std::string media;
+    for (const char *id : { "1", "2", "3" }) {
+        media += std::string("<ofd:MultiMedia ID=\"") + id + "\" Type=\"Image\"><ofd:MediaFile>" + id
+            + ".png</ofd:MediaFile></ofd:MultiMedia>";
+        package.part(std::string("Doc_0/Res/") + id + ".png", std::string("picture ") + id);
+    }
+    package.page(picture("1") + picture("2"))
+        .page(picture("2") + picture("3"))
+        .part("Doc_0/DocumentRes.xml",
+            PackageBuilder::root("Res", " BaseLoc=\"Res\"") + "<ofd:MultiMedias>" + media
+                + "</ofd:MultiMedias></ofd:Res>");
+    const int both[] = { 1, 2 };
+    for (const bool whole : { true, false })
+        for (const bool ends : { false, true }) {
+            OpenPackage plain(package);
+            ASSERT_EQ(whole ? ofd_document_pwd_encrypt(plain.ctx, plain, "admin", "secret")
+                            : ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "secret", both, 2),
+                0);
+            OpenPackage doc(saved(plain));
+            ASSERT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "secret"), 0);
+            if (ends) {
+                ASSERT_EQ(ofd_document_pwd_decrypt(doc.ctx, doc, "admin", "secret"), 0);
+            }
+            ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+            OpenPackage less(saved(doc));
+            if (!ends) {
+                ASSERT_EQ(ofd_open_encrypt_document(less.ctx, less, "admin", "secret"), 0);
+            }
+            EXPECT_EQ(less.text("/Doc_0/Res/1.png"), "") << whole;
+            EXPECT_NE(less.text("/Doc_0/DocumentRes.xml").find("2.png"), std::string::npos) << whole;
+            EXPECT_EQ(less.text("/Doc_0/Res/2.png"), "picture 2") << whole;
+            EXPECT_EQ(less.text("/Doc_0/Res/3.png"), "picture 3") << whole;
+        }
+}
+
 // Nothing was saved between both steps, so the package on disk is still protected as a whole.
 TEST(Encryption, ReplacesOneProtectionByAnother)
 {

@@ -248,11 +248,12 @@ TEST_F(Rights, ofADocumentDoNotBindOtherFiles)
         IKWFixedChildFrame *frame = openPages(1, name);
         frame->getDoc()->setDocProperty("PermsExport", false);
         frame->updateRibbons(Controls::Rights);
-        const bool pdf = QString(name).endsWith("pdf");
-        EXPECT_EQ(enabled(frame, "ribb_btn_modify_OFD2PDF"), pdf) << name;
-        EXPECT_EQ(enabled(frame, "ribb_btn_modify_PDF2OFD"), !pdf) << name;
-        EXPECT_EQ(enabled(frame, "ribb_btn_modify_PDF2PNG"), !pdf) << name;
-        EXPECT_TRUE(enabled(frame, "ribb_btn_modify_PNG2PDF")) << name;
+        QStringList ids{ "OFD2PDF", "PDF2OFD", "PNG2PDF" };
+        if (!QString(name).endsWith("pdf"))
+            ids << "docmerge"
+                << "docsplit";
+        for (const QString &id : ids)
+            EXPECT_TRUE(enabled(frame, qPrintable("ribb_btn_modify_" + id))) << name << " " << qPrintable(id);
         frame->getDoc()->changeDocStatus(false);
     }
 }

@@ -120,6 +120,8 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     QTest::mouseClick(
         view.findChild<QWidget *>("annotTextTools")->findChild<QToolButton *>(), Qt::LeftButton);
     EXPECT_TRUE(editor->hasFocus()) << "who chooses bold letters goes on typing";
+    QTest::mouseClick(editor->viewport(), Qt::RightButton);
+    EXPECT_TRUE(editor->isVisible()) << "who pastes by the menu does so here";
     QTest::keyClicks(editor, "first note");
     view.finishAnnotDrawing(); // before saving
     EXPECT_FALSE(editor->isVisible());
@@ -479,9 +481,9 @@ TEST(Revisions, WhoMayNotWriteRemarksReadsThem)
     ASSERT_TRUE(editor->isVisible());
     QTest::keyClicks(editor, "typed");
     editor->selectAll();
-    QGuiApplication::clipboard()->setText("as it was");
+    QGuiApplication::clipboard()->clear();
     QTest::keyClick(editor, Qt::Key_C, Qt::ControlModifier);
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), "as it was");
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "");
     EXPECT_EQ(editor->toPlainText(), "kept");
 }
 

@@ -6,6 +6,7 @@
 #include <QPaintEvent>
 #include <QScrollBar>
 #include <QSignalSpy>
+#include <QTextEdit>
 #include <QTimer>
 
 #include "document/IKWDocAnnotManager.h"
@@ -14,6 +15,7 @@
 #include "document/KWPng.h"
 #include "tests/ui/view.h"
 #include "ui/signing/KWDocViewSignature.h"
+#include "ui/view/CopyGate.h"
 
 namespace {
 
@@ -180,9 +182,36 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(clipboard->text().toStdString(), "རིགས") << "with its vowels";
     view.doc->setDocProperty("PermsExport", false);
-    clipboard->setText("as it was");
+    clipboard->clear();
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
-    EXPECT_EQ(clipboard->text(), "as it was");
+    EXPECT_EQ(clipboard->text(), "");
+}
+
+// Fields and lists copy by themselves.
+TEST(View, NothingThatShowsTextOfAProtectedDocumentGivesItAway)
+{
+    View view(ofdOf(pages(1)), "ofd");
+    QClipboard *clipboard = QGuiApplication::clipboard();
+    QLineEdit field("text", view.viewport());
+    QTextEdit editor("text", view.viewport());
+    for (const bool allowed : { true, false }) {
+        view.doc->setDocProperty("PermsExport", allowed);
+        for (QWidget *widget : QWidgetList{ &field, &editor }) {
+            widget->show();
+            widget->setFocus();
+            clipboard->clear();
+            QTest::keyClick(widget, Qt::Key_A, Qt::ControlModifier);
+            QTest::keyClick(widget, Qt::Key_C, Qt::ControlModifier);
+            EXPECT_EQ(clipboard->text(), allowed ? "text" : "") << widget->metaObject()->className();
+        }
+    }
+    copyFreely("name.ofd");
+    EXPECT_EQ(clipboard->text(), "name.ofd");
+    field.setProperty("copiesFreely", true); // as messages
+    field.setFocus();
+    QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClick(&field, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(clipboard->text(), "text");
 }
 
 TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)

@@ -316,9 +316,8 @@ void KWDocViewRevise::edit(const ReviseCard &card)
     keepRemark();
     load(); // the cards that this has changed
     // Who may not write a remark can still scroll in a long one.
-    m_editor->setTextInteractionFlags(document()->grants(KWRight::Annotates) ? Qt::TextEditorInteraction
-            : document()->grants(KWRight::Exports)                           ? Qt::TextSelectableByMouse
-                                                                             : Qt::NoTextInteraction);
+    m_editor->setTextInteractionFlags(
+        document()->grants(KWRight::Annotates) ? Qt::TextEditorInteraction : Qt::TextSelectableByMouse);
     m_editor->setPlainText(card.mark.remark);
     m_editor->moveCursor(QTextCursor::End);
     showEditor(card);

@@ -39,6 +39,7 @@ bool KWMaskFeature::mayLeaveMasks(const QString &verb)
     KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre(),
         KWMessageBox::Yes | goesOn | KWMessageBox::Cancel, KWMessageBox::Warning);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存带遮罩的副本"));
+    question.setDefaultButton(KWMessageBox::Yes); // nothing gets out with it
     if (goesOn)
         question.setButtonText(KWMessageBox::No, QStringLiteral("仍要%1").arg(verb));
     const int answer = question.exec();

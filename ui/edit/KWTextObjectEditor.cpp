@@ -4,8 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QTextDocument>
 #include <QTimer>
 
@@ -182,14 +180,6 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
     m_firstBaseline = m_fromRight = 0;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
-    if (!document->grants(KWRight::Exports)) // typing is no road out, whatever key, menu or mark copies
-        connect(QGuiApplication::clipboard(), &QClipboard::changed, m_edit, [edit = m_edit](auto mode) {
-            QClipboard *const clipboard = QGuiApplication::clipboard();
-            const bool own = mode == QClipboard::Selection ? clipboard->ownsSelection()
-                                                           : clipboard->ownsClipboard();
-            if (own && edit->isVisible())
-                clipboard->clear(mode);
-        });
     m_edit->setWidestLine(1e6);
     if (m_runs.isEmpty()) {
         if (m_newText.font.family().isEmpty() || !m_newText.color.isValid()) {

@@ -82,12 +82,16 @@ bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right)
     const int signatures = signaturesAt(document, right);
     if (signatures <= document->property(agreed).toInt())
         return true;
+    const bool mayCopy = document->isTemporary() || document->grants(KWRight::Exports);
     KWMessageBox question(window, title,
-        QStringLiteral(
-            "文档已签章，修改后签章失效。\n可以先另存一个副本，在副本中修改，原文件的签章不受影响。"),
-        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+        QStringLiteral("文档已签章，修改后签章失效。")
+            + (mayCopy ? QStringLiteral("\n可以先另存一个副本，在副本中修改，原文件的签章不受影响。")
+                       : QString()),
+        (mayCopy ? KWMessageBox::Yes : 0) | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存副本"));
     question.setButtonText(KWMessageBox::No, QStringLiteral("仍要修改"));
+    if (!mayCopy)
+        question.setDefaultButton(KWMessageBox::Cancel);
     const int answer = question.exec();
     if (!asked || !(answer == KWMessageBox::No || (answer == KWMessageBox::Yes && saveAsCopy(window, asked))))
         return false;

@@ -102,7 +102,7 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
 // Of a page that gave no text or no picture.
 bool KWExportFeature::isReadable(int page)
 {
-    const bool readable = !document()->getThumbnail(page, 0.1f).isNull();
+    const bool readable = document()->pageFlag(page) != 1 && !document()->getThumbnail(page, 0.1f).isNull();
     if (!readable)
         m_failure = QStringLiteral("文档导出失败：第%1页无法读取").arg(page);
     return readable;

@@ -37,18 +37,20 @@ static const struct Conversion {
 
 KWControlTable KWJobsFeature::controls()
 {
-    const auto exports = [this](auto operation) {
+    const auto works = [this](auto operation) {
         return control([this, operation] {
             view()->finishAnnotDrawing(); // what is being typed goes along
             return operation();
-        }).needs(KWRight::Exports);
+        });
     };
+    // These take files, which have rights of their own, whatever this document permits.
+    const auto takesFiles = [&](auto operation) { return works(operation).switchedBy("ExportEnable"); };
     KWControlTable table = {
-        { "ribb_menu_export", exports([this] { Export(frame()).exec(); }) },
-        { "ribb_menu_exportImg", exports([this] { ExportImg(frame()).exec(); }) },
+        { "ribb_menu_export", works([this] { Export(frame()).exec(); }).needs(KWRight::Exports) },
+        { "ribb_menu_exportImg", works([this] { ExportImg(frame()).exec(); }).needs(KWRight::Exports) },
         { "ribb_btn_modify_docsplit",
-            exports([this] { return KWSplitDlg(window(), OfdDocument).exec() == QDialog::Accepted; }) },
-        { "ribb_btn_modify_docmerge", exports([this] {
+            takesFiles([this] { return KWSplitDlg(window(), OfdDocument).exec() == QDialog::Accepted; }) },
+        { "ribb_btn_modify_docmerge", takesFiles([this] {
              return KWMergeDlg(window(), OfdDocument, QString()).exec() == QDialog::Accepted;
          }) },
         { "ribb_menu_popup_new_blankfile", control([this] {
@@ -59,28 +61,9 @@ KWControlTable KWJobsFeature::controls()
         { "ribb_menu_popup_new_fromfiles", control([this] { createFromFiles(); }) },
     };
     for (const Conversion &one : conversions)
-        table.insert(QLatin1String(one.id), control([this, &one] {
-            if (!mayConvert(one.from))
-                return false;
-            view()->finishAnnotDrawing();
-            KWConvertDlg(window(), one.from, one.to).exec();
-            return true;
-        }));
+        table.insert(QLatin1String(one.id),
+            takesFiles([this, &one] { KWConvertDlg(window(), one.from, one.to).exec(); }));
     return table;
-}
-
-// Other kinds of files have rights of their own, whatever this document permits.
-bool KWJobsFeature::mayConvert(int from)
-{
-    return document() && (document()->format().kind != from || frame()->hasRight(KWRight::Exports));
-}
-
-void KWJobsFeature::updateControls(int parts)
-{
-    for (const Conversion &one : conversions)
-        if (parts & Controls::Rights)
-            frame()->updateControlProp(QLatin1String(one.id), QStringLiteral("enabled_perms"),
-                mayConvert(one.from), QStringLiteral("enabled"));
 }
 
 QString KWJobsFeature::suffix() const { return QLatin1String(document()->format().suffix); }

@@ -10,14 +10,12 @@ public:
     using KWFrameFeature::KWFrameFeature;
 
     KWControlTable controls() override;
-    void updateControls(int parts) override;
 
     bool createFromFiles(); // asks with the merge dialog
 
 private:
-    bool mayConvert(int from); // of KWDocKind
-    QString suffix() const;    // of new documents: they are of this one's kind
-    bool createFromFile();     // asks for the file
+    QString suffix() const; // of new documents: they are of this one's kind
+    bool createFromFile();  // asks for the file
     bool openUntitled(const QString &path);
 };
 

@@ -56,6 +56,7 @@ DocSummaryPage::DocSummaryPage(IKWFixedChildFrame *frame)
             m_labels[key] = new QLabel;
             m_labels[key]->setTextFormat(Qt::PlainText);
             m_labels[key]->setTextInteractionFlags(Qt::TextSelectableByMouse);
+            m_labels[key]->setProperty("copiesFreely", true); // its path, its number
             m_labels[key]->setMinimumHeight(dpiScaled(24));
             value = m_labels[key];
         }

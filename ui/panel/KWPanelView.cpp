@@ -1,13 +1,9 @@
 #include "ui/panel/KWPanelView.h"
 
-#include <QAbstractItemView>
-#include <QApplication>
-#include <QClipboard>
 #include <QFrame>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPointer>
-#include <QShortcut>
 
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
@@ -58,19 +54,6 @@ KWPanelView::KWPanelView(const QString &title, IKWDocViewScene *scene, QWidget *
     line->setStyleSheet(QStringLiteral("background:#F0F0F0;"));
     m_column->addWidget(line);
     m_column->addSpacing(dpiScaled(9));
-
-    auto *copy = new QShortcut(QKeySequence::Copy, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
-    connect(copy, &QShortcut::activated, this, &KWPanelView::copyRow);
-}
-
-// Lists do so by themselves, but ask no document.
-void KWPanelView::copyRow()
-{
-    const auto *list = qobject_cast<QAbstractItemView *>(QApplication::focusWidget());
-    if (document() && !document()->grants(KWRight::Exports))
-        showStatusTip(QStringLiteral("当前文档不允许复制内容"), this);
-    else if (list && list->currentIndex().isValid())
-        QApplication::clipboard()->setText(list->currentIndex().data().toString());
 }
 
 IKWDocument *KWPanelView::document() const { return m_scene ? m_scene->document() : nullptr; }

@@ -51,8 +51,6 @@ protected:
     void setContent(QWidget *content);
 
 private:
-    void copyRow();
-
     IKWDocViewScene *m_scene;
     QVBoxLayout *m_column;
     QHBoxLayout *m_buttons = nullptr;

@@ -19,6 +19,7 @@ KWSignatureView::KWSignatureView(IKWDocViewScene *scene, QWidget *parent)
     : KWPanelView(QStringLiteral("数字签名"), scene, parent)
     , m_tree(new KWTreeWidget(this))
 {
+    setProperty("copiesFreely", true);
     m_tree->setHeaderHidden(true);
     m_tree->setTextElideMode(Qt::ElideRight);
     m_tree->setIconSize(QSize(dpiScaled(16), dpiScaled(16)));

@@ -5,6 +5,7 @@
 #include "base/IKWSetting.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/view/AccessiblePages.h"
+#include "ui/view/CopyGate.h"
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
@@ -72,6 +73,7 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_search = new KWDocViewSearch(this));
     m_keys = new KeyPointer(this);
     makeAccessible(this);
+    watchCopies();
     PageByPage::of(this); // while events go through the layers none may come
 }
 

@@ -61,7 +61,7 @@ void KWDocViewScene::updateCursor()
 
 void KWDocViewScene::mousePressEvent(QMouseEvent *event)
 {
-    if (!d || d->locked)
+    if (!d || d->locked || viewport()->childAt(event->pos())) // a field leaves its right clicks to its parent
         return;
     d->stopScrolling();
     offer(&ViewLayer::mousePress, event);

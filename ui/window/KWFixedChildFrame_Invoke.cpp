@@ -10,6 +10,7 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWTools.h"
 
 using Frame = KWFixedChildFrame;
@@ -171,9 +172,12 @@ static bool mayRun(const KWCommand &command, IKWDocument *document)
 {
     if (command.right == KWRight::None)
         return true;
-    return document
-        && (command.right == KWRight::Exports ? document->grants(command.right)
-                                              : isPermitted(document, command.right));
+    if (!document || command.right != KWRight::Exports)
+        return document && isPermitted(document, command.right);
+    const bool granted = document->grants(command.right);
+    if (!granted)
+        goesUnheard(windowInFront(), QStringLiteral("当前文档不允许导出"));
+    return granted;
 }
 
 QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args)

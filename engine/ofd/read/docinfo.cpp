@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
 
@@ -119,6 +120,21 @@ static ofd_xml *ensurePermission(fz_context *ctx, const ofd_document_part &docum
     return ofd_ensure_element(ctx, ofd_ensure_element(ctx, document.root(), "Permissions"), name);
 }
 
+// Some write "2027/1/5" or "20270105": unread, the period would never end.
+static std::string periodEnd(const char *written)
+{
+    const std::string text = ofd_text(written);
+    int year = 0, month = 0, day = 0, length = 0;
+    for (const char *form : { "%4d%*[^0-9]%2d%*[^0-9]%2d%n", "%4d%2d%2d%n" }) {
+        if (sscanf(text.c_str(), form, &year, &month, &day, &length) != 3)
+            continue;
+        char iso[40];
+        snprintf(iso, sizeof iso, "%04d-%02d-%02d", year, month, day);
+        return (iso + text.substr(size_t(length))).substr(0, 19);
+    }
+    return text.substr(0, 19);
+}
+
 ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
 {
     ofd_permissions permissions;
@@ -141,8 +157,8 @@ ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
         permissions.printable = false;
 
     ofd_xml *period = fz_xml_find_down(list, "ValidPeriod");
-    permissions.start_date = ofd_text(fz_xml_att(period, "StartDate")).substr(0, 19);
-    permissions.end_date = ofd_text(fz_xml_att(period, "EndDate")).substr(0, 19);
+    permissions.start_date = periodEnd(fz_xml_att(period, "StartDate"));
+    permissions.end_date = periodEnd(fz_xml_att(period, "EndDate"));
     return permissions;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/ofd/read/document_xml.h"
 
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -189,7 +190,9 @@ void ofd_check_unit_ids(fz_context *ctx, ofd_document *doc)
 {
     if (doc->all_ids_checked)
         return;
-    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+    std::vector<std::string> parts = ofd_archive_parts(ctx, doc);
+    ofd_name_protected_parts(doc, &parts);
+    for (const std::string &path : parts) {
         fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_entry_buffer(ctx, doc, path.c_str())
                                                          : nullptr;
         unsigned char *data = nullptr;

@@ -223,7 +223,7 @@ void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path)
         ofd_record_part(ctx, doc, normalized(path));
     ofd_entry *entry = ofd_lookup_entry(doc, path);
     if (!entry) {
-        if (!ofd_has_archive_entry(ctx, doc, path))
+        if (!ofd_has_archive_entry(ctx, doc, path) && !ofd_is_protected_part(doc, path))
             return;
         entry = newEntry(normalized(path), nullptr, nullptr, ENTRY_DELETED);
         cache(doc, entry);

@@ -293,26 +293,28 @@ void ofd_run_unseen_text(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+fz_text *ofd_new_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
 {
     ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
-    fz_path *path = nullptr;
     fz_text *text = nullptr;
-    fz_var(path);
     fz_var(text);
+    fz_try(ctx) text = layout ? newText(ctx, layout, false) : fz_new_text(ctx);
+    fz_always(ctx) ofd_drop_text_layout(layout);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return text;
+}
+
+fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+{
+    fz_text *text = ofd_new_text(ctx, doc, page, element);
+    fz_path *path = nullptr;
+    fz_var(path);
     fz_try(ctx)
     {
         path = fz_new_path(ctx);
-        if (layout) {
-            text = newText(ctx, layout, false);
-            ofd_add_text_outline(ctx, path, text);
-        }
+        ofd_add_text_outline(ctx, path, text);
     }
-    fz_always(ctx)
-    {
-        fz_drop_text(ctx, text);
-        ofd_drop_text_layout(layout);
-    }
+    fz_always(ctx) fz_drop_text(ctx, text);
     fz_catch(ctx)
     {
         fz_drop_path(ctx, path);

@@ -11,6 +11,8 @@ void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_co
 // Writes its characters alone, for programs that search.
 void ofd_run_unseen_text(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element);
+// The glyphs of a text element, seen or not, in its own millimetres; without any when it has no text.
+fz_text *ofd_new_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 // The outlines of a text element, such as the Text of a clip area, in its own millimetres: a new path.
 fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 // Adds the outlines of all glyphs to a path.

@@ -1,5 +1,6 @@
 #include "engine/ofd/write/deleted_page.h"
 
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -10,6 +11,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
@@ -189,8 +191,7 @@ Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places, co
     Remains found;
     if (doc->default_colorspace >= 0)
         found.used.insert(std::to_string(doc->default_colorspace));
-    for (const ofd_saved_part &saved : ofd_list_parts(ctx, doc)) {
-        const std::string part = saved.path();
+    for (const std::string &part : ofd_readable_parts(ctx, doc)) {
         if (!ofd_is_xml_name(part.c_str()))
             continue;
         bool links = false;
@@ -269,12 +270,13 @@ Names unusedNow(const ofd_document *doc, const Uses &uses, Names used)
     return unused;
 }
 
+bool isOpen(const ofd_document *doc) { return doc->encryption_state == KWPW_UNPROTECTED || doc->encryption; }
+
 // Other documents and older versions in the package may use the same files without our knowledge, and so may
 // pages that nobody has opened.
 bool standsAlone(const ofd_document *doc)
 {
-    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1
-        && (doc->encryption_state == KWPW_UNPROTECTED || doc->encryption);
+    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1 && isOpen(doc);
 }
 
 bool leadsTo(ofd_xml *node, int page_id)
@@ -306,10 +308,47 @@ void forgetEntries(fz_context *ctx, ofd_document *doc, kwpw_outline **outline, i
     ofd_prune_outline(*outline, stateOf, clear, remove);
 }
 
+void deleteUnused(fz_context *ctx, ofd_document *doc)
+{
+    Names files;
+    for (const std::string &path : doc->deleted_resources)
+        addFilesOfResources(ctx, doc, path, &files);
+    Places places;
+    for (const fixpage *fix : doc->pages)
+        places.pageIds.insert(std::to_string(fix->id));
+    kwpw_outline **bookmarks = ofd_get_bookmarks(ctx, doc);
+    for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
+        if (mark->dest.page_id)
+            places.bookmarks.insert(mark->title);
+    const Uses uses = readUses(ctx, doc);
+    const Remains remains = lookThrough(ctx, doc, places, uses);
+    for (const std::string &part : remains.linking)
+        if (doc->signatures.empty() || !ofd_is_held(ctx, doc, { part }))
+            removeDeadLinks(ctx, doc, part, places);
+    const Names unused = unusedNow(doc, uses, remains.used);
+    // A signature that leaves out this page may cover the pictures, or the list of them.
+    if (!doc->signatures.empty() && ofd_is_held(ctx, doc, changedWith(ctx, doc, unused, files)))
+        return;
+    if (!unused.empty()) {
+        removeTemplates(ctx, doc, unused);
+        for (const std::string &path : resourceFiles(doc))
+            removeResources(ctx, doc, path, unused, &files);
+    }
+    if (!files.empty()) {
+        const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+        for (const std::string &path : files)
+            if (!shown.count(ofd_part_name(doc, path)))
+                ofd_delete_entry(ctx, doc, path.c_str());
+    }
+    doc->deleted_uses.clear();
+    doc->deleted_resources.clear();
+}
+
 } // namespace
 
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix)
 {
+    doc->pages_gone = true;
     if (!standsAlone(doc))
         return;
     const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
@@ -380,38 +419,18 @@ void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::strin
 
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
-    if (doc->deleted_uses.empty() && doc->deleted_resources.empty())
-        return;
-    Names files;
-    for (const std::string &path : doc->deleted_resources)
-        addFilesOfResources(ctx, doc, path, &files);
-    Places places;
-    for (const fixpage *fix : doc->pages)
-        places.pageIds.insert(std::to_string(fix->id));
-    kwpw_outline **bookmarks = ofd_get_bookmarks(ctx, doc);
-    for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
-        if (mark->dest.page_id)
-            places.bookmarks.insert(mark->title);
-    const Uses uses = readUses(ctx, doc);
-    const Remains remains = lookThrough(ctx, doc, places, uses);
-    for (const std::string &part : remains.linking)
-        if (doc->signatures.empty() || !ofd_is_held(ctx, doc, { part }))
-            removeDeadLinks(ctx, doc, part, places);
-    const Names unused = unusedNow(doc, uses, remains.used);
-    // A signature that leaves out this page may cover the pictures, or the list of them.
-    if (!doc->signatures.empty() && ofd_is_held(ctx, doc, changedWith(ctx, doc, unused, files)))
-        return;
-    if (!unused.empty()) {
-        removeTemplates(ctx, doc, unused);
-        for (const std::string &path : resourceFiles(doc))
-            removeResources(ctx, doc, path, unused, &files);
-    }
-    if (!files.empty()) {
-        const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
-        for (const std::string &path : files)
-            if (!shown.count(ofd_part_name(doc, path)))
-                ofd_delete_entry(ctx, doc, path.c_str());
-    }
-    doc->deleted_uses.clear();
-    doc->deleted_resources.clear();
+    if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
+        deleteUnused(ctx, doc);
+    // Each time, for what was written since has letters of its own.
+    if (doc->pages_gone && doc->bodies.size() == 1 && isOpen(doc))
+        ofd_cut_fonts(ctx, doc);
+}
+
+std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> names;
+    for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
+        names.push_back(part.path());
+    ofd_name_protected_parts(doc, &names);
+    return names;
 }

@@ -5,25 +5,61 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/run/fonts.h"
+#include "engine/ofd/run/text.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
+// Null among the fonts stands for those of single pages: they may be in the same files.
+static void noteTexts(
+    fz_context *ctx, ofd_document *doc, ofd_xml *node, fz_device *device, kw_shown_glyphs *glyphs)
+{
+    for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
+        noteTexts(ctx, doc, child, device, glyphs);
+    const char *id = fz_xml_att(node, "Font");
+    if (!id)
+        return;
+    fz_text *text = nullptr;
+    fz_var(text);
+    fz_try(ctx)
+    {
+        if (!ofd_load_font_res(ctx, doc, nullptr, id)->id)
+            glyphs->emplace(nullptr, kw_glyph_map());
+        text = ofd_new_text(ctx, doc, nullptr, node);
+        fz_ignore_text(ctx, device, text, fz_identity);
+    }
+    fz_always(ctx) fz_drop_text(ctx, text);
+    fz_catch(ctx) fz_warn(ctx, "a text shows nothing: %s", fz_caught_message(ctx)); // nor on its page
+}
+
+// Of all that the package says anywhere: what is hidden now may be shown again.
 static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs)
 {
     fz_device *device = kw_new_glyph_device(ctx, glyphs);
+    std::vector<std::string> *parts = nullptr;
+    std::string *hidden = new std::string;
+    hidden->swap(doc->hidden_keyword);
+    fz_var(parts);
     fz_try(ctx)
     {
-        for (size_t i = 0; i < doc->pages.size(); ++i) {
-            ofd_page *page = ofd_load_page(ctx, doc, int(i));
-            fz_try(ctx) fz_run_page(ctx, &page->super, device, fz_identity, nullptr);
-            fz_always(ctx) fz_drop_page(ctx, &page->super);
+        parts = new std::vector<std::string>(ofd_readable_parts(ctx, doc));
+        for (const std::string &part : *parts) {
+            ofd_entry *entry = ofd_is_xml_name(part.c_str()) ? ofd_read_entry(ctx, doc, part.c_str())
+                                                             : nullptr;
+            fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device, glyphs);
+            fz_always(ctx) ofd_drop_entry(ctx, entry);
             fz_catch(ctx) fz_rethrow(ctx);
         }
         fz_close_device(ctx, device);
     }
-    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_always(ctx)
+    {
+        hidden->swap(doc->hidden_keyword);
+        delete hidden;
+        delete parts;
+        fz_drop_device(ctx, device);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -81,6 +117,8 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
             if (!id || fz_xml_find_down(element, "FontFile"))
                 continue;
             const ofd_font_res *font = ofd_load_font_res(ctx, doc, nullptr, id);
+            if (glyphs->empty())
+                noteGlyphs(ctx, doc, glyphs);
             // Glyph numbers of the missing font mean nothing in the one that stands in for it.
             fz_font *shown = font->embedded || font->foreign_glyphs ? nullptr : shownFace(ctx, font, glyphs);
             if (!shown)
@@ -111,8 +149,7 @@ static fz_buffer *newCutFont(fz_context *ctx, fz_buffer *file, const kw_shown_gl
     return part;
 }
 
-static void cutFontsOf(
-    fz_context *ctx, ofd_document *doc, const std::string &file, const kw_shown_glyphs *glyphs)
+static void cutFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
     ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
@@ -124,7 +161,9 @@ static void cutFontsOf(
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
             if (!font || !font->embedded || font->charmap != CHARMAP_UNICODE)
                 continue; // other tables of characters would be lost
-            if (fz_buffer *part = newCutFont(ctx, font->bytes, glyphs))
+            if (glyphs->empty())
+                noteGlyphs(ctx, doc, glyphs);
+            if (fz_buffer *part = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, font->bytes, glyphs))
                 ofd_drop_entry(ctx,
                     ofd_put_entry(ctx, doc, nullptr,
                         ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name).c_str(),
@@ -135,7 +174,7 @@ static void cutFontsOf(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// `steps(file, glyphs)` for each list of resources.
+// `steps(file, glyphs)` for each list of resources. The first that needs the glyphs notes them.
 template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, const Steps &steps)
 {
     if (!doc->signatures.empty() || !doc->active)
@@ -143,7 +182,6 @@ template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, 
     kw_shown_glyphs *glyphs = new kw_shown_glyphs;
     fz_try(ctx)
     {
-        noteGlyphs(ctx, doc, glyphs);
         for (const std::string &file : doc->active->document_res)
             steps(file, glyphs);
         for (const std::string &file : doc->active->public_res)
@@ -166,8 +204,9 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
 
 void ofd_cut_fonts(fz_context *ctx, ofd_document *doc)
 {
-    eachList(ctx, doc,
+    fz_try(ctx) eachList(ctx, doc,
         [=](const std::string &file, kw_shown_glyphs *glyphs) { cutFontsOf(ctx, doc, file, glyphs); });
+    fz_catch(ctx) fz_warn(ctx, "fonts stay whole: %s", fz_caught_message(ctx));
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)
