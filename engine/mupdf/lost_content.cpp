@@ -99,6 +99,8 @@ void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Conten
 int kw_pdf_read_content(fz_context *ctx, fz_stream *stream, size_t most)
 {
     const auto contents = static_cast<Contents *>(stream->state);
+    if (stream->pos > kw_most_for_page)
+        kwpw_give_up_page(ctx);
     for (; contents->current < contents->count; ++contents->current) {
         fz_stream *part = contents->parts[contents->current].decoded;
         if (!part)

@@ -23,8 +23,6 @@ extern "C" void __wrap_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, 
 
 namespace {
 
-const int64_t mostForPage = int64_t(3) << 29; // the largest picture that is read, and a copy, find room
-
 struct Limit {
     fz_cookie *cookie; // null: none
     time_t end;
@@ -118,7 +116,7 @@ kwpw_memory_limit kwpw_begin_memory_limit()
     static const int64_t half = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 2;
     const kwpw_memory_limit before = own.memory;
     if (!before.most)
-        own.memory = { 0, std::max(mostForPage, half) };
+        own.memory = { 0, std::max(kw_most_for_page, half) };
     return before;
 }
 
@@ -126,7 +124,7 @@ void kwpw_end_memory_limit(kwpw_memory_limit before) { own.memory.most = before.
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
 {
-    own.limit = { cookie, now() + seconds, own.memory.taken + mostForPage, 0, false };
+    own.limit = { cookie, now() + seconds, own.memory.taken + kw_most_for_page, 0, false };
 }
 
 void kwpw_give_up_page(fz_context *ctx)

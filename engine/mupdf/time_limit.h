@@ -32,6 +32,8 @@ bool kwpw_has_time_limit();
 
 // Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
 const int kw_longest_page = 15, kw_longest_writing = 60, kw_any_time = 1 << 30;
+// Bytes: the largest picture that is read, and a copy, find room. No drawing is longer.
+const int64_t kw_most_for_page = int64_t(3) << 29;
 // Runs the steps within that time, or raises OFD_ERROR_RESOURCE; with the number of their page, from 1,
 // OFD_ERROR_SLOW_PAGE. Steps within others share their time.
 template <class Steps>
