@@ -1,5 +1,6 @@
 // Ends the drawing of a page that would take for ever, or all memory. A few lines of PDF can call each other
-// billions of times, and MuPDF asks nobody between the calls, but for memory: there the clock is read.
+// billions of times, and MuPDF asks nobody between the calls, but for memory and for bytes to unpack: there
+// the clock is read.
 //
 // Who reads PDF content without a limit of his own (texts, conversions, prints) gets one all the same: the
 // calls of pdf_process_contents are redirected to us. All of this can go once MuPDF looks at the cookie's
