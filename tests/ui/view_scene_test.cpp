@@ -251,6 +251,8 @@ TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
         { { { "بۇ", 200, 0, -1 }, { "中国人民", 150, 0, 1 }, { "دا", 140, 0, -1 } },
             "بۇ中国人民دا" },                                                // a name in a line
         { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0 }, { "合同", 20, 0, 0 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" }, // columns
+        { { { "2.1", 0, 0, 1 }, { "5分钟", 33, 0, 1 } }, "2.1 5分钟" },      // a heading
+        { { { "中国", 0, 0, 1 }, { "人民", 28, 0, 1 } }, "中国人民" },       // set wide
     };
     const double size = 10;
     View view(ofdOf(pages(1)), "ofd");
@@ -261,6 +263,7 @@ TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
                 stTextChar letter;
                 letter.page = 1;
                 letter.index = letters.size();
+                letter.objectId = 1 + int(&piece - copy.pieces.data());
                 letter.code = piece.text[i].unicode();
                 letter.rect = QRectF(piece.x + piece.direction * i * size,
                     piece.y + (piece.direction ? 0 : i * size), size, size);
