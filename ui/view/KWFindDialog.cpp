@@ -27,7 +27,6 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
     , m_message(newErrorLine())
 {
     setWindowTitle(QStringLiteral("查找"));
-    setProperty("copiesFreely", true);
     auto *previous = new QPushButton(QStringLiteral("上一个"));
     previous->setObjectName(QStringLiteral("previousBtn"));
     previous->setAutoDefault(false);
