@@ -1,6 +1,7 @@
 // Writing annotations into a PDF document.
 #include "engine/fitz/packed_image.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/pdf_writer.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
@@ -280,8 +281,10 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
     fz_try(ctx)
     {
         device = pdf_new_pdf_device(ctx, pdf, toDocument, resources, contents);
+        kw_pdf_complete_writer(device);
         ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
         fz_close_device(ctx, device);
+        kw_pdf_share_resources(ctx, pdf, resources);
         kw_pdf_share_images(ctx, pdf, resources);
         packed = contents->len > worthPacking ? kw_new_deflated(ctx, contents->data, contents->len) : nullptr;
         pdf_obj *const form = pdf_new_xobject(

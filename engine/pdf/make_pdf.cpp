@@ -7,6 +7,7 @@
 #include "engine/fitz/shelf.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/mupdf/pdf_writer.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
@@ -133,24 +134,6 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
         fz_rethrow(ctx);
     }
     return list;
-}
-
-// MuPDF's device writes groups that use the page's resources without saying so: most programs then miss them.
-void shareResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources)
-{
-    pdf_obj *shared = pdf_add_object(ctx, pdf, resources);
-    fz_try(ctx)
-    {
-        pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
-        for (int i = 0; i < pdf_dict_len(ctx, objects); ++i) {
-            pdf_obj *object = pdf_dict_get_val(ctx, objects, i);
-            if (pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Form))
-                && !pdf_dict_get(ctx, object, PDF_NAME(Resources)))
-                pdf_dict_put(ctx, object, PDF_NAME(Resources), shared);
-        }
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, shared);
-    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *annot)
@@ -569,6 +552,7 @@ pdf_obj *kw_pdf_add_drawn_page(
 
         embedAllFonts(maker, true);
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
+        kw_pdf_complete_writer(device);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
         kw_use_added_images(&maker->images);
@@ -580,7 +564,7 @@ pdf_obj *kw_pdf_add_drawn_page(
             kw_refuse_page(ctx, number);
         if (cookie.errors)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a drawing cannot be written completely");
-        shareResources(ctx, maker->pdf, resources);
+        kw_pdf_share_resources(ctx, maker->pdf, resources);
         added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
     }
     fz_always(ctx)

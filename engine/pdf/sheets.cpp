@@ -1,10 +1,12 @@
 #include "engine/pdf/sheets.h"
 
-#include "engine/mupdf/time_limit.h"
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/graft_map.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/written_drawing.h"
 
 #include <set>
 
@@ -19,6 +21,8 @@ struct kw_pdf_sheets {
     kw_pdf_shown_codes shown;
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
+    kw_pdf_part_walk layered;         // through the document: what had its layers taken out
+    bool keeps_layers = false;        // some of that, for it could not be written
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
     pdf_graft_map *to_between = nullptr;
     fz_rect bounds = {};          // of the sheet
@@ -27,6 +31,8 @@ struct kw_pdf_sheets {
 };
 
 namespace {
+
+const char onPaper[] = "Print";
 
 void holdBack(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
 {
@@ -185,37 +191,126 @@ void addObject(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object, fz_matri
         clip.x0, height - clip.y1, clip.x1 - clip.x0, clip.y1 - clip.y0, m.a, m.b, m.c, m.d, m.e, m.f, name);
 }
 
-// What the page asks for, as an object of the sheets' document.
-pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page)
+void goBetween(fz_context *ctx, kw_pdf_sheets *sheets)
+{
+    if (sheets->between)
+        return;
+    sheets->between = pdf_create_document(ctx);
+    sheets->to_between = pdf_new_graft_map(ctx, sheets->between);
+    sheets->walk = {};
+    pdf_drop_graft_map(ctx, sheets->grafted);
+    sheets->grafted = nullptr;
+}
+
+// Forms that the part leads to draw what their layers show, and no more. `page`: the resources of what has
+// none itself.
+void takeLayersOut(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn, pdf_obj *page)
+{
+    if (sheets->keeps_layers)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "layers cannot be taken out of a drawing");
+    sheets->keeps_layers = true;
+    sheets->layered.open.assign(1, drawn);
+    kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
+        if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
+            return false;
+        pdf_obj *const own = pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
+        pdf_obj *const copy = pdf_graft_mapped_object(ctx, sheets->to_between, part.object);
+        fz_buffer *content = nullptr;
+        fz_var(content);
+        fz_try(ctx)
+        {
+            pdf_dict_del(ctx, copy, PDF_NAME(OC));
+            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
+                content = kw_pdf_write_drawing(
+                    ctx, pdf, { part.object, own ? own : page, kw_pdf_drawing::Form, onPaper });
+                pdf_update_stream(ctx, sheets->between, copy, content, 0);
+            }
+        }
+        fz_always(ctx)
+        {
+            fz_drop_buffer(ctx, content);
+            pdf_drop_obj(ctx, copy);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+        return false;
+    });
+    sheets->keeps_layers = false;
+}
+
+// The resources without what the content does not ask for; a new reference.
+pdf_obj *newAskedBetween(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *resources, fz_buffer *content)
+{
+    pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, resources), *form = nullptr,
+            *asked = nullptr;
+    fz_var(form);
+    fz_var(asked);
+    fz_try(ctx)
+    {
+        form = pdf_add_stream(ctx, sheets->between, content, nullptr, 0);
+        pdf_dict_put(ctx, form, PDF_NAME(Resources), own);
+        kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { form, KIND_DRAWING });
+        asked = pdf_keep_obj(ctx, pdf_dict_get(ctx, form, PDF_NAME(Resources)));
+        pdf_delete_object(ctx, sheets->between, pdf_to_num(ctx, form));
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, form);
+        pdf_drop_obj(ctx, own);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return asked;
+}
+
+// The object, as the sheets' document has it; a new reference.
+pdf_obj *newImported(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
+{
+    if (!sheets->grafted)
+        sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
+    kw_grow_graft_map(ctx, sheets->grafted);
+    return pdf_graft_mapped_object(ctx, sheets->grafted, object);
+}
+
+// What the page's content asks for.
+pdf_obj *importResources(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_buffer *content, bool layered)
 {
     pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE }),
-            *imported = nullptr;
-    fz_var(resources);
+            *asked = nullptr, *imported = nullptr;
+    fz_var(asked);
     fz_var(imported);
     fz_try(ctx)
     {
-        if (!sheets->between
-            && kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES })) {
-            sheets->between = pdf_create_document(ctx);
-            sheets->to_between = pdf_new_graft_map(ctx, sheets->between);
-            sheets->walk = {};
-            pdf_drop_graft_map(ctx, sheets->grafted);
-            sheets->grafted = nullptr;
-        }
-        if (sheets->between) {
-            pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, resources);
-            pdf_drop_obj(ctx, resources);
-            resources = own;
-            kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { resources, KIND_RESOURCES });
-        }
-        if (!sheets->grafted)
-            sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
-        kw_grow_graft_map(ctx, sheets->grafted);
-        imported = pdf_graft_mapped_object(ctx, sheets->grafted, resources);
+        if (layered || kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES }))
+            goBetween(ctx, sheets);
+        if (layered)
+            takeLayersOut(
+                ctx, sheets, page->doc, { resources, KIND_RESOURCES }, pdf_page_resources(ctx, page));
+        if (sheets->between && resources)
+            asked = newAskedBetween(ctx, sheets, resources, content);
+        imported = newImported(ctx, sheets, asked ? asked : resources);
     }
-    fz_always(ctx) pdf_drop_obj(ctx, resources);
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, asked);
+        pdf_drop_obj(ctx, resources);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return imported;
+}
+
+// As it shows on paper: what layers hide stays behind.
+fz_buffer *newContent(fz_context *ctx, pdf_page *page, bool layered)
+{
+    if (layered)
+        return kw_pdf_write_drawing(ctx, page->doc,
+            { pdf_page_contents(ctx, page), pdf_page_resources(ctx, page), kw_pdf_drawing::Page, onPaper });
+    fz_stream *contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
+    fz_buffer *content = nullptr;
+    fz_try(ctx) content = kw_read_drawing(ctx, contents);
+    fz_always(ctx) fz_drop_stream(ctx, contents);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return content;
 }
 
 struct probe_device {
@@ -280,30 +375,24 @@ pdf_obj *kw_pdf_draw_form(
 
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
-    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
-    if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
-        return nullptr;
+    const bool layered = pdf_count_layers(ctx, page->doc) > 0;
     sheets->imports = true;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
-    fz_stream *contents = nullptr;
     fz_buffer *content = nullptr;
     pdf_obj *resources = nullptr, *form = nullptr;
-    fz_var(contents);
     fz_var(content);
     fz_var(resources);
     fz_var(form);
     fz_try(ctx)
     {
-        contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
-        content = kw_read_drawing(ctx, contents);
-        resources = importResources(ctx, sheets, page);
+        content = newContent(ctx, page, layered);
+        resources = importResources(ctx, sheets, page, content, layered);
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
         kw_pdf_make_form(ctx, form, resources, box);
     }
     fz_always(ctx)
     {
-        fz_drop_stream(ctx, contents);
         fz_drop_buffer(ctx, content);
         pdf_drop_obj(ctx, resources);
     }
@@ -312,12 +401,45 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
 }
 
 // Looks that the document lacks are made up outside its own objects, under numbers that another annotation
-// may have, too: so each is copied by itself.
+// may have, too: so each of these is copied by itself.
+static bool isMadeUp(fz_context *ctx, const pdf_document *pdf, pdf_obj *looks)
+{
+    const pdf_xref_subsec *const made = pdf->local_xref ? pdf->local_xref->subsec : nullptr;
+    const int number = pdf_to_num(ctx, looks);
+    return made && number >= made->start && number < made->start + made->len
+        && made->table[number - made->start].type;
+}
+
+static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, pdf_obj *looks)
+{
+    if (pdf_count_layers(ctx, pdf)) {
+        goBetween(ctx, sheets);
+        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING }, nullptr);
+    }
+    if (!sheets->between)
+        return newImported(ctx, sheets, looks);
+    pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, looks), *form = nullptr;
+    fz_var(form);
+    fz_try(ctx)
+    {
+        kw_pdf_keep_asked(ctx, sheets->between, &sheets->walk, { own, KIND_DRAWING });
+        form = newImported(ctx, sheets, own);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, own);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return form;
+}
+
 pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage)
 {
+    pdf_document *const pdf = pdf_annot_page(ctx, annot)->doc;
+    if (pdf_is_ocg_hidden(
+            ctx, pdf, nullptr, onPaper, pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(OC))))
+        return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
     pdf_obj *form = nullptr;
+    fz_var(form);
     sheets->imports = true;
     pdf_annot_push_local_xref(ctx, annot);
     fz_try(ctx)
@@ -325,10 +447,17 @@ pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *
         pdf_obj *looks = pdf_annot_ap(ctx, annot);
         *toPage = fz_concat(pdf_annot_transform(ctx, annot), *toPage);
         if (pdf_is_stream(ctx, looks))
-            form = pdf_graft_object(ctx, sheets->maker.pdf, looks);
+            form = isMadeUp(ctx, pdf, looks) ? pdf_graft_object(ctx, sheets->maker.pdf, looks)
+                                             : importLooks(ctx, sheets, pdf, looks);
+        if (pdf_is_dict(ctx, form)) // not written yet; as looks it need not say what it is
+            pdf_dict_put(ctx, form, PDF_NAME(Subtype), PDF_NAME(Form));
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, annot);
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, form);
+        fz_rethrow(ctx);
+    }
     return form;
 }
 
@@ -398,6 +527,9 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
     fz_device &device = probe->super;
     device.fill_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix, fz_colorspace *,
                            const float *, float, fz_color_params) { checkFonts(ctx, device, text); };
+    device.stroke_text = [](fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *,
+                             fz_matrix, fz_colorspace *, const float *, float,
+                             fz_color_params) { checkFonts(ctx, device, text); };
     device.clip_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix, fz_rect) {
         checkFonts(ctx, device, text);
     };
@@ -411,10 +543,6 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
     };
     device.begin_mask = [](fz_context *, fz_device *device, fz_rect, int, fz_colorspace *, const float *,
                             fz_color_params) { fail(device); };
-    device.begin_tile = [](fz_context *, fz_device *device, fz_rect, fz_rect, float, float, fz_matrix, int) {
-        fail(device);
-        return 1; // its content need not be run again
-    };
     fz_try(ctx)
     {
         fz_run_display_list(ctx, list, &device, fz_identity, fz_infinite_rect, nullptr);

@@ -110,6 +110,14 @@ void passLetters(fz_context *ctx, const char *letters, size_t length)
     }
 }
 
+// False on a hidden layer: what comes after it stands where it would.
+bool showsLetters(fz_context *ctx, pdf_processor *own)
+{
+    if (own->hidden)
+        endText(ctx, own);
+    return !own->hidden;
+}
+
 void writeLetters(fz_context *ctx, pdf_processor *own, pdf_obj *letters)
 {
     if (!pdf_is_array(ctx, letters) && !pdf_is_string(ctx, letters))
@@ -124,8 +132,10 @@ void writeLetters(fz_context *ctx, pdf_processor *own, pdf_obj *letters)
             if (pdf_is_string(ctx, part) || pdf_is_number(ctx, part))
                 pdf_array_push(ctx, line, part);
         }
-        beginText(ctx, own, true);
-        real->op_TJ(ctx, own, line);
+        if (showsLetters(ctx, own)) {
+            beginText(ctx, own, true);
+            real->op_TJ(ctx, own, line);
+        }
         for (int i = 0; i < pdf_array_len(ctx, line); ++i) {
             pdf_obj *part = pdf_array_get(ctx, line, i);
             if (pdf_is_string(ctx, part))
@@ -191,24 +201,22 @@ void changeText(pdf_processor *own)
     };
     own->op_TJ = writeLetters;
     own->op_Tj = [](fz_context *ctx, pdf_processor *processor, char *letters, size_t length) {
-        beginText(ctx, processor, true);
+        const bool shows = showsLetters(ctx, processor);
+        if (shows)
+            beginText(ctx, processor, true);
         passLetters(ctx, letters, length);
-        real->op_Tj(ctx, processor, letters, length);
+        if (shows)
+            real->op_Tj(ctx, processor, letters, length);
     };
     own->op_squote = [](fz_context *ctx, pdf_processor *processor, char *letters, size_t length) {
-        beginText(ctx, processor, false);
-        pdf_tos_newline(&writer->place, writer->now.text.leading);
-        passLetters(ctx, letters, length);
-        real->op_squote(ctx, processor, letters, length);
+        processor->op_Tstar(ctx, processor);
+        processor->op_Tj(ctx, processor, letters, length);
     };
     own->op_dquote = [](fz_context *ctx, pdf_processor *processor, float word_space, float space,
                          char *letters, size_t length) {
-        beginText(ctx, processor, false);
-        writer->now.text.word_space = word_space;
-        writer->now.text.char_space = space;
-        pdf_tos_newline(&writer->place, writer->now.text.leading);
-        passLetters(ctx, letters, length);
-        real->op_dquote(ctx, processor, word_space, space, letters, length);
+        processor->op_Tw(ctx, processor, word_space);
+        processor->op_Tc(ctx, processor, space);
+        processor->op_squote(ctx, processor, letters, length);
     };
 }
 
@@ -224,20 +232,27 @@ template <class... Values> struct function_of<void (*)(fz_context *, pdf_process
                 (writer->path_writer->*Operator)(ctx, writer->path_writer, values...);
         };
     }
-    template <auto Operator> static void writeOutsideText(pdf_processor *own)
+    template <auto Operator, bool Shows> static void writeOutsideText(pdf_processor *own)
     {
         own->*Operator = [](fz_context *ctx, pdf_processor *processor, Values... values) {
             endText(ctx, processor);
-            (real->*Operator)(ctx, processor, values...);
+            if (!Shows || !processor->hidden)
+                (real->*Operator)(ctx, processor, values...);
         };
     }
-    template <auto Operator> static void paint(pdf_processor *own)
+    // A path that clips has been written before it is painted: it ends there.
+    template <auto Operator, bool Clips> static void paint(pdf_processor *own)
     {
         own->*Operator = [](fz_context *ctx, pdf_processor *processor, Values... values) {
+            const bool hidden = !Clips && processor->hidden, isWritten = !writer->path->len;
             endText(ctx, processor);
-            fz_append_buffer(ctx, writer->out, writer->path);
+            if (!hidden)
+                fz_append_buffer(ctx, writer->out, writer->path);
             fz_clear_buffer(ctx, writer->path);
-            (real->*Operator)(ctx, processor, values...);
+            if (!hidden)
+                (real->*Operator)(ctx, processor, values...);
+            else if (isWritten)
+                real->op_n(ctx, processor);
         };
     }
     template <auto Operator, int Colours::*Which> static void setColour(pdf_processor *own)
@@ -252,9 +267,9 @@ template <auto Operator>
 using of = function_of<std::remove_reference_t<decltype(std::declval<pdf_processor>().*Operator)>>;
 using one = pdf_processor;
 
-template <auto... Operators> void paintWith(pdf_processor *own)
+template <bool Clips, auto... Operators> void paintWith(pdf_processor *own)
 {
-    (of<Operators>::template paint<Operators>(own), ...);
+    (of<Operators>::template paint<Operators, Clips>(own), ...);
 }
 
 void changePaths(pdf_processor *own)
@@ -266,8 +281,9 @@ void changePaths(pdf_processor *own)
     of<&one::op_v>::writeLater<&one::op_v, false>(own);
     of<&one::op_y>::writeLater<&one::op_y, false>(own);
     of<&one::op_h>::writeLater<&one::op_h, false>(own);
-    paintWith<&one::op_W, &one::op_Wstar, &one::op_n, &one::op_S, &one::op_s, &one::op_F, &one::op_f,
-        &one::op_fstar, &one::op_B, &one::op_Bstar, &one::op_b, &one::op_bstar>(own);
+    paintWith<true, &one::op_W, &one::op_Wstar>(own);
+    paintWith<false, &one::op_n, &one::op_S, &one::op_s, &one::op_F, &one::op_f, &one::op_fstar, &one::op_B,
+        &one::op_Bstar, &one::op_b, &one::op_bstar>(own);
 }
 
 template <auto Operator, int Colours::*Which>
@@ -340,10 +356,10 @@ void changeStates(pdf_processor *own)
         writer->saved.pop_back();
         real->op_Q(ctx, processor);
     };
-    of<&one::op_cm>::writeOutsideText<&one::op_cm>(own);
-    of<&one::op_sh>::writeOutsideText<&one::op_sh>(own);
-    of<&one::op_Do_image>::writeOutsideText<&one::op_Do_image>(own);
-    of<&one::op_Do_form>::writeOutsideText<&one::op_Do_form>(own);
+    of<&one::op_cm>::writeOutsideText<&one::op_cm, false>(own);
+    of<&one::op_sh>::writeOutsideText<&one::op_sh, true>(own);
+    of<&one::op_Do_image>::writeOutsideText<&one::op_Do_image, true>(own);
+    of<&one::op_Do_form>::writeOutsideText<&one::op_Do_form, true>(own);
     own->op_d = [](fz_context *ctx, pdf_processor *processor, pdf_obj *stated, float phase) {
         pdf_obj *dashes = pdf_new_array(ctx, nullptr, 4);
         fz_try(ctx)
@@ -368,7 +384,9 @@ void changeTags(pdf_processor *own)
     own->op_BDC = [](fz_context *ctx, pdf_processor *processor, const char *tag, pdf_obj *raw,
                       pdf_obj *properties) {
         ++writer->tags;
-        if (pdf_is_name(ctx, raw) || pdf_is_dict(ctx, raw))
+        if (processor->usage && (processor->hidden || !strcmp(tag, "OC"))) // as it shows, it has no layers
+            real->op_BMC(ctx, processor, "Layer");
+        else if (pdf_is_name(ctx, raw) || pdf_is_dict(ctx, raw))
             real->op_BDC(ctx, processor, tag, raw, properties);
         else
             real->op_BMC(ctx, processor, tag);
@@ -379,7 +397,7 @@ void changeTags(pdf_processor *own)
     };
     own->op_DP = [](fz_context *ctx, pdf_processor *processor, const char *tag, pdf_obj *raw,
                      pdf_obj *properties) {
-        if (pdf_is_name(ctx, raw) || pdf_is_dict(ctx, raw))
+        if (!processor->hidden && (pdf_is_name(ctx, raw) || pdf_is_dict(ctx, raw)))
             real->op_DP(ctx, processor, tag, raw, properties);
     };
     own->op_BX = own->op_EX = nullptr; // what they allow is gone
@@ -443,6 +461,8 @@ fz_image *newPlainPicture(fz_context *ctx, fz_image *image)
 void writePicture(fz_context *ctx, pdf_processor *own, fz_image *image, const char *space)
 {
     endText(ctx, own);
+    if (own->hidden)
+        return;
     if (isPlain(ctx, image, space))
         return real->op_BI(ctx, own, image, space);
     fz_image *plain = newPlainPicture(ctx, image);
@@ -451,7 +471,7 @@ void writePicture(fz_context *ctx, pdf_processor *own, fz_image *image, const ch
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-pdf_processor *newWriter(fz_context *ctx, Writer *state)
+pdf_processor *newWriter(fz_context *ctx, Writer *state, const char *usage)
 {
     const int in_digits = 1; // the data of a picture then ends for everybody in one place
     pdf_processor *own = pdf_new_buffer_processor(ctx, state->out, in_digits);
@@ -464,6 +484,7 @@ pdf_processor *newWriter(fz_context *ctx, Writer *state)
     changeColours(own);
     changeTags(own);
     own->op_BI = writePicture;
+    own->usage = usage;
     kw_write_no_odd_operators(own);
     return own;
 }
@@ -498,7 +519,7 @@ fz_buffer *kw_pdf_write_drawing(
         state->out = fz_new_buffer(ctx, 1 << 14);
         state->path = fz_new_buffer(ctx, 1 << 10);
         state->path_writer = pdf_new_buffer_processor(ctx, state->path, 1);
-        own = newWriter(ctx, state);
+        own = newWriter(ctx, state, drawing.usage);
         if (change)
             change(own);
         run(ctx, pdf, drawing, own);

@@ -7,6 +7,7 @@
 struct kw_pdf_drawing {
     pdf_obj *content, *resources;    // borrowed
     enum { Page, Form, Glyph } kind; // the latter of a Type 3 font
+    const char *usage = nullptr;     // "View", "Print": then nothing is written that layers hide from it
 };
 
 // `change(writer)` may put functions of its own in place of the writer's, the same each time. Raises where

@@ -111,15 +111,15 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (flags & PRINT_PLAIN_ONLY && pdf_array_len(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots))))
+    if (flags & PRINT_PLAIN_ONLY
+        && (pdf_count_layers(ctx, page->doc)
+            || pdf_array_len(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)))))
         return false;
     if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
-        if (!form)
-            return false;
         sheets->forms.push_back({ form, toPage });
     }
     pdf_update_page(ctx, page); // gives annotations without looks some

@@ -1,4 +1,5 @@
 #include "engine/fitz/font_subset.h"
+#include "tests/engine/file_content.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
@@ -162,19 +163,39 @@ TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
     ASSERT_EQ(
         ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
     EXPECT_EQ(read(pdf).second.substr(0, 3), "abc");
-
-    // Letters that are drawn as lines are found, too.
-    PackageBuilder outlined;
-    outlined.page(
-        "<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Size=\"9\" Fill=\"false\" Stroke=\"true\">"
-        "<ofd:StrokeColor Value=\"255 0 0\"/><ofd:TextCode X=\"0\" Y=\"9\">abc</ofd:TextCode>"
-        "</ofd:TextObject>");
-    ASSERT_EQ(
-        ops->document_convert_file(outlined.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
-    EXPECT_EQ(read(pdf).second.substr(0, 3), "abc");
 }
 
-// What MuPDF's PDF device cannot draw itself looks the same nevertheless.
+// Their shapes would make a file a hundred times as large.
+TEST_F(Convert, WritesLettersWithLinesAsText)
+{
+    const std::string line = "<ofd:StrokeColor Value=\"255 0 0\"/>";
+    const struct {
+        const char *attributes, *mode;
+    } cases[] = {
+        { "Stroke=\"true\" Fill=\"false\"", "1 Tr" },
+        { "Stroke=\"true\"", "2 Tr" },
+    };
+    for (const auto &one : cases) {
+        PackageBuilder package;
+        package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        package
+            .part("Doc_0/PublicRes.xml",
+                PackageBuilder::root("Res")
+                    + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>")
+            .page("<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Size=\"9\" Font=\"3\" "
+                + std::string(one.attributes) + ">" + line
+                + "<ofd:TextCode X=\"0\" Y=\"9\">abc</ofd:TextCode></ofd:TextObject>");
+        const std::string pdf = target + ".pdf";
+        ASSERT_EQ(ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0),
+            KWPW_OK);
+        const std::string content = contentOf(pdf), text = read(pdf).second;
+        EXPECT_NE(content.find(one.mode), content.npos) << one.attributes;
+        EXPECT_EQ(content.find(" c\n"), content.npos) << one.attributes;
+        EXPECT_EQ(text.substr(0, 3), "abc") << one.attributes;
+        EXPECT_EQ(text.find("abc", 3), text.npos) << one.attributes;
+    }
+}
+
 // Other programs take a gap between letters for a blank.
 TEST_F(Convert, LeavesNoGapsInUnseenTextOfAMissingFont)
 {
@@ -192,6 +213,7 @@ TEST_F(Convert, LeavesNoGapsInUnseenTextOfAMissingFont)
     EXPECT_EQ(read(pdf).second.substr(0, 5), "Tel11");
 }
 
+// What MuPDF's PDF device cannot draw itself looks the same nevertheless.
 TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
 {
     const auto path = [](const std::string &attributes, const std::string &children) {
@@ -207,7 +229,8 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
                              "LineWidth=\"2\"><ofd:AbbreviatedData>M 0 20 L 40 20</ofd:AbbreviatedData>"
                              "</ofd:Path></ofd:Area></ofd:Clip></ofd:Clips>";
     // Two areas that end where their boundaries do; their object is turned.
-    const std::string area = "<ofd:Area><ofd:Path Boundary=\"0 0 40 20\"><ofd:AbbreviatedData>M 0 0 L 40 0 L 40 "
+    const std::string area = "<ofd:Area><ofd:Path Boundary=\"0 0 40 20\"><ofd:AbbreviatedData>M 0 0 L 40 0 L "
+                             "40 "
                              "40 L 0 40 C</ofd:AbbreviatedData></ofd:Path></ofd:Area>",
                       areas = "<ofd:Clips><ofd:Clip>" + area + area + "</ofd:Clip></ofd:Clips>";
     const struct {

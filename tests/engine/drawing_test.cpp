@@ -4,6 +4,7 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/color_elements.h"
 #include "engine/table/kwpw_ops.h"
+#include "tests/engine/file_content.h"
 #include "tests/engine/picture.h"
 
 #include <gtest/gtest.h>
@@ -390,27 +391,31 @@ TEST(Drawing, RepeatsPatternCells)
             { { 0.25, 0.25, red }, { 1.25, 1.25, white }, { 1.75, 1.75, red } } },
         { "moved grid", tiled("CTM=\"1 0 0 1 5 5\""), { { 7, 7, red }, { 2, 2, white } } },
         { "turned", tiled("CTM=\"0 1 -1 0 0 0\""), { { 7, 2, red }, { 2, 2, white } } },
+        { "as many as a plan has", tiled("CTM=\"0.005 0 0 0.005 0 0\""), { { 20, 20, "977" } } },
     });
 }
 
-// MuPDF's PDF device draws a repeated cell once.
+// MuPDF's PDF device draws a repeated cell once. A picture of them all would be blurred on a plan.
 TEST(Drawing, RepeatsPatternCellsInPdfFiles)
 {
     kwpw_ops *ops = nullptr;
     kwpw_load(&ops);
-    for (const double size : { 1., 0.3 }) { // as shapes, as a picture
+    for (const double size : { 2., 0.5 }) { // as shapes, as a pattern
         const std::string scale = std::to_string(size / 10);
         const PackageBuilder builder = package(tiled("CTM=\"" + scale + " 0 0 " + scale + " 0 0\""));
         const std::string pdf = testFolder() + "/cells.pdf";
         ASSERT_EQ(ops->document_convert_file(builder.file().c_str(), pdf.c_str(), "", "pdf", 0, nullptr, 0),
             KWPW_OK);
         const Picture paper(pdf);
-        for (const int cell : { 0, 7, 39 }) {
+        for (const int cell : { 0, 7, 19 }) {
             const std::string drawn = paper.at((cell + 0.25) * size, (cell + 0.25) * size);
             EXPECT_LT(drawn[1], paper.at((cell + 0.75) * size, (cell + 0.25) * size)[1])
                 << size << " " << cell;
             EXPECT_EQ(drawn[0], '9');
         }
+        const std::string file = contentOf(pdf);
+        EXPECT_EQ(file.find("/Image"), file.npos);
+        EXPECT_EQ(file.find("/PatternType 1") == file.npos, size > 1);
     }
 }
 

@@ -1,9 +1,10 @@
+#include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
 namespace {
 
-enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400 };
+enum { CONTENT = 0x001, ANNOTS = 0x002, GRAY = 0x010, AT_CORNER = 0x400 };
 
 class Print : public TableTest {
 protected:
@@ -23,6 +24,14 @@ protected:
             snprintf(text, sizeof text, "%dx%d: gray", width, ops->pixmap_get_height(pixmap));
         ops->drop_pixmap(doc, pixmap);
         return text;
+    }
+    std::string pixels()
+    {
+        kwpw_pixmap *paper = ops->get_page_print_pixmap(
+            doc, 1, 0, nullptr, CONTENT | ANNOTS, 96, 96, 0, nullptr, 0);
+        std::string samples(reinterpret_cast<const char *>(ops->pixmap_get_samples(paper)), 96 * 192 * 4);
+        ops->drop_pixmap(doc, paper);
+        return samples;
     }
     // One inch wide, two inches high.
     const PdfFile file{ { "1 0 0 rg" }, 25.4, 50.8 };
@@ -191,6 +200,79 @@ TEST_F(Print, ReadsAPageOnceForAllItsPieces)
             ops->drop_page(page);
         }
     }
+}
+
+// Plans have layers. What these hide, in forms that the page draws, too, is neither on paper nor in the file;
+// what comes after it stands where it stood.
+TEST_F(Print, LeavesHiddenLayersBehind)
+{
+    const std::string source = writeFile("layered.pdf",
+        revisedPdf(
+            readFile(
+                PdfFile({ "" }, 25.4, 50.8, "/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>").name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Resources 7 0 R/Contents 4 0 R/Annots[11 0 R]>>" },
+                { 4,
+                    pdfStream("",
+                        "/OC /On BDC 1 0 0 rg 0 0 36 72 re f EMC /OC /Off BDC 0 0 1 rg 0 0 77 77 re f "
+                        "/Span<</ActualText(SecretWord)>>BDC BT /F 9 Tf 9 80 Td (SecretText) Tj EMC EMC "
+                        "(Beside) Tj ET /Hidden Do /Form Do") },
+                { 5, "<</Type/OCG/Name(Walls)>>" }, { 6, "<</Type/OCG/Name(SecretLayer)>>" },
+                { 7,
+                    "<</Properties<</On 5 0 R/Off 6 0 R>>/XObject<</Form 8 0 R/Hidden 9 0 R>>"
+                    "/Font<</F 10 0 R>>>>" },
+                { 8,
+                    pdfStream("/Subtype/Form/BBox[0 0 99 99]/Resources 7 0 R",
+                        "/OC /Off BDC 77 0 77 77 re f EMC 0 1 0 rg 36 0 36 72 re f") },
+                { 9, pdfStream("/Subtype/Form/BBox[0 0 99 99]/OC 6 0 R/Secret true", "0 0 77 77 re f") },
+                { 10, "<</Type/Font/Subtype/Type1/BaseFont/Courier>>" },
+                { 11, "<</Type/Annot/Subtype/Stamp/F 4/OC 6 0 R/Rect[0 0 72 72]/AP<</N 12 0 R>>>>" },
+                { 12, pdfStream("/Subtype/Form/BBox[0 0 9 9]/Secret true", "0 0 9 9 re f") } }));
+    open(source);
+    const std::string path = testFolder() + "/layered-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 192 }, place[4] = { 0, 0, 72, 144 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 144), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | ANNOTS, 96), KWPW_OK);
+    const unsigned asOnTheScreen = 0x2000; // which may have other layers
+    EXPECT_NE(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | asOnTheScreen, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    const std::string shown = pixels();
+    EXPECT_NE(shown.find(std::string("\0\0\xff\xff\0\xff\0", 7)), shown.npos); // the two halves of the page
+    open(path);
+    EXPECT_EQ(pixels(), shown);
+    const std::string content = contentOf(path);
+    EXPECT_EQ(content.find("Secret"), content.npos);
+    EXPECT_NE(content.find("Beside"), content.npos);
+}
+
+// Comments share their pictures and fonts. Looks need not say that they are a form; others on a sheet do.
+TEST_F(Print, PutsTheLooksOfCommentsOnSheetsOnce)
+{
+    const std::string stamp = "<</Type/Annot/Subtype/Stamp/F 4/AP<</N 7 0 R>>/Rect";
+    open(writeFile("stamps.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Annots[5 0 R 6 0 R]>>" },
+                { 5, stamp + "[0 0 36 72]>>" }, { 6, stamp + "[36 0 72 72]>>" },
+                { 7, pdfStream("/BBox[0 0 9 9]/Resources<</XObject<</P 8 0 R>>>>", "9 0 0 9 0 0 cm /P Do") },
+                { 8,
+                    pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/Name/Shared",
+                        "a") } })));
+    const std::string path = testFolder() + "/stamps-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | ANNOTS, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    const std::string file = readFile(path);
+    const size_t picture = file.find("/Shared");
+    EXPECT_NE(picture, file.npos);
+    EXPECT_EQ(file.find("/Shared", picture + 1), file.npos);
+    open(path);
+    kwpw_page *sheet = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(sheet, 20, 50), "616161");
+    EXPECT_EQ(colour(sheet, 70, 50), "616161");
+    ops->drop_page(sheet);
 }
 
 // MuPDF takes what unpacks to more than 100 MB for an attack; engineers draw it.

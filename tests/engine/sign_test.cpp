@@ -221,19 +221,20 @@ TEST(Sign, ProtectionKeepsSignaturesButTakesNone)
     TestProvider provider;
     Signed document(threePages().file());
     ASSERT_EQ(document.sign(provider), KWPW_OK);
+    ASSERT_EQ(kwpw_sign_certificate(document, provider, "id", 2), KWPW_OK); // over all parts
     const std::string path = document.save(), locked = testFolder() + "/locked.ofd";
     ASSERT_EQ(kwpw_file_pwd_encrypt(path.c_str(), locked.c_str(), nullptr, "secret"), KWPW_OK);
     const std::string before = readFile(locked);
     Signed opened(locked);
     EXPECT_EQ(opened.sign(provider), KWPW_SIGN_FAILED);
     ASSERT_EQ(kwpw_open_encrypt_document(opened, nullptr, "secret"), KWPW_OK);
-    EXPECT_EQ(opened.verify(provider), "0");
+    EXPECT_EQ(opened.verify(provider), "0 0");
     EXPECT_EQ(opened.sign(provider), KWPW_SIGN_FAILED);
     EXPECT_EQ(opened.message(), "文档已加密");
     EXPECT_STREQ(kwpw_get_signing_refusal(opened), "文档已加密");
     EXPECT_EQ(readFile(locked), before);
     ASSERT_EQ(kwpw_file_pwd_decrypt(locked.c_str(), nullptr, nullptr, "secret"), KWPW_OK);
-    EXPECT_EQ(Signed(locked).verify(provider), "0");
+    EXPECT_EQ(Signed(locked).verify(provider), "0 0");
 }
 
 TEST(Sign, LaterSignaturesLeaveEarlierOnesValid)

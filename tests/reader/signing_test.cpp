@@ -9,22 +9,26 @@
 #include <QPointer>
 #include <QSettings>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QSignalSpy>
 
 #include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "base/PinCache.h"
+#include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
+#include "tests/ui/painted.h"
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWDocViewSignature.h"
+#include "ui/signing/KWProtectionFeature.h"
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/signing/SignatureActions.h"
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/view/KWDocViewScene.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -102,12 +106,46 @@ TEST_F(HostSeals, TheirVerdictIsHeardToo)
     // Who checks a single one again hears the same above the pages.
     const QString maker = folder.filePath("store/maker.pem"), gone = maker + "_";
     IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    KWDocViewScene *view = frame->getView();
+    const QRectF seal = signatures->recordAt(0).stampRect();
+    view->gotoPage(1, int(seal.left()), int(seal.top()) - 200);
+    QTest::qWait(300);
+    Painted painted(view->viewport());
     for (const char *verdict : { "无法确认", "有效" }) {
         ASSERT_TRUE(QFile::exists(maker) ? QFile::rename(maker, gone) : QFile::rename(gone, maker));
         EXPECT_TRUE(signatures->verifySignatureEx(signatures->recordAt(0).signature,
             providerRecord(kwGlobal()->oesManager()->currentProvider()), false, nullptr));
         EXPECT_TRUE(bar->accessibleName().contains(verdict)) << qPrintable(bar->accessibleName());
+        QTest::qWait(300);
+        EXPECT_TRUE(painted.take().contains(view->pagePointToViewport(1, seal.topLeft()).toPoint()))
+            << "its frame";
     }
+}
+
+// Who sends a sealed contract in confidence is not told that this would break the seal.
+TEST_F(HostSeals, StayValidBelowAProtection)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one", "two" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }), 0);
+    for (const char *range : { "", "2" }) {
+        QTimer::singleShot(100, [range] {
+            QWidget *dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            for (QLineEdit *edit : dialog->findChildren<QLineEdit *>())
+                edit->setText(edit->echoMode() == QLineEdit::Password ? "secret" : range);
+            for (QRadioButton *button : dialog->findChildren<QRadioButton *>())
+                if (*range && button->text() == "页面范围")
+                    button->click();
+            QTest::keyClick(dialog, Qt::Key_Return);
+        });
+        frame->feature<KWProtectionFeature>()->on_appmenu_docEncrypt_clicked();
+        EXPECT_EQ(frame->getDoc()->encryptManager()->docEncryptArea(), *range ? 2 : 1);
+        EXPECT_TRUE(frame->getDoc()->save());
+        const QString verdict = frame->invoke("SignatureItem", { -1 }).toString();
+        EXPECT_TRUE(verdict.contains("<SignatureVerify>True")) << verdict.toStdString();
+    }
+    EXPECT_EQ(told, 0);
 }
 
 TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)

@@ -3,7 +3,6 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QLineEdit>
-#include <QPaintEvent>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTextEdit>
@@ -13,6 +12,7 @@
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
+#include "tests/ui/painted.h"
 #include "tests/ui/view.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/view/CopyGate.h"
@@ -479,27 +479,16 @@ TEST(View, StampFollowsThePointerInItsSize)
 // Whoever works over a slow line waits for each pixel that is painted.
 TEST(View, PaintsOnlyWhatHasChanged)
 {
-    class Painted : public QObject {
-    public:
-        bool eventFilter(QObject *, QEvent *event) override
-        {
-            if (event->type() == QEvent::Paint)
-                area |= static_cast<QPaintEvent *>(event)->region();
-            return false;
-        }
-        QRegion area;
-    };
     View view(pdfOf(pages(3)));
     view.doc->setScale(2);
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&view));
     QTest::qWait(500); // the pictures come
-    Painted painted;
-    view.viewport()->installEventFilter(&painted);
+    Painted painted(view.viewport());
     const auto heightAfter = [&](const std::function<void()> &change) {
-        painted.area = QRegion();
+        painted.take();
         change();
         QTest::qWait(100);
-        return painted.area.boundingRect().height();
+        return painted.take().boundingRect().height();
     };
     const int line = 30;
     EXPECT_EQ(heightAfter([&] { view.verticalScrollBar()->setValue(line); }), line);
@@ -517,6 +506,24 @@ TEST(View, PaintsOnlyWhatHasChanged)
     const int height = heightAfter([&] { move(420); });
     EXPECT_GT(height, 0);
     EXPECT_LT(height, 300);
+}
+
+// Until its new picture has come, a small one stands in, which may be some pixels wider.
+TEST(View, ThePageHasNoEdgeBesideItsRevisions)
+{
+    View view(ofdOf(pages(1)), "ofd");
+    view.setReviseColumnVisible(true);
+    view.doc->setScale(2);
+    for (const int width : { 200, 202 }) {
+        ASSERT_TRUE(view.doc->insertPage(1, QSizeF(width, 297)));
+        view.horizontalScrollBar()->setValue(view.pageRect(1).right() - 400);
+        QTest::qWait(300);
+        view.reloadPages(1);
+        const QImage seen = view.seen();
+        const int edge = view.pageRect(1).right() - view.horizontalScrollBar()->value();
+        for (int x = edge - 5; x < edge + 5; ++x)
+            EXPECT_EQ(seen.pixel(x, 300), QColor(Qt::white).rgb()) << width << " at " << x - edge;
+    }
 }
 
 TEST(View, ProtectedPageOpensWithItsPassword)

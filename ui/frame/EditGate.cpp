@@ -46,9 +46,11 @@ static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &docum
     return !path.isEmpty() && alive && frame->saveFileAs(path) && document && document->filePath() != before;
 }
 
-// That such a change breaks.
+// That such a change breaks. A protection lies around what is signed.
 static int signaturesAt(IKWDocument *document, KWRight right)
 {
+    if (right == KWRight::Protects)
+        return 0;
     IKWDocAnnotManager *annots = right == KWRight::Annotates ? document->annotManager() : nullptr;
     return annots ? annots->signaturesOnAnnots() : document->signatureCount();
 }
@@ -56,7 +58,7 @@ static int signaturesAt(IKWDocument *document, KWRight right)
 static bool grants(IKWDocument *document, KWRight right, KWRightAsked asked)
 {
     emit EditGate::instance()->changeComes(document);
-    return document->grants(right, asked);
+    return document->grants(right == KWRight::Protects ? KWRight::Edits : right, asked);
 }
 
 bool isPermitted(IKWDocument *document, KWRight right)

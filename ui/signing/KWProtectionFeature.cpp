@@ -36,8 +36,8 @@ void KWProtectionFeature::on_appmenu_docEncrypt_clicked()
         view()->reloadPages(-1);
     }
     KWEncryptDlg dialog(frame(), document());
-    if (dialog.exec() != QDialog::Accepted || !alive || !document() || !mayEdit(window(), document())
-        || !alive || !document())
+    if (dialog.exec() != QDialog::Accepted || !alive || !document()
+        || !mayEdit(window(), document(), KWRight::Protects) || !alive || !document())
         return;
     const bool removes = dialog.encryptMode() == KWEncryptDlg::Remove;
     const bool binds = dialog.encryptMode() == KWEncryptDlg::ThisMachine;

@@ -216,10 +216,11 @@ void KWVerifyingFeature::onSignatureChecked(int index, const stSignVerifyInfo &r
     tellVerdicts();
 }
 
-// The pages strike wrong ones out.
+// The pages strike wrong ones out, and what the check found is marked above them.
 void KWVerifyingFeature::redrawSeals()
 {
     view()->reloadPages(-1);
+    view()->viewport()->update();
     panel()->refreshThumbnails();
 }
 

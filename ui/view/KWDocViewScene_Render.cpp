@@ -301,10 +301,11 @@ void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRe
         for (const PageTile &tile : level.tiles) {
             const QRectF place = placeOf(tile, factorOf(level));
             if (!tile.image.isNull() && !tile.image.hasAlphaChannel())
-                paper -= QRect(
-                    QPoint(int(std::ceil(place.left() / density)), int(std::ceil(place.top() / density))),
-                    QPoint(int(std::floor(place.right() / density)) - 1,
-                        int(std::floor(place.bottom() / density)) - 1));
+                paper -= shown // a picture that stands in may be a little larger, and is cut off there
+                    & QRect(
+                        QPoint(int(std::ceil(place.left() / density)), int(std::ceil(place.top() / density))),
+                        QPoint(int(std::floor(place.right() / density)) - 1,
+                            int(std::floor(place.bottom() / density)) - 1));
         }
     }
     for (const QRect &part : paper)

@@ -1,7 +1,6 @@
 #include "engine/ofd/run/pattern.h"
 
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/run.h"
 #include "engine/ofd/run/shading.h"
 
@@ -12,12 +11,11 @@
 namespace {
 
 // Objects are drawn one by one, exactly in place, as long as the page may repeat so many, but for a reserve
-// for all else. Where there would be more, the cells are copies of one picture. What writes packages knows
+// for all else. Where there would be more, the cells are copies of one picture. What writes files knows
 // patterns, and is given more than a few objects as such; so are windows where the cells are small: thin
 // lines that are drawn one by one keep their colour, and hatching would be nearly black (fitz/fine_device.h).
 const int reserve = 10000, fewObjects = 1000;
 const float smallCell = 6; // points
-const double cellLimit = 300000;
 
 struct Grid {
     float width, height; // of a cell
@@ -62,22 +60,14 @@ void runGrid(
     const double cells = (x1 - x0) * (y1 - y0);
     if (!(cells > 0) || std::fabs(x0) > 1e8 || std::fabs(y0) > 1e8)
         return;
-    if (cells > cellLimit) {
-        fz_warn(ctx, "a pattern with %g cells is left out", cells);
-        return;
-    }
     const bool isSmall = grid.step_x * std::hypot(grid.matrix.a, grid.matrix.b) < smallCell
         || grid.step_y * std::hypot(grid.matrix.c, grid.matrix.d) < smallCell;
-    const bool knowsPatterns = doc->run_flags & RUN_MILLIMETRES || (isSmall && !ofd_needs_picture(doc));
-    const int most = knowsPatterns ? fewObjects : run->budget - reserve;
+    const bool writes = doc->run_flags & (RUN_MILLIMETRES | RUN_PLAIN_DEVICE);
+    const int most = writes || isSmall ? fewObjects : run->budget - reserve;
     if (cells * kw_xml_count_children(grid.content) <= most) {
         for (int row = int(y0); row < int(y1); ++row)
             for (int column = int(x0); column < int(x1); ++column)
                 runCell(ctx, doc, page, run, grid, column, row);
-        return;
-    }
-    if (ofd_needs_picture(doc)) { // MuPDF's PDF device draws such a cell once and no copies
-        ofd_draw_as_picture(ctx, doc, run, area, 1, [&] { runGrid(ctx, doc, page, run, grid, area); });
         return;
     }
     const int columns = grid.mirror_x ? 2 : 1, rows = grid.mirror_y ? 2 : 1;

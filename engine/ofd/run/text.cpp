@@ -199,6 +199,9 @@ static fz_stroke_state *newStroke(fz_context *ctx, const ofd_document *doc, cons
     return ofd_new_stroke_state(ctx, &unit->param, width, nullptr);
 }
 
+// Of a font that has no bold letters: as much as MuPDF adds to them.
+static const float boldness = 0.02f;
+
 static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
     ofd_xml *element, const ofd_text_layout *layout)
 {
@@ -246,17 +249,22 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
             const bool outlines = doc->run_flags & RUN_OUTLINES;
             const bool foreign = plain && text->head && (outlines || isType1(text->head->font));
+            const bool plainLine = plain && outline > 0 && unit.param.stroke.kind == COLOR_PLAIN;
             if (fill > 0 && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            else if ((plain && !outlines) || (unseen && reads))
+            else if ((plain && !outlines && (foreign || !plainLine)) || (unseen && reads))
                 writeUnseen(ctx, doc, run, layout);
-            if ((plainFill && foreign)
-                || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
+            if (plainFill && foreign)
                 drawShapes(ctx, run, layout, nullptr, &unit.param.fill, fill);
-            if (outline > 0 && plain && unit.param.stroke.kind == COLOR_PLAIN)
+            if (plainLine && foreign)
                 drawShapes(ctx, run, layout, stroke, &unit.param.stroke, outline);
             else if (outline > 0)
                 strokeText(ctx, doc, page, run, text, stroke, &unit.param.stroke, outline, area);
+            else if (plainFill && !foreign && fill >= 1 && fz_font_flags(text->head->font)->fake_bold) {
+                stroke = fz_new_stroke_state(ctx);
+                stroke->linewidth = layout->style.size * boldness;
+                strokeText(ctx, doc, page, run, text, stroke, &unit.param.fill, fill, area);
+            }
         }
     }
     fz_always(ctx)

@@ -107,19 +107,25 @@ void fillPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_o
 
 // The last line stands at `at`, and behind its ID and place, at `pen`, how it is drawn and where its points
 // begin. Plans have millions of them: from some size of the page on, those that follow each other with one
-// pen become one object, or nobody could read them again.
-void joinLines(ofd_page_device *device, size_t at, size_t pen, size_t points)
+// pen become one object, or nobody could read them again. Who draws such an object goes through all the area
+// that it reaches over: lines that lie apart stay so while there is room.
+void joinLines(ofd_page_device *device, size_t at, size_t pen, size_t points, fz_rect bounds)
 {
-    const size_t many = 16 << 20, longest = 8 << 10, end = sizeof pathEnd - 1;
+    const size_t many = 16 << 20, most = 64 << 20, longest = 8 << 10, end = sizeof pathEnd - 1;
+    const float near = 100 * 100; // square millimetres
+    const fz_rect joined = fz_union_rect(device->line_bounds, bounds);
+    const bool isNear = (joined.x1 - joined.x0) * (joined.y1 - joined.y0) < near;
     fz_buffer *out = device->out;
     const size_t length = out->len - points;
-    if (at > many && at == device->line_end && points - pen == device->pen_length
+    if (at > (isNear ? many : most) && at == device->line_end && points - pen == device->pen_length
         && at - device->line_at < longest && !memcmp(out->data + at - end, pathEnd, end)
         && !memcmp(out->data + pen, out->data + device->pen_at, device->pen_length)) {
         out->data[at - end] = ' ';
         memmove(out->data + at - end + 1, out->data + points, length);
         out->len = at - end + 1 + length;
+        device->line_bounds = joined;
     } else {
+        device->line_bounds = bounds;
         device->line_at = at;
         device->pen_at = pen;
         device->pen_length = points - pen;
@@ -155,7 +161,7 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
                 uniform ? ctm : fz_identity, uniform || scale < 1 ? 3 : 6);
             // Where translucent lines cross, both show; what has a meaning keeps its own number.
             if (!strstr(value, "Alpha") && !fz_user_context(ctx))
-                joinLines(device, at, pen, points);
+                joinLines(device, at, pen, points, bounds);
         });
 }
 

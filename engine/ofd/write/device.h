@@ -82,8 +82,9 @@ struct ofd_page_device {
     size_t filled_at;
     char fill[96];
     size_t line_at, line_end, pen_at, pen_length; // of the line written last, in `out`
-    int lost;                                     // objects
-    int error;                                    // that ends the page
+    fz_rect line_bounds;
+    int lost;  // objects
+    int error; // that ends the page
 };
 
 fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,

@@ -1,0 +1,233 @@
+#include "engine/mupdf/pdf_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+
+namespace {
+
+struct State {
+    fz_buffer *out;
+    void (*on_pop)();
+    pdf_obj *form; // that is written
+    fz_matrix ctm;
+    fz_colorspace *spaces[2]; // to fill and to stroke with
+    float colours[2][4];
+    float alphas[2];
+    fz_stroke_state *stroke;
+    int font;
+    float font_size;
+    int text_mode;
+    int knockout;
+};
+
+struct Writer { // how it begins
+    fz_device super;
+    pdf_document *pdf;
+    pdf_obj *resources;
+    int in_text, forms, masks;
+    int state_count, state_room;
+    State *states;
+
+    State &now() { return states[state_count - 1]; }
+};
+
+// With which a cell is drawn, whatever stood before (ISO 32000-2, 8.4.1).
+void beginAnew(fz_context *ctx, State *state)
+{
+    for (const int i : { 0, 1 }) {
+        state->spaces[i] = fz_device_gray(ctx);
+        state->colours[i][0] = 0;
+        state->alphas[i] = 1;
+    }
+    fz_drop_stroke_state(ctx, state->stroke);
+    state->stroke = nullptr;
+    state->font = -1;
+    state->text_mode = 0;
+}
+
+template <class Use> void withPath(fz_context *ctx, fz_rect area, const Use &use)
+{
+    fz_path *path = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, path, area.x0, area.y0, area.x1, area.y1);
+        use(path);
+    }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// ---- patterns ----
+
+// The cell becomes a form, placed so that its units are those of the pattern.
+int beginTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float x_step, float y_step,
+    fz_matrix ctm, int)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    withPath(ctx, area,
+        [&](const fz_path *path) { device->clip_path(ctx, device, path, 0, ctm, fz_infinite_rect); });
+    if (writer->now().alphas[0] != 1) { // forms are drawn with it: what lies beside the clip sets another
+        const float black = 0;
+        withPath(ctx, { area.x1 + 1, area.y1 + 1, area.x1 + 2, area.y1 + 2 }, [&](const fz_path *path) {
+            device->fill_path(
+                ctx, device, path, 0, ctm, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+        });
+    }
+    device->begin_group(ctx, device, view, nullptr, 0, 0, FZ_BLEND_NORMAL, 1);
+    pdf_obj *const form = writer->now().form;
+    pdf_dict_put_real(ctx, form, PDF_NAME(XStep), double(x_step));
+    pdf_dict_put_real(ctx, form, PDF_NAME(YStep), double(y_step));
+    pdf_dict_put_rect(ctx, form, PDF_NAME(Rect), area);
+    beginAnew(ctx, &writer->now());
+    return 0;
+}
+
+// The form shows the pattern that was drawn into it.
+void fillWithItself(fz_context *ctx, Writer *writer, pdf_obj *form)
+{
+    pdf_obj *pattern = pdf_new_dict(ctx, writer->pdf, 8), *added = nullptr;
+    fz_buffer *cell = nullptr, *filled = nullptr;
+    fz_var(added);
+    fz_var(cell);
+    fz_var(filled);
+    fz_try(ctx)
+    {
+        for (pdf_obj *key : { PDF_NAME(PatternType), PDF_NAME(PaintType), PDF_NAME(TilingType) })
+            pdf_dict_put_int(ctx, pattern, key, 1);
+        for (pdf_obj *key : { PDF_NAME(BBox), PDF_NAME(XStep), PDF_NAME(YStep) })
+            pdf_dict_put(ctx, pattern, key, pdf_dict_get(ctx, form, key));
+        cell = pdf_load_raw_stream(ctx, form);
+        added = pdf_add_stream(ctx, writer->pdf, cell, pattern, 0);
+        char name[32];
+        fz_snprintf(name, sizeof name, "Pattern/Pat%d", pdf_to_num(ctx, added));
+        pdf_dict_putp(ctx, writer->resources, name, added);
+
+        const fz_rect area = pdf_dict_get_rect(ctx, form, PDF_NAME(Rect));
+        filled = fz_new_buffer(ctx, 128);
+        fz_append_printf(ctx, filled, "/Pattern cs /Pat%d scn %g %g %g %g re f\n", pdf_to_num(ctx, added),
+            area.x0, area.y0, area.x1 - area.x0, area.y1 - area.y0);
+        pdf_update_stream(ctx, writer->pdf, form, filled, 0);
+        pdf_dict_put_rect(ctx, form, PDF_NAME(BBox), area);
+        for (pdf_obj *key : { PDF_NAME(XStep), PDF_NAME(YStep), PDF_NAME(Rect), PDF_NAME(Group) })
+            pdf_dict_del(ctx, form, key);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, filled);
+        fz_drop_buffer(ctx, cell);
+        pdf_drop_obj(ctx, added);
+        pdf_drop_obj(ctx, pattern);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void endTile(fz_context *ctx, fz_device *device)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    pdf_obj *form = pdf_keep_obj(ctx, writer->now().form);
+    fz_try(ctx)
+    {
+        device->end_group(ctx, device);
+        device->pop_clip(ctx, device);
+        fillWithItself(ctx, writer, form);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, form);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// ---- letters ----
+
+// The text that was filled last, as long as nothing has come after it.
+struct Filled {
+    const fz_text *text;
+    fz_matrix ctm;
+    fz_colorspace *space;
+    float colour[FZ_MAX_COLORS];
+    float alpha;
+    const fz_buffer *out;
+    size_t begin, end; // there
+    State before;
+    int in_text;
+};
+thread_local Filled filled;
+
+const fz_device *real; // MuPDF's functions
+
+void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *space,
+    const float *colour, float alpha, fz_color_params params)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    const State &now = writer->now();
+    filled = { text, ctm, space, {}, alpha, now.out, now.out->len, 0, now, writer->in_text };
+    std::copy_n(colour, fz_colorspace_n(ctx, space), filled.colour);
+    real->fill_text(ctx, device, text, ctm, space, colour, alpha, params);
+    filled.end = filled.out->len;
+}
+
+// No path is left to be painted: only what the line looks like.
+void setLine(fz_context *ctx, fz_device *device, const fz_stroke_state *stroke, fz_matrix ctm,
+    fz_colorspace *space, const float *colour, float alpha, fz_color_params params)
+{
+    fz_path *nothing = fz_new_path(ctx);
+    fz_try(ctx) device->stroke_path(ctx, device, nothing, stroke, ctm, space, colour, alpha, params);
+    fz_always(ctx) fz_drop_path(ctx, nothing);
+    fz_catch(ctx) fz_rethrow(ctx);
+    reinterpret_cast<Writer *>(device)->now().out->len -= strlen("S\n");
+}
+
+// Letters that were filled just now are written again, as both.
+void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *stroke,
+    fz_matrix ctm, fz_colorspace *space, const float *colour, float alpha, fz_color_params params)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    const int fillsAndLines = 2;
+    fz_buffer *const out = writer->now().out;
+    const bool both = filled.text == text && filled.out == out && filled.end == out->len
+        && !memcmp(&filled.ctm, &ctm, sizeof ctm);
+    if (both) {
+        out->len = filled.begin;
+        writer->now() = filled.before;
+        writer->in_text = filled.in_text;
+    }
+    setLine(ctx, device, stroke, ctm, space, colour, alpha, params);
+    if (!both)
+        return real->stroke_text(ctx, device, text, stroke, ctm, space, colour, alpha, params);
+    fz_append_printf(ctx, out, "%d Tr\n", fillsAndLines);
+    writer->now().text_mode = 0; // the device asks for it
+    real->fill_text(ctx, device, text, ctm, filled.space, filled.colour, filled.alpha, params);
+    writer->now().text_mode = fillsAndLines;
+}
+
+} // namespace
+
+void kw_pdf_complete_writer(fz_device *device)
+{
+    static const fz_device functions = *device;
+    real = &functions;
+    device->fill_text = fillText;
+    device->stroke_text = strokeText;
+    device->begin_tile = beginTile;
+    device->end_tile = endTile;
+}
+
+void kw_pdf_share_resources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources)
+{
+    pdf_obj *shared = nullptr;
+    fz_var(shared);
+    fz_try(ctx) for (pdf_obj *list : { PDF_NAME(XObject), PDF_NAME(Pattern) })
+    {
+        pdf_obj *objects = pdf_dict_get(ctx, resources, list);
+        for (int i = 0; i < pdf_dict_len(ctx, objects); ++i) {
+            pdf_obj *object = pdf_dict_get_val(ctx, objects, i);
+            if (pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image))
+                || pdf_dict_get(ctx, object, PDF_NAME(Resources)))
+                continue;
+            if (!shared)
+                shared = pdf_add_object(ctx, pdf, resources);
+            pdf_dict_put(ctx, object, PDF_NAME(Resources), shared);
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, shared);
+    fz_catch(ctx) fz_rethrow(ctx);
+}

@@ -1,0 +1,16 @@
+// MuPDF's device that writes PDF drawings draws the cell of a pattern once, and no copies; and the lines of
+// letters in whatever width the last line had.
+#ifndef ENGINE_MUPDF_PDF_WRITER_H
+#define ENGINE_MUPDF_PDF_WRITER_H
+
+#include "engine/fitz/mupdf.h"
+
+// Has a new one of these write both. Letters that are filled, and then lined, stand there once. Can go once
+// it does so by itself.
+void kw_pdf_complete_writer(fz_device *device);
+
+// That device also writes forms which use the resources of the page without saying so: most programs then
+// miss them. Gives them to its forms and patterns, once it is closed.
+void kw_pdf_share_resources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources);
+
+#endif
