@@ -105,10 +105,11 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
                 place.f = item.y;
                 if (item.gid >= 0) { // else it belongs to the one before
                     const fz_point at = fz_transform_point_xy(item.x, item.y, ctm);
-                    const fz_rect box = fz_bound_glyph(ctx, span->font, item.gid, fz_concat(place, ctm));
-                    covered = isCovered(device, fz_include_point_in_rect(box, at))
-                        || ((unseen || isHidden(device, at))
-                            && isInCoveredLine(device, fz_concat(place, ctm), span->wmode));
+                    const fz_matrix letter = fz_concat(place, ctm);
+                    covered = unseen || isHidden(device, at)
+                        ? isInCoveredLine(device, letter, span->wmode)
+                        : isCovered(device,
+                            fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at));
                 }
                 if (!covered)
                     fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
