@@ -410,6 +410,7 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
                 + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png"
                   "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
         package.part("Doc_0/a.png", rgbPicture(9, 9, { 1, 2, 3 }));
+        package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"person\"/></ofd:Outlines>";
         package.page(std::string("<ofd:TextObject ID=\"8\" Boundary=\"5 5 80 10\" Size=\"5\"") + text.how
             + "><ofd:TextCode X=\"0\" Y=\"6\" DeltaX=\"g 6 9\">secret7</ofd:TextCode></ofd:TextObject>"
             + line(9, 25, "public")
@@ -421,6 +422,8 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "ofd", 1, "1", 0), KWPW_OK);
         EXPECT_EQ(has(textOfFile(target), "7"), text.stays);
         EXPECT_TRUE(has(textOfFile(target), "public"));
+        EXPECT_EQ(contentOf(target).find("person") != std::string::npos, !text.scan)
+            << "may stand on the scan";
     }
 }
 
