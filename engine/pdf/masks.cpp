@@ -279,7 +279,7 @@ bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot)
     return isMask(ctx, annot) && isSeen(ctx, annot);
 }
 
-bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
 {
     if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
         return false;
@@ -289,27 +289,63 @@ bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
     bool below = false;
     forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
         below = below
-            || ((paper || isSeen(ctx, mask))
-                && !fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
+            || (isSeen(ctx, mask) && !fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
                 && pdf_array_find(ctx, order, pdf_annot_obj(ctx, field))
                     < pdf_array_find(ctx, order, pdf_annot_obj(ctx, mask)));
     });
     return below;
 }
 
+std::vector<bool> *kw_pdf_new_lower_fields(fz_context *ctx, pdf_page *page, bool paper)
+{
+    auto *lower = new std::vector<bool>;
+    auto *places = new std::vector<fz_rect>;
+    fz_try(ctx)
+    {
+        const int unseen = PDF_ANNOT_IS_HIDDEN | (paper ? 0 : PDF_ANNOT_IS_NO_VIEW);
+        pdf_annot *field = pdf_first_widget(ctx, page);
+        for (pdf_annot *any = field ? pdf_first_annot(ctx, page) : nullptr; any;
+             any = pdf_next_annot(ctx, any))
+            places->push_back(pdf_annot_flags(ctx, any) & unseen ? fz_empty_rect : pdf_bound_annot(ctx, any));
+        pdf_obj *const order = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)); // the two lists have it, too
+        size_t passed = 0;
+        for (int i = 0; field && i < pdf_array_len(ctx, order); ++i) {
+            pdf_obj *const next = pdf_array_get(ctx, order, i),
+                           *const kind = pdf_dict_get(ctx, next, PDF_NAME(Subtype));
+            if (pdf_name_eq(ctx, kind, PDF_NAME(Widget))) {
+                const fz_rect box = pdf_bound_annot(ctx, field);
+                const auto isOver = [box](const fz_rect &place) {
+                    return !fz_is_empty_rect(fz_intersect_rect(box, place));
+                };
+                lower->push_back(pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE
+                    && std::any_of(places->begin() + passed, places->end(), isOver));
+                field = pdf_next_widget(ctx, field);
+            } else if (pdf_is_dict(ctx, next) && !pdf_name_eq(ctx, kind, PDF_NAME(Link))
+                && !pdf_name_eq(ctx, kind, PDF_NAME(Popup)))
+                passed = std::min(passed + 1, places->size());
+        }
+        for (; field; field = pdf_next_widget(ctx, field))
+            lower->push_back(false);
+    }
+    fz_always(ctx) delete places;
+    fz_catch(ctx)
+    {
+        delete lower;
+        fz_rethrow(ctx);
+    }
+    return lower;
+}
+
 void kw_run_fields(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below)
 {
-    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
-    if (!pdf || !kw_has_masks(ctx, page)) {
-        if (!below)
-            fz_run_page_widgets(ctx, page, device, ctm, cookie);
-        return;
-    }
-    for (pdf_annot *field = pdf_first_widget(ctx, pdf); field && !(cookie && cookie->abort);
-         field = pdf_next_widget(ctx, field))
-        if (kw_pdf_is_below_mask(ctx, field) == below)
-            pdf_run_annot(ctx, field, device, ctm, cookie);
+    if (pdf_page *const pdf = pdf_page_from_fz_page(ctx, page))
+        kw_pdf_use_fields(ctx, pdf, false, below, [&](pdf_annot *field) {
+            if (!cookie || !cookie->abort)
+                pdf_run_annot(ctx, field, device, ctm, cookie);
+        });
+    else if (!below)
+        fz_run_page_widgets(ctx, page, device, ctm, cookie);
 }
 
 bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place)
