@@ -18,6 +18,7 @@
 #include "ui/annot/KWTextEditCtrl.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/view/CopyGate.h"
+#include "ui/view/KWDocViewSearch.h"
 
 namespace {
 
@@ -347,6 +348,12 @@ TEST(View, SearchStepsBothWaysAndStartsOver)
     view.gotoPage(5);
     EXPECT_EQ(view.findText("second line of 2", false, false, false), 0) << "it stands further up";
     EXPECT_EQ(view.findText("nowhere", false, false, false), 1);
+    EXPECT_EQ(view.layer<KWDocViewSearch>()->pagesWithoutText(), 0);
+    QByteArray scanned = pdfOf(pages(3));
+    scanned.replace(scanned.indexOf("/Contents"), 9, "/Nothings");
+    View mixed(scanned);
+    EXPECT_EQ(mixed.findText("nowhere", false, false, false), 1);
+    EXPECT_EQ(mixed.layer<KWDocViewSearch>()->pagesWithoutText(), 1);
 }
 
 TEST(View, LateSizesDoNotMoveThePageOnTheScreen)
