@@ -20,6 +20,15 @@ float ofd_word_gap(int letter, int next, float usual)
     return before || behind ? 0.5f : ofd_least_word_gap + (usual < oneLetterWords ? usual : 0);
 }
 
+float ofd_usual_gap(std::vector<float> &gaps)
+{
+    if (gaps.empty())
+        return 0;
+    const auto middle = gaps.begin() + long(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return std::max(*middle, 0.f);
+}
+
 // ---- filling a record ----
 
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
@@ -60,6 +69,8 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     if (code == kw_no_letter)
         return;
     if (!isJoined) {
+        if (code == '\t')
+            code = ' ';
         if (code >= firstRadical)
             code = kw_upright_letter(kw_radical_letter(code));
         addChar(text, code, object_id, box, baseline);
