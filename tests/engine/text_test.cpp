@@ -215,14 +215,15 @@ TEST(PageText, HasTheTextOfTemplatesUnlessTheyAreHidden)
 
 TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
 {
-    const auto at = [](int id, int x, int y, const std::string &text) {
+    const auto at = [](int id, int x, int y, const std::string &text, const char *more = "") {
         return textObject("ID=\"" + std::to_string(id) + "\" Boundary=\"" + std::to_string(x) + " "
-                + std::to_string(y) + " 20 5\" Font=\"3\" Size=\"4\"",
+                + std::to_string(y) + " 20 5\" Font=\"3\" Size=\"4\"" + more,
             "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"g 9 4\">" + text + "</ofd:TextCode>");
     };
-    // labels in two columns first, then the values between them
-    EXPECT_EQ(TextPage(at(1, 10, 10, "甲") + at(2, 60, 10, "乙") + at(3, 10, 20, "丙") + at(4, 60, 20, "丁")
-                  + at(5, 30, 10, "1") + at(6, 80, 10, "2") + at(7, 30, 20, "3") + at(8, 80, 20, "4"))
+    // labels in two columns first, then the values between them; one letter is slanted
+    EXPECT_EQ(TextPage(at(1, 10, 10, "甲", " CTM=\"1 0 -0.3 1 0 0\"") + at(2, 60, 10, "乙")
+                  + at(3, 10, 20, "丙") + at(4, 60, 20, "丁") + at(5, 30, 10, "1") + at(6, 80, 10, "2")
+                  + at(7, 30, 20, "3") + at(8, 80, 20, "4"))
                   .string(),
         "甲1乙2丙3丁4");
     // from the right, where the page is read so
