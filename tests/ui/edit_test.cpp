@@ -538,6 +538,31 @@ TEST(EditText, PiecesOfALineAreEditedAsOne)
     }
 }
 
+// The first number stands beside its page, in an object as large as that; the line lies below the other ones.
+TEST(EditText, NumbersInATableStayTwo)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"100\" "
+        "Y=\"-5\">1</ofd:TextCode></ofd:TextObject>"
+        "<ofd:PathObject ID=\"4\" Boundary=\"21 28 8 0.2\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L 8 0"
+        "</ofd:AbbreviatedData></ofd:PathObject>"
+        "<ofd:TextObject ID=\"5\" Boundary=\"20 20 10 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" "
+        "DeltaX=\"2.5 2.5 2.5\">9005</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"6\" Boundary=\"33 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" "
+        "DeltaX=\"2.5 2.5\">117</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"7\" Boundary=\"45 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" "
+        "DeltaX=\"2.5 2.5\">226</ofd:TextCode></ofd:TextObject>"));
+    view.open(1);
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "9005 117") << "but not the next column";
+    QTextCursor cursor(view.text->edit()->document());
+    cursor.setPosition(4);
+    cursor.deletePreviousChar();
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "900 117226");
+}
+
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
 {
     QTemporaryDir folder;

@@ -130,8 +130,36 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     m_start += turn.map(QPointF(left, lines.first().baseline) / parts);
 }
 
+// How wide the room behind each letter is where two texts stand apart, as in the cells of a table. It becomes
+// a blank: who takes letters away beside it doesn't join two numbers.
+QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
+{
+    const double widestGap = 0.5; // em, beside what all letters of the line keep between them
+    const QTransform toLayout = toPage().inverted();
+    const auto letterAt = [&](int i) -> const stTextChar & {
+        return m_runs[line.characters[i].run].characters[line.characters[i].index];
+    };
+    QVector<double> gaps;
+    for (int i = 0; i + 1 < line.characters.size(); ++i) {
+        const QRectF one = toLayout.mapRect(letterAt(i).rect), next = toLayout.mapRect(letterAt(i + 1).rect);
+        gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
+    }
+    QVector<double> sorted = gaps;
+    std::sort(sorted.begin(), sorted.end());
+    const double usual = qMax(0.0, sorted.value(sorted.size() / 2));
+    for (int i = 0; i < gaps.size(); ++i) {
+        const Character &one = line.characters[i], &next = line.characters[i + 1];
+        const double em = emOf(m_runs[one.run].font) * parts;
+        if (line.shaped || one.run == next.run || gaps[i] < usual + widestGap * em || letterAt(i).code == ' '
+            || letterAt(i + 1).code == ' ')
+            gaps[i] = 0;
+    }
+    return gaps;
+}
+
 void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
 {
+    const QVector<double> blanks = blanksOf(line);
     double spacing = 0, before = 0;
     for (int i = 0; i < line.characters.size(); ++i) {
         const Character &character = line.characters[i];
@@ -143,10 +171,11 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         // The last one stands as loosely as the two before, so that text added there does, too.
         const bool last = i + 1 == line.characters.size();
         const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
-        const double now = line.shaped       ? 0
-            : !last                          ? qMax(room - own, -0.9 * own)
-            : std::abs(spacing - before) < 1 ? spacing
-                                             : 0;
+        const double blank = blanks.value(i);
+        const double now = line.shaped || blank > 0 ? 0
+            : !last                                 ? qMax(room - own, -0.9 * own)
+            : std::abs(spacing - before) < 1        ? spacing
+                                                    : 0;
         before = spacing;
         spacing = now;
         format.setFontLetterSpacing(spacing);
@@ -155,6 +184,11 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         if (i == 0)
             cursor->setBlockCharFormat(formatOf(run));
         cursor->insertText(text, format);
+        if (blank <= 0)
+            continue;
+        const QString space(QLatin1Char(' '));
+        format.setFontLetterSpacing(blank - QFontMetricsF(format.font()).horizontalAdvance(space));
+        cursor->insertText(space, format);
     }
 }
 
