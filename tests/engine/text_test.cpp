@@ -289,6 +289,11 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
     EXPECT_EQ(cells.string(), "合同שלום");
+    // The second line of a paragraph ends with a name, on a page of Chinese.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "合同合同合同合同合同合同合同合同") + line(2, 10, 20, "םולש םולש")
+                  + line(3, 20, 27, "李明 םולש"))
+                  .string(),
+        "合同合同合同合同合同合同合同合同שלום שלוםשלום 李明");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.
