@@ -100,7 +100,10 @@ static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool r
     std::vector<Seen> seen, marks;
     for (const kwpw_char &one : chars) {
         const Kind kind = kindOf(one.code);
-        (kind == MARK ? marks : seen).push_back({ one.box.x + one.box.w / 2, 0, kind, one });
+        float middle = one.box.x + one.box.w / 2;
+        if (kind == MARK && !seen.empty() && seen.back().kind == LEFT) // it may stand beside its letter
+            middle = seen.back().middle;
+        (kind == MARK ? marks : seen).push_back({ middle, 0, kind, one });
     }
     std::stable_sort(seen.begin(), seen.end(), isLeft);
     dropFilledBlanks(&seen);

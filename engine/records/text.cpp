@@ -221,8 +221,12 @@ static void weavePieces(kwpw_text *text, bool room)
         const auto last = first + line.count;
         return line.level && fz_is_empty_rect(line.field)
             && std::none_of(
-                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; })
-            && std::any_of(first, last, [](const kwpw_char &one) { return one.code != ' '; });
+                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
+    };
+    // Such a piece belongs to what it touches, which may have been drawn later.
+    const auto isBlank = [text](const ofd_text_line &line) {
+        const auto first = text->chars.begin() + line.first;
+        return std::all_of(first, first + line.count, [](const kwpw_char &one) { return one.code == ' '; });
     };
     // Rows that are read from the right would tear apart what only touches.
     const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
@@ -234,13 +238,14 @@ static void weavePieces(kwpw_text *text, bool room)
             const ofd_text_line &other = lines[k];
             if (!line.level || !other.level || !inOneRow(line.box, other.box))
                 break;
-            const float height = line.box.y1 - line.box.y0, near = turns ? -height / 2 : height / 10;
+            const bool touches = turns || isBlank(line) || isBlank(other);
+            const float height = line.box.y1 - line.box.y0, near = touches ? -height / 2 : height / 10;
             const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
             const float step = text->chars[size_t(line.first)].baseline.y
                 - text->chars[size_t(other.first)].baseline.y;
             if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
-                || (!turns && (isBefore(text, line, other) || isBefore(text, other, line))) || !isPlain(line)
-                || !isPlain(other))
+                || (!touches && (isBefore(text, line, other) || isBefore(text, other, line)))
+                || !isPlain(line) || !isPlain(other))
                 continue;
             const std::vector<kwpw_char> letters = woven(text, other, line, room);
             if (letters.empty())

@@ -294,6 +294,12 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
                   + line(3, 20, 27, "李明 םולש"))
                   .string(),
         "合同合同合同合同合同合同合同合同שלום שלוםשלום 李明");
+    // A vowel that begins behind its letter, in the next cell.
+    EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
+                  + textObject("ID=\"7\" Boundary=\"31 20 100 6\" Font=\"3\" Size=\"5\"",
+                      "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
+                  .string(),
+        "ཁུངསשלום");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.

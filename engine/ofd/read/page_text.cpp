@@ -38,6 +38,8 @@ fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
         width = std::min(std::hypot(glyph.dx, glyph.dy), size * style.hscale);
     if ((!glyph.font && glyph.glyph >= 0) || kw_is_full_width(glyph.unicode))
         width = kw_is_joiner(glyph.unicode) ? 0 : (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
+    if (glyph.unicode == ' ' && (glyph.dx != 0 || glyph.dy != 0)) // it is the room that it takes
+        width = std::min(width, std::hypot(glyph.dx, glyph.dy));
     const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(
         upright, fz_concat(fz_rotate(float(style.char_direction)), fz_translate(glyph.x, glyph.y)));
