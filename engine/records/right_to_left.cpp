@@ -77,7 +77,8 @@ static void dropFilledBlanks(std::vector<Seen> *letters)
     const auto fills = [](const Seen &letter, const ofd_box &blank) {
         const ofd_box &box = letter.character.box;
         const float common = std::min(box.x + box.w, blank.x + blank.w) - std::max(box.x, blank.x);
-        return letter.character.code != ' ' && common > blank.w / 2;
+        const bool leavesRoom = box.x - blank.x > 0.1f * blank.h; // less than the blank of its font
+        return letter.character.code != ' ' && common > blank.w / 2 && !leavesRoom;
     };
     std::vector<Seen> all;
     for (size_t i = 0; i < letters->size(); ++i) {

@@ -178,8 +178,13 @@ static std::vector<kwpw_char> woven(
             letters.back().character.object_id = from[a.first].object_id;
     }
     const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
-        return next < letters.size() && letters[next].second != letters[i].second
-            && letters[next].character.code != ' ' && collide(letters[i].character, letters[next].character);
+        if (next >= letters.size() || letters[next].second == letters[i].second
+            || letters[next].character.code == ' ')
+            return false;
+        const kwpw_char &one = letters[i].character, &other = letters[next].character;
+        const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
+        const bool isRoom = one.code == ' ' && other.box.x - one.box.x > least * one.box.h;
+        return !isRoom && collide(one, other);
     };
     std::vector<kwpw_char> line;
     bool second = false; // the latest letter

@@ -517,6 +517,24 @@ TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
     EXPECT_LT(leftOf(u'W'), leftOf(u'د'));
 }
 
+// As a line of Uyghur does that goes on with an address.
+TEST(EditText, LinesFromTheRightMayBeginWithOtherWords)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"60 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"73 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"3 3\">abc</ofd:TextCode></ofd:TextObject>"));
+    const double before = view.characters().first().rect.left();
+    for (const char *typed : { " دا", " ئا" }) {
+        view.open();
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200f)), "abcسالامدائا");
+    EXPECT_NEAR(view.characters().first().rect.left(), before, 3);
+}
+
 // Word processors draw what a font lacks by itself. A vowel may begin before its letter does.
 TEST(EditText, PiecesOfALineAreEditedAsOne)
 {

@@ -118,6 +118,9 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QTextBlockFormat format;
         format.setLeftMargin(lines[i].left - left);
         format.setLineHeight(above, QTextBlockFormat::FixedHeight);
+        if (lines[i].shaped) // it may begin with a word of the other direction
+            format.setLayoutDirection(
+                all.last().place.x() < all.first().place.x() ? Qt::RightToLeft : Qt::LeftToRight);
         if (i)
             cursor.insertBlock(format);
         else
