@@ -579,6 +579,15 @@ TEST(EditText, NumbersInATableStayTwo)
     cursor.deletePreviousChar();
     view.finishAnnotDrawing();
     EXPECT_EQ(view.pageText(), "900 117226");
+    // Who writes over the next column finds both again.
+    for (const char *typed : { "-4444", "5" }) {
+        view.open(1);
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    view.open(1);
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "900 117-44442265");
 }
 
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)

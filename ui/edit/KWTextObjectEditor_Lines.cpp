@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include <QAbstractTextDocumentLayout>
 #include <QFontMetricsF>
@@ -63,6 +64,36 @@ void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
     }
 }
 
+// A text may have grown over the one beside it. From the left, their letters would be mixed: the covered one
+// goes on behind the other.
+void KWTextObjectEditor::partWords(QVector<Character> *line) const
+{
+    const QTransform toLayout = toPage().inverted();
+    const auto letterOf = [this](const Character &one) -> const stTextChar & {
+        return m_runs[one.run].characters[one.index];
+    };
+    QHash<int, int> numbers; // of objects, from the left
+    QVector<int> groups;     // 1 where one begins behind others, then how many have
+    const auto numberOf = [&](const Character &one) { return numbers.value(letterOf(one).objectId); };
+    for (int i = 0; i < line->size(); ++i) {
+        const Character &letter = line->at(i), &before = line->at(qMax(0, i - 1));
+        if (!numbers.contains(letterOf(letter).objectId)) {
+            numbers[letterOf(letter).objectId] = groups.size();
+            groups.append(0);
+        }
+        if (numberOf(letter) == numberOf(before) || letterOf(letter).code == ' '
+            || letterOf(before).code == ' ')
+            continue;
+        const QRectF one = toLayout.mapRect(letterOf(before).rect),
+                     other = toLayout.mapRect(letterOf(letter).rect);
+        if (qMin(one.right(), other.right()) - other.left() > qMin(one.width(), other.width()) / 2)
+            groups[qMax(numberOf(letter), numberOf(before))] = 1;
+    }
+    std::partial_sum(groups.begin(), groups.end(), groups.begin());
+    std::stable_sort(line->begin(), line->end(),
+        [&](const Character &a, const Character &b) { return groups[numberOf(a)] < groups[numberOf(b)]; });
+}
+
 void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 {
     // Characters in lines, from the first one's baseline.
@@ -101,10 +132,12 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QVector<Character> &all = line.characters;
         line.left = std::min_element(all.begin(), all.end(), isLeft)->place.x();
         line.shaped = std::any_of(all.begin(), all.end(), isShaped); // these come as they are read
-        if (line.shaped)
+        if (line.shaped) {
             orderAsTyped(&all);
-        else
+        } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
+            partWords(&all);
+        }
         left = qMin(left, line.left);
     }
     QTextCursor cursor(m_edit->document());
@@ -175,10 +208,10 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         const bool last = i + 1 == line.characters.size();
         const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
         const double blank = blanks.value(i);
-        const double now = line.shaped || blank > 0 ? 0
-            : !last                                 ? qMax(room - own, -0.9 * own)
-            : std::abs(spacing - before) < 1        ? spacing
-                                                    : 0;
+        const double now = line.shaped || blank > 0 || room < 0 ? 0
+            : !last                                             ? qMax(room - own, -0.9 * own)
+            : std::abs(spacing - before) < 1                    ? spacing
+                                                                : 0;
         before = spacing;
         spacing = now;
         format.setFontLetterSpacing(spacing);
