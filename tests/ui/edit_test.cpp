@@ -241,6 +241,23 @@ TEST(EditText, PastedLettersLookLikeThoseBesideThem)
     EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
 }
 
+TEST(EditText, WhereAPastedTextWasCutOutLettersHaveTheirSize)
+{
+    EditedView view;
+    view.setMouseMode(InsertTextTool);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, QPoint(300, 300));
+    ASSERT_TRUE(view.text->edit());
+    const auto size = [&] {
+        return QTextCursor(view.text->edit()->document()).charFormat().font().pixelSize();
+    };
+    const int before = size();
+    QGuiApplication::clipboard()->setText("pasted");
+    for (const Qt::Key key : { Qt::Key_V, Qt::Key_A, Qt::Key_X })
+        QTest::keyClick(view.text->edit(), key, Qt::ControlModifier);
+    EXPECT_TRUE(view.text->edit()->document()->isEmpty());
+    EXPECT_EQ(size(), before);
+}
+
 TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
 {
     const auto compose = [](KWTextEdit *edit, const QString &seen, const QString &given) {
