@@ -228,7 +228,7 @@ static void weavePieces(kwpw_text *text, bool room)
             && std::none_of(
                 first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
     };
-    // Such a piece belongs to what it touches, which may have been drawn later.
+    // Such a piece belongs to what it touches, which may have been drawn later though it stands before it.
     const auto isBlank = [text](const ofd_text_line &line) {
         const auto first = text->chars.begin() + line.first;
         return std::all_of(first, first + line.count, [](const kwpw_char &one) { return one.code == ' '; });
@@ -243,7 +243,7 @@ static void weavePieces(kwpw_text *text, bool room)
             const ofd_text_line &other = lines[k];
             if (!line.level || !other.level || !inOneRow(line.box, other.box))
                 break;
-            const bool touches = turns || isBlank(line) || isBlank(other);
+            const bool touches = turns || (isBlank(other) && isBefore(text, line, other));
             const float height = line.box.y1 - line.box.y0, near = touches ? -height / 2 : height / 10;
             const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
             const float step = text->chars[size_t(line.first)].baseline.y

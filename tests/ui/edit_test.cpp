@@ -381,6 +381,19 @@ TEST(EditText, NewTextWrapsBeforeTheMargin)
     }
 }
 
+// As on invoices, which have narrower margins than letters.
+TEST(EditText, NumbersBesideTheEdgeStayInTheirLine)
+{
+    EditedView view(ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"170 20 30 7\" Font=\"2\" Size=\"4\">"
+                                 "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"g 10 2\">12 34567890</ofd:TextCode>"
+                                 "</ofd:TextObject>"));
+    view.open();
+    view.typeAtEnd("7");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "12 345678907");
+    EXPECT_NEAR(view.characters().last().rect.top(), view.characters().first().rect.top(), 0.5);
+}
+
 // Whatever way the letters were placed, they stay where they are when another one is added.
 TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
 {

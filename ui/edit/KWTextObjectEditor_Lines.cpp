@@ -14,7 +14,7 @@
 #include "document/KWShownFont.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 
-static const double marginMM = 19.1;     // kept free at the page's edge
+static const double marginMM = 19.1;     // kept free at the page's edge, if it is
 static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
@@ -388,7 +388,17 @@ void KWTextObjectEditor::setWidth()
     reach(along.x(), start.x(), page.width());
     reach(along.y(), start.y(), page.height());
     const bool followed = isFollowed();
-    room -= (followed ? leastMarginMM : marginMM) * 96 / 25.4;
+    const double margin = marginMM * 96 / 25.4;
+    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
+    const bool isFree = std::none_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
+        const QRectF &rect = object.rect;
+        const double left = qAbs(along.x()) > 0.5
+            ? (along.x() > 0 ? page.width() - rect.right() : rect.left())
+            : along.y() > 0 ? page.height() - rect.bottom()
+                            : rect.top();
+        return object.type == objectType() && left > 0 && left < margin;
+    });
+    room -= followed || !isFree ? leastMarginMM * 96 / 25.4 : margin;
     const double least = 4 * emOf(looks().font);
     const double widest = qMax(
         m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);

@@ -142,8 +142,12 @@ float endBehind(fz_context *ctx, const Run &run, int item, float end)
     return std::max(end, placeOf(run, item).x + advanceOf(ctx, run, item));
 }
 
-// How far the letters of the run usually are apart, by their size.
-float usualGap(fz_context *ctx, const Run &run)
+// Between the letters of a run, by their size.
+struct Gaps {
+    float usual = -1, least = 0; // not asked for yet
+};
+
+Gaps gapsOf(fz_context *ctx, const Run &run)
 {
     std::vector<float> gaps;
     float end = placeOf(run, run.from).x;
@@ -151,20 +155,22 @@ float usualGap(fz_context *ctx, const Run &run)
         end = endBehind(ctx, run, item, end);
         gaps.push_back((placeOf(run, next).x - end) / run.size);
     }
-    return ofd_usual_gap(gaps);
+    const float least = *std::min_element(gaps.begin(), gaps.end());
+    return { ofd_usual_gap(gaps), std::max(least, 0.f) };
 }
 
 // Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
 void addBlank(
-    fz_context *ctx, const Run &run, float end, int item, float *usual, std::vector<ofd_text_code> *codes)
+    fz_context *ctx, const Run &run, float end, int item, Gaps *gaps, std::vector<ofd_text_code> *codes)
 {
     const int before = codes->back().character, next = characterOf(ctx, run, item);
     const float gap = (placeOf(run, item).x - end) / run.size;
     if (run.span->wmode || gap <= ofd_least_word_gap || isBlank(before) || isBlank(next))
         return;
-    if (*usual < 0)
-        *usual = usualGap(ctx, run);
-    if (gap > ofd_word_gap(before, next, *usual))
+    if (gaps->usual < 0)
+        *gaps = gapsOf(ctx, run);
+    // A title has room between all of its letters.
+    if (gap > ofd_word_gap(before, next, gaps->usual) && gap - gaps->least > ofd_least_word_gap)
         codes->push_back({ ' ', double(end), 0, 0, false });
 }
 
@@ -206,12 +212,13 @@ bool takesNoRoom(fz_context *ctx, const Run &run, int item)
 void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *codes)
 {
     codes->clear();
-    float reached = placeOf(run, run.from).x, usual = -1; // not asked for yet
+    float reached = placeOf(run, run.from).x;
+    Gaps gaps;
     for (int item = run.from; item < run.to; item = endOfGroup(run, item)) {
         if (takesNoRoom(ctx, run, item) && item > run.from)
             continue;
         if (item > run.from)
-            addBlank(ctx, run, reached, item, &usual, codes);
+            addBlank(ctx, run, reached, item, &gaps, codes);
         addGroup(ctx, run, item, endOfGroup(run, item), codes);
         reached = endBehind(ctx, run, item, reached);
     }
