@@ -146,10 +146,13 @@ static bool inOneRow(const fz_rect &a, const fz_rect &b)
     return common > 0.5f * smaller && larger < 2.5f * smaller;
 }
 
-static bool collide(const kwpw_char &letter, const kwpw_char &other)
+bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
 {
+    const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
     const ofd_box &a = letter.box, &b = other.box;
-    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+    const bool isRoom = other.code == ' ' && a.x - b.x > least * b.h;
+    return letter.code != ' ' && !isRoom
+        && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
 // Whether a piece ends before the other one begins, but for the room that a stop has behind itself.
@@ -178,13 +181,8 @@ static std::vector<kwpw_char> woven(
             letters.back().character.object_id = from[a.first].object_id;
     }
     const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
-        if (next >= letters.size() || letters[next].second == letters[i].second
-            || letters[next].character.code == ' ')
-            return false;
-        const kwpw_char &one = letters[i].character, &other = letters[next].character;
-        const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
-        const bool isRoom = one.code == ' ' && other.box.x - one.box.x > least * one.box.h;
-        return !isRoom && collide(one, other);
+        return next < letters.size() && letters[next].second != letters[i].second
+            && ofd_is_letter_on(letters[next].character, letters[i].character);
     };
     std::vector<kwpw_char> line;
     bool second = false; // the latest letter
