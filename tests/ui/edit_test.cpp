@@ -110,6 +110,23 @@ TEST(EditText, WhoSavesWhileHeTypesGoesOnWhereHeWas)
     }
 }
 
+TEST(EditText, WhoSavesGoesOnInHisTextThoughALineCrossesIt)
+{
+    EditedView view(ofdOfObjects("<ofd:TextObject ID=\"10\" Boundary=\"20 50 40 10\" Font=\"2\" "
+                                 "Size=\"8\"><ofd:TextCode X=\"0\" Y=\"7\" "
+                                 "DeltaX=\"g 5 4\">first</ofd:TextCode></ofd:TextObject>"
+                                 "<ofd:PathObject ID=\"12\" Boundary=\"44 54 50 1\" "
+                                 "LineWidth=\"0.3\"><ofd:AbbreviatedData>M 0 0.5 L 50 0.5"
+                                 "</ofd:AbbreviatedData></ofd:PathObject>"));
+    view.open();
+    for (const char *all : { "firstnnnn", "firstnnnnnnnn" }) {
+        view.typeAtEnd("nnnn");
+        view.finishAnnotDrawing()();
+        ASSERT_TRUE(view.text->edit());
+        EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), all);
+    }
+}
+
 TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
 {
     for (const QByteArray &file : { ofdOf({ "one line\nanother" }), unitOfdOf("one line\nanother") }) {
