@@ -6,6 +6,7 @@
 
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
+#include "tests/ui/painted.h"
 #include "tests/ui/view.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWTextEdit.h"
@@ -125,6 +126,22 @@ TEST(EditText, WhoSavesGoesOnInHisTextThoughALineCrossesIt)
         ASSERT_TRUE(view.text->edit());
         EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), all);
     }
+}
+
+TEST(EditText, OnlyTheCursorIsPaintedWhenItBlinks)
+{
+    const int usual = QApplication::cursorFlashTime();
+    QApplication::setCursorFlashTime(20);
+    EditedView view;
+    view.open();
+    Painted painted(view.text->edit()->viewport());
+    QTest::qWait(50);
+    painted.take();
+    QTest::qWait(100);
+    QApplication::setCursorFlashTime(usual);
+    const QRect area = painted.take().boundingRect();
+    EXPECT_GT(area.width(), 0);
+    EXPECT_LT(area.width(), view.text->edit()->width() / 2);
 }
 
 TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
