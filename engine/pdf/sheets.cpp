@@ -120,15 +120,19 @@ void dropSheet(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->content = nullptr;
 }
 
+void holdFont(fz_context *ctx, kw_pdf_sheets *sheets, int number)
+{
+    pdf_obj *const font = pdf_new_indirect(ctx, sheets->maker.pdf, number, 0);
+    fz_try(ctx) holdBack(ctx, sheets, font);
+    fz_always(ctx) pdf_drop_obj(ctx, font);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void holdFonts(fz_context *ctx, kw_pdf_sheets *sheets, int first)
 {
     const std::map<int, std::set<unsigned>> &fonts = sheets->shown.fonts;
-    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font) {
-        pdf_obj *const object = pdf_new_indirect(ctx, sheets->maker.pdf, font->first, 0);
-        fz_try(ctx) holdBack(ctx, sheets, object);
-        fz_always(ctx) pdf_drop_obj(ctx, object);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
+    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font)
+        holdFont(ctx, sheets, font->first);
 }
 
 void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
