@@ -1,4 +1,5 @@
 #include "engine/mupdf/shrunk_store.h"
+#include "engine/mupdf/time_limit.h"
 #include "tests/engine/table_test.h"
 
 namespace {
@@ -23,16 +24,22 @@ Thing *newThing(fz_context *ctx, int *left)
     return thing;
 }
 
+fz_store_type typeOfThings()
+{
+    fz_store_type type = {};
+    type.name = "thing";
+    type.keep_key = [](fz_context *, void *key) { return key; };
+    type.drop_key = [](fz_context *, void *) {};
+    return type;
+}
+
 } // namespace
 
 // Maps have that many patterns.
 TEST(Store, LosesWhatIsLargeAndUnused)
 {
     const TestContext ctx;
-    fz_store_type type = {};
-    type.name = "thing";
-    type.keep_key = [](fz_context *, void *key) { return key; };
-    type.drop_key = [](fz_context *, void *) {};
+    const fz_store_type type = typeOfThings();
     int small = 0, large = 0, used = 0;
     Thing *const held = newThing(ctx, &used);
     fz_store_item(ctx, nullptr, held, 5000, &type);
@@ -48,4 +55,26 @@ TEST(Store, LosesWhatIsLargeAndUnused)
     EXPECT_EQ(small, 0);
     EXPECT_EQ(used, 1);
     fz_drop_storable(ctx, &held->storable);
+}
+
+TEST(Store, KeepsEverythingWhenAPageIsBrokenOff)
+{
+    fz_context *const ctx = fz_new_context(&kwpw_allocator, nullptr, FZ_STORE_DEFAULT);
+    const fz_store_type type = typeOfThings();
+    int left = 0;
+    Thing *const thing = newThing(ctx, &left);
+    fz_store_item(ctx, nullptr, thing, 10, &type);
+    fz_drop_storable(ctx, &thing->storable);
+    fz_cookie cookie = {};
+    kwpw_begin_time_limit(&cookie, -1);
+    void *memory = &cookie;
+    for (int i = 0; memory && i < 1000; ++i) { // the clock is not read each time
+        memory = fz_malloc_no_throw(ctx, 10);
+        fz_free(ctx, memory);
+    }
+    EXPECT_TRUE(kwpw_end_time_limit());
+    EXPECT_FALSE(memory);
+    EXPECT_EQ(left, 1);
+    fz_drop_context(ctx);
+    EXPECT_EQ(left, 0);
 }
