@@ -39,7 +39,7 @@ void kw_shrink_store(fz_context *ctx, unsigned percent)
 {
     Store *const store = reinterpret_cast<Store *>(ctx->store);
     std::vector<Item *> unused;
-    fz_lock(ctx, FZ_LOCK_ALLOC);
+    ctx->locks.lock(ctx->locks.user, FZ_LOCK_ALLOC);
     for (Item *item = store->tail; item; item = item->previous)
         if (item->value->refs == 1) // the store's own
             unused.push_back(item);
@@ -48,7 +48,7 @@ void kw_shrink_store(fz_context *ctx, unsigned percent)
     size_t count = 0;
     while (count < unused.size() && store->size > goal)
         takeOut(ctx, store, unused[count++]);
-    fz_unlock(ctx, FZ_LOCK_ALLOC);
+    ctx->locks.unlock(ctx->locks.user, FZ_LOCK_ALLOC);
 
     fz_defer_reap_start(ctx); // what goes may have been the key of something else
     for (size_t i = 0; i < count; ++i) {
