@@ -90,7 +90,8 @@ QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const Q
 {
     const QFileInfo start(startPath);
     const bool folderOnly = start.isDir();
-    FileDialog dialog(parent, title, folderOnly ? startPath : start.path(), filters);
+    const QString folder = folderOnly ? startPath : start.path();
+    FileDialog dialog(parent, title, QFileInfo(folder).isWritable() ? folder : QString(), filters);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setFileMode(QFileDialog::AnyFile);
     if (!folderOnly)
