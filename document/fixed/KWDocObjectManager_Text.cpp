@@ -72,8 +72,11 @@ bool KWDocObjectManager::writeText(int page, stTextObjectInfo info, QVector<int>
     if (sameFont)
         lacking = takeText(kwEngine()->object_lacks(source, info.text.toUtf8().constData())).toUcs4();
     const int count = ids->size();
+    const bool changes = changesShape(info.text);
     for (int from = 0, to; from < codes.size(); from = to) {
-        const auto lacks = [&](int place) { return lacking.value(place, ' ') != ' '; };
+        const auto lacks = [&](int place) { // one font shapes a whole line
+            return changes ? !lacking.isEmpty() : lacking.value(place, ' ') != ' ';
+        };
         for (to = from + 1; to < codes.size() && lacks(to) == lacks(from); ++to) { }
         stTextObjectInfo part = info;
         part.text = QString::fromUcs4(codes.constData() + from, to - from);

@@ -36,7 +36,8 @@ bool changesShape(uint character)
 {
     const QChar::Script script = QChar::script(character);
     return (script >= QChar::Script_Hebrew && script <= QChar::Script_Myanmar)
-        || script == QChar::Script_Khmer || script == QChar::Script_Mongolian;
+        || script == QChar::Script_Khmer || script == QChar::Script_Mongolian
+        || character == 0x200f; // what follows is read from the right
 }
 
 bool changesShape(const QString &text)

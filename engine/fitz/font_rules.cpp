@@ -220,6 +220,8 @@ bool kw_is_unseen(int character)
         || (character >= 0x2028 && character <= 0x202f) || character == 0xfeff;
 }
 
+bool kw_is_joiner(int character) { return character >= 0x200b && character <= 0x200f; }
+
 const char *kw_ligature_letters(int character)
 {
     static const char *const letters[] = { "ff", "fi", "fl", "ffi", "ffl", "st", "st" };
@@ -264,7 +266,7 @@ bool kw_changes_shape(int character)
     static const struct {
         int first, end;
     } ranges[] = { { 0x590, 0x10a0 }, { 0x1780, 0x18b0 }, { 0x1900, 0x1ab0 }, { 0x1b00, 0x1c50 },
-        { 0xa800, 0xa830 }, { 0xa840, 0xa880 }, { 0xfb1d, 0xfe00 }, { 0xfe70, 0xfeff } };
+        { 0x200f, 0x2010 }, { 0xa800, 0xa830 }, { 0xa840, 0xa880 }, { 0xfb1d, 0xfe00 }, { 0xfe70, 0xfeff } };
     return std::any_of(std::begin(ranges), std::end(ranges),
         [character](const auto &range) { return character >= range.first && character < range.end; });
 }

@@ -188,11 +188,13 @@ fz_document *kw_open_picture(fz_context *ctx, fz_stream *stream)
     file->super.load_page = loadPage;
     fz_try(ctx)
     {
-        file->content = fz_read_all(ctx, stream, 0);
-        if (file->content->len > 8)
-            file->format = fz_recognize_image_format(ctx, file->content->data);
+        unsigned char head[8];
+        if (fz_read(ctx, stream, head, sizeof head) == sizeof head)
+            file->format = fz_recognize_image_format(ctx, head);
         if (file->format == FZ_IMAGE_UNKNOWN)
             fz_throw(ctx, FZ_ERROR_GENERIC, "no such kind of picture is known");
+        fz_seek(ctx, stream, 0, SEEK_SET);
+        file->content = fz_read_all(ctx, stream, 0);
         const Format &format = formatOf(file);
         file->count = format.count ? format.count(ctx, file->content->data, file->content->len) : 1;
     }

@@ -83,6 +83,10 @@ inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
 const int kw_pdf_mixed_up = 2; // as repair_attempted, for MuPDF the same as 1
 inline bool kw_pdf_is_mixed_up(const pdf_document *pdf) { return pdf->repair_attempted == kw_pdf_mixed_up; }
 
+// MuPDF shows a file whose tables don't lead to each other without what the older ones list, perhaps without
+// pages. Reads such a file anew.
+void kw_pdf_find_cut_off(fz_context *ctx, pdf_document *pdf);
+
 // For steps that can do without an object that cannot be read: MuPDF would read the whole file anew for it.
 // They raise instead.
 template <class Steps> void kw_pdf_run_unrepaired(fz_context *ctx, pdf_document *pdf, const Steps &steps)

@@ -178,7 +178,29 @@ void putBackRoot(fz_context *ctx, pdf_document *pdf, pdf_obj *root)
         pdf_dict_put(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root), root);
 }
 
+// The older tables that the last one names were not read, because it leads back to a newer one or to no
+// place, and none of the others has all objects.
+bool isCutOff(fz_context *ctx, pdf_document *pdf)
+{
+    if (pdf->repair_attempted || !pdf->num_xref_sections
+        || !pdf_dict_get(ctx, pdf->xref_sections[pdf->num_xref_sections - 1].trailer, PDF_NAME(Prev)))
+        return false;
+    for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number)
+        if (!pdf_get_xref_entry_no_null(ctx, pdf, number)->type)
+            return true;
+    return false;
+}
+
 } // namespace
+
+void kw_pdf_find_cut_off(fz_context *ctx, pdf_document *pdf)
+{
+    if (!isCutOff(ctx, pdf))
+        return;
+    pdf_repair_xref(ctx, pdf);
+    std::fill_n(pdf->xref_index, pdf->max_xref_len, 0); // one table is left
+    pdf_repair_trailer(ctx, pdf);
+}
 
 void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
 {

@@ -1,5 +1,6 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 
@@ -98,6 +99,8 @@ void openParts(fz_context *ctx, const pdf_document *pdf, pdf_obj *object, Conten
 int kw_pdf_read_content(fz_context *ctx, fz_stream *stream, size_t most)
 {
     const auto contents = static_cast<Contents *>(stream->state);
+    if (stream->pos > kw_most_for_page)
+        kwpw_give_up_page(ctx);
     for (; contents->current < contents->count; ++contents->current) {
         fz_stream *part = contents->parts[contents->current].decoded;
         if (!part)
@@ -149,7 +152,9 @@ bool kw_pdf_is_content_lost(fz_context *ctx, pdf_document *pdf, pdf_obj *page, s
     fz_var(read);
     kw_pdf_take_lost();
     fz_stream *contents = object ? __wrap_pdf_open_contents_stream(ctx, pdf, object) : nullptr;
-    fz_try(ctx) read = contents ? fz_skip(ctx, contents, SIZE_MAX) : 0;
+    fz_cookie cookie = {};
+    fz_try(ctx) kw_run_in_time(
+        ctx, &cookie, kw_longest_page, [&] { read = contents ? fz_skip(ctx, contents, SIZE_MAX) : 0; });
     fz_always(ctx) fz_drop_stream(ctx, contents);
     fz_catch(ctx) fz_rethrow(ctx);
     if (length)

@@ -6,6 +6,7 @@
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <ctime>
 #include <malloc.h>
@@ -13,6 +14,7 @@
 
 KW_REDIRECT(pdf_process_contents);
 KW_REDIRECT(pdf_eval_function);
+KW_REDIRECT(fz_open_flated);
 // What it draws a shape with that it has laid out; both stand in none of its headers.
 extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
     fz_pixmap *target, unsigned char *color, void *overprint);
@@ -20,8 +22,6 @@ extern "C" void __wrap_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, 
     fz_pixmap *target, unsigned char *color, void *overprint);
 
 namespace {
-
-const int64_t mostForPage = int64_t(3) << 29; // the largest picture that is read, and a copy, find room
 
 struct Limit {
     fz_cookie *cookie; // null: none
@@ -98,6 +98,15 @@ void release(void *, void *block)
     free(block);
 }
 
+std::atomic<fz_stream_next_fn *> unpack; // MuPDF's; the same for all streams
+
+int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
+{
+    if (isOver(own, 16))
+        kwpw_give_up_page(ctx);
+    return unpack.load(std::memory_order_relaxed)(ctx, stream, most);
+}
+
 } // namespace
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
@@ -107,7 +116,7 @@ kwpw_memory_limit kwpw_begin_memory_limit()
     static const int64_t half = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 2;
     const kwpw_memory_limit before = own.memory;
     if (!before.most)
-        own.memory = { 0, std::max(mostForPage, half) };
+        own.memory = { 0, std::max(kw_most_for_page, half) };
     return before;
 }
 
@@ -115,7 +124,7 @@ void kwpw_end_memory_limit(kwpw_memory_limit before) { own.memory.most = before.
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
 {
-    own.limit = { cookie, now() + seconds, own.memory.taken + mostForPage, 0, false };
+    own.limit = { cookie, now() + seconds, own.memory.taken + kw_most_for_page, 0, false };
 }
 
 void kwpw_give_up_page(fz_context *ctx)
@@ -127,17 +136,14 @@ void kwpw_give_up_page(fz_context *ctx)
 
 fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream)
 {
-    const time_t end = now() + kw_longest_page;
+    fz_cookie cookie = {};
     fz_buffer *const bytes = fz_new_buffer(ctx, 1 << 14);
-    fz_try(ctx)
-    {
+    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
         while (const size_t count = fz_available(ctx, stream, 1 << 16)) {
             fz_append_data(ctx, bytes, stream->rp, count);
             stream->rp += count;
-            if (now() > end || !kw_may_go_on(0, 0))
-                kwpw_give_up_page(ctx);
         }
-    }
+    });
     fz_catch(ctx)
     {
         fz_drop_buffer(ctx, bytes);
@@ -182,6 +188,15 @@ void __wrap_pdf_eval_function(
     if (isOver(own, 64))
         kwpw_give_up_page(ctx);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
+}
+
+// A few bytes may unpack to more blanks than anybody can read, and these take no memory.
+fz_stream *__wrap_fz_open_flated(fz_context *ctx, fz_stream *packed, int window)
+{
+    fz_stream *const stream = __real_fz_open_flated(ctx, packed, window);
+    unpack.store(stream->next, std::memory_order_relaxed);
+    stream->next = unpackInTime;
+    return stream;
 }
 
 // Shapes that are drawn from a recording take no memory, and there may be a million.

@@ -1,5 +1,6 @@
 // Ends the drawing of a page that would take for ever, or all memory. A few lines of PDF can call each other
-// billions of times, and MuPDF asks nobody between the calls, but for memory: there the clock is read.
+// billions of times, and MuPDF asks nobody between the calls, but for memory and for bytes to unpack: there
+// the clock is read.
 //
 // Who reads PDF content without a limit of his own (texts, conversions, prints) gets one all the same: the
 // calls of pdf_process_contents are redirected to us. All of this can go once MuPDF looks at the cookie's
@@ -32,6 +33,8 @@ bool kwpw_has_time_limit();
 
 // Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
 const int kw_longest_page = 15, kw_longest_writing = 60, kw_any_time = 1 << 30;
+// Bytes: the largest picture that is read, and a copy, find room. No drawing is longer.
+const int64_t kw_most_for_page = int64_t(3) << 29;
 // Runs the steps within that time, or raises OFD_ERROR_RESOURCE; with the number of their page, from 1,
 // OFD_ERROR_SLOW_PAGE. Steps within others share their time.
 template <class Steps>
@@ -58,7 +61,7 @@ void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps
 }
 
 // All that a drawing says, however well it is packed: what MuPDF takes for a bomb is a plan of 100 MB. Raises
-// OFD_ERROR_RESOURCE when it takes longer than a page may. The operation's limit of memory stands above it.
+// OFD_ERROR_RESOURCE when it takes more time or memory than a page may.
 fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream);
 
 #endif

@@ -45,10 +45,18 @@ bool isSeen(fz_context *ctx, pdf_annot *mask)
 
 // ---- the text beside the masks ----
 
+// A picture hides the texts that were drawn before it.
+struct Picture {
+    fz_rect area;
+    int texts;
+};
+
 struct TextDevice {
     fz_device super;
-    fz_device *target;
+    fz_device *target;                 // none while the pictures are looked for
     const std::vector<fz_rect> *masks; // in the target's units
+    std::vector<Picture> *pictures;
+    int texts; // so far
 };
 
 bool isCovered(const TextDevice *device, fz_rect box)
@@ -58,10 +66,33 @@ bool isCovered(const TextDevice *device, fz_rect box)
     });
 }
 
-void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
+bool isHidden(const TextDevice *device, fz_point at)
 {
-    const TextDevice *device = reinterpret_cast<TextDevice *>(super);
+    return std::any_of(device->pictures->begin(), device->pictures->end(), [=](const Picture &picture) {
+        return picture.texts >= device->texts && fz_is_point_inside_rect(at, picture.area);
+    });
+}
+
+// What was read from a scan stands in the right line, but its letters not always over those that are seen.
+bool isInCoveredLine(const TextDevice *device, fz_matrix letter, bool upright)
+{
+    fz_matrix toLetter;
+    if (fz_try_invert_matrix(&toLetter, letter))
+        return true;
+    const float below = -0.2f, above = 1;
+    return std::any_of(device->masks->begin(), device->masks->end(), [=](const fz_rect &mask) {
+        const fz_rect area = fz_transform_rect(mask, toLetter);
+        return upright ? area.x0 <= above && area.x1 >= below : area.y0 <= above && area.y1 >= below;
+    });
+}
+
+void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm, bool unseen)
+{
+    TextDevice *device = reinterpret_cast<TextDevice *>(super);
     const float black = 0;
+    ++device->texts;
+    if (!device->target)
+        return;
     fz_text *rest = fz_new_text(ctx);
     fz_try(ctx)
     {
@@ -74,8 +105,11 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
                 place.f = item.y;
                 if (item.gid >= 0) { // else it belongs to the one before
                     const fz_point at = fz_transform_point_xy(item.x, item.y, ctm);
-                    const fz_rect box = fz_bound_glyph(ctx, span->font, item.gid, fz_concat(place, ctm));
-                    covered = isCovered(device, fz_include_point_in_rect(box, at));
+                    const fz_matrix letter = fz_concat(place, ctm);
+                    covered = unseen || isHidden(device, at)
+                        ? isInCoveredLine(device, letter, span->wmode)
+                        : isCovered(device,
+                            fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at));
                 }
                 if (!covered)
                     fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
@@ -92,32 +126,55 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
 }
 
 void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *,
-    const float *, float, fz_color_params)
+    const float *, float alpha, fz_color_params)
 {
-    addText(ctx, device, text, ctm);
+    addText(ctx, device, text, ctm, alpha <= 0);
 }
 
 void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *,
-    fz_matrix ctm, fz_colorspace *, const float *, float, fz_color_params)
+    fz_matrix ctm, fz_colorspace *, const float *, float alpha, fz_color_params)
 {
-    addText(ctx, device, text, ctm);
+    addText(ctx, device, text, ctm, alpha <= 0);
+}
+
+void ignoreText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
+{
+    addText(ctx, device, text, ctm, true);
+}
+
+void notePicture(fz_context *, fz_device *super, fz_image *image, fz_matrix ctm, float alpha, fz_color_params)
+{
+    const TextDevice *device = reinterpret_cast<TextDevice *>(super);
+    if (!device->target && alpha >= 1 && !image->mask)
+        device->pictures->push_back({ fz_transform_rect(fz_unit_rect, ctm), device->texts });
 }
 
 void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
     const std::vector<fz_rect> *masks)
 {
-    TextDevice *device = fz_new_derived_device(ctx, TextDevice);
-    device->target = target;
-    device->masks = masks;
-    device->super.fill_text = fillText;
-    device->super.stroke_text = strokeText;
-    device->super.ignore_text = addText;
-    fz_try(ctx)
+    std::vector<Picture> *pictures = new std::vector<Picture>;
+    TextDevice *device = nullptr;
+    fz_var(device);
+    fz_try(ctx) for (fz_device *to : { static_cast<fz_device *>(nullptr), target })
     {
+        fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
+        device = nullptr;
+        device = fz_new_derived_device(ctx, TextDevice);
+        device->target = to;
+        device->masks = masks;
+        device->pictures = pictures;
+        device->super.fill_text = fillText;
+        device->super.stroke_text = strokeText;
+        device->super.ignore_text = ignoreText;
+        device->super.fill_image = notePicture;
         fz_run_display_list(ctx, list, &device->super, ctm, fz_infinite_rect, nullptr);
         fz_close_device(ctx, &device->super);
     }
-    fz_always(ctx) fz_drop_device(ctx, &device->super);
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
+        delete pictures;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -222,7 +279,7 @@ bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot)
     return isMask(ctx, annot) && isSeen(ctx, annot);
 }
 
-bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
 {
     if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
         return false;
@@ -232,27 +289,63 @@ bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper)
     bool below = false;
     forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
         below = below
-            || ((paper || isSeen(ctx, mask))
-                && !fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
+            || (isSeen(ctx, mask) && !fz_is_empty_rect(fz_intersect_rect(place, pdf_bound_annot(ctx, mask)))
                 && pdf_array_find(ctx, order, pdf_annot_obj(ctx, field))
                     < pdf_array_find(ctx, order, pdf_annot_obj(ctx, mask)));
     });
     return below;
 }
 
+std::vector<bool> *kw_pdf_new_lower_fields(fz_context *ctx, pdf_page *page, bool paper)
+{
+    auto *lower = new std::vector<bool>;
+    auto *places = new std::vector<fz_rect>;
+    fz_try(ctx)
+    {
+        const int unseen = PDF_ANNOT_IS_HIDDEN | (paper ? 0 : PDF_ANNOT_IS_NO_VIEW);
+        pdf_annot *field = pdf_first_widget(ctx, page);
+        for (pdf_annot *any = field ? pdf_first_annot(ctx, page) : nullptr; any;
+             any = pdf_next_annot(ctx, any))
+            places->push_back(pdf_annot_flags(ctx, any) & unseen ? fz_empty_rect : pdf_bound_annot(ctx, any));
+        pdf_obj *const order = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)); // the two lists have it, too
+        size_t passed = 0;
+        for (int i = 0; field && i < pdf_array_len(ctx, order); ++i) {
+            pdf_obj *const next = pdf_array_get(ctx, order, i),
+                           *const kind = pdf_dict_get(ctx, next, PDF_NAME(Subtype));
+            if (pdf_name_eq(ctx, kind, PDF_NAME(Widget))) {
+                const fz_rect box = pdf_bound_annot(ctx, field);
+                const auto isOver = [box](const fz_rect &place) {
+                    return !fz_is_empty_rect(fz_intersect_rect(box, place));
+                };
+                lower->push_back(pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE
+                    && std::any_of(places->begin() + passed, places->end(), isOver));
+                field = pdf_next_widget(ctx, field);
+            } else if (pdf_is_dict(ctx, next) && !pdf_name_eq(ctx, kind, PDF_NAME(Link))
+                && !pdf_name_eq(ctx, kind, PDF_NAME(Popup)))
+                passed = std::min(passed + 1, places->size());
+        }
+        for (; field; field = pdf_next_widget(ctx, field))
+            lower->push_back(false);
+    }
+    fz_always(ctx) delete places;
+    fz_catch(ctx)
+    {
+        delete lower;
+        fz_rethrow(ctx);
+    }
+    return lower;
+}
+
 void kw_run_fields(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below)
 {
-    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
-    if (!pdf || !kw_has_masks(ctx, page)) {
-        if (!below)
-            fz_run_page_widgets(ctx, page, device, ctm, cookie);
-        return;
-    }
-    for (pdf_annot *field = pdf_first_widget(ctx, pdf); field && !(cookie && cookie->abort);
-         field = pdf_next_widget(ctx, field))
-        if (kw_pdf_is_below_mask(ctx, field) == below)
-            pdf_run_annot(ctx, field, device, ctm, cookie);
+    if (pdf_page *const pdf = pdf_page_from_fz_page(ctx, page))
+        kw_pdf_use_fields(ctx, pdf, false, below, [&](pdf_annot *field) {
+            if (!cookie || !cookie->abort)
+                pdf_run_annot(ctx, field, device, ctm, cookie);
+        });
+    else if (!below)
+        fz_run_page_widgets(ctx, page, device, ctm, cookie);
 }
 
 bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place)

@@ -17,12 +17,28 @@ bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pa
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot); // one that kw_new_masks tells of
 
-// Form fields stand over the annotations of their page, but not over a mask that was put on them: those are
-// drawn `below` the annotations, all others above. So are seals, which nobody hides. `paper`: masks for paper
-// count, too.
-bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field, bool paper = false);
+// Whether a mask was put on this field. A seal is never hidden.
+bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
+
+// What was written or drawn on a form field stands over it, as in other programs: such fields are drawn
+// `below` the annotations of their page, all others and the seals above.
 void kw_run_fields(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, fz_cookie *cookie, bool below);
+
+// For each field of the page, whether that is so; the caller deletes them.
+std::vector<bool> *kw_pdf_new_lower_fields(fz_context *ctx, pdf_page *page, bool paper);
+
+// Runs `use(field)` on those of one kind.
+template <class Use>
+void kw_pdf_use_fields(fz_context *ctx, pdf_page *page, bool paper, bool below, const Use &use)
+{
+    const std::vector<bool> *lower = kw_pdf_new_lower_fields(ctx, page, paper);
+    size_t i = 0;
+    fz_try(ctx) for (pdf_annot *field = pdf_first_widget(ctx, page); field;
+                     field = pdf_next_widget(ctx, field)) if ((*lower)[i++] == below) use(field);
+    fz_always(ctx) delete lower;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
 
 // An annotation that is drawn there, in points of the page as it is shown, stays one in a file of another
 // kind; all others, which a mask covers in part, are run by the second function.

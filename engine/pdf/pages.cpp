@@ -454,6 +454,7 @@ void forgetCipher(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf)
 {
     forgetCipher(ctx, pdf);
+    kw_pdf_find_cut_off(ctx, pdf);
     mendPageCount(ctx, pdf);
     kw_pdf_reserve_lost_numbers(ctx, pdf);
 }

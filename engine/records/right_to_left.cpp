@@ -223,12 +223,41 @@ static void partCells(kwpw_text *text)
     text->lines.swap(parts);
 }
 
+static bool shareRow(const fz_rect &row, const fz_rect &next)
+{
+    const float height = std::min(row.y1 - row.y0, next.y1 - next.y0);
+    return std::min(row.y1, next.y1) - std::max(row.y0, next.y0) > 0.8f * height;
+}
+
 // Whether a line goes on where the others end.
 static bool joins(const fz_rect &row, const fz_rect &next)
 {
     const float height = std::min(row.y1 - row.y0, next.y1 - next.y0);
-    const float common = std::min(row.y1, next.y1) - std::max(row.y0, next.y0);
-    return common > 0.8f * height && next.x0 < row.x1 + height / 2 && next.x1 > row.x0 - height / 2;
+    return shareRow(row, next) && next.x0 < row.x1 + height / 2 && next.x1 > row.x0 - height / 2;
+}
+
+// Lines of one row that touch. Who edits the objects of a package changes the order in which they are
+// written.
+static std::vector<std::vector<ofd_text_line>> touching(std::vector<ofd_text_line> pieces, bool edited)
+{
+    const auto isWrittenBefore = [](const auto &a, const auto &b) { return a.first < b.first; };
+    if (edited)
+        std::stable_sort(pieces.begin(), pieces.end(),
+            [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
+    std::vector<std::vector<ofd_text_line>> rows;
+    fz_rect box = fz_empty_rect;
+    for (const ofd_text_line &piece : pieces) {
+        const bool goesOn = !rows.empty() && joins(box, piece.box);
+        if (!goesOn)
+            rows.emplace_back();
+        rows.back().push_back(piece);
+        box = goesOn ? fz_union_rect(box, piece.box) : piece.box;
+    }
+    for (auto &row : rows)
+        std::sort(row.begin(), row.end(), isWrittenBefore);
+    std::sort(rows.begin(), rows.end(),
+        [&](const auto &a, const auto &b) { return isWrittenBefore(a.front(), b.front()); });
+    return rows;
 }
 
 bool ofd_read_from_the_right(kwpw_text *text, bool room)
@@ -251,29 +280,33 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
         lines.back().count = int(end - begin);
         all.insert(all.end(), begin, end);
     };
-    for (size_t i = 0, next = 1; i < text->lines.size(); i = next++) {
-        ofd_text_line row = text->lines[i];
-        bool turns = row.level && isOf(chars, row.first, row.count, RIGHT);
-        for (; row.level && next < text->lines.size(); ++next) {
-            const ofd_text_line &other = text->lines[next];
-            if (!other.level || !joins(row.box, other.box))
-                break;
-            row.box = fz_union_rect(row.box, other.box);
-            row.count += other.count;
-            turns = turns || isOf(chars, other.first, other.count, RIGHT);
-        }
-        const auto place = chars.begin() + row.first;
-        if (!turns) {
-            for (; i < next; ++i) {
-                const ofd_text_line &line = text->lines[i];
-                add(line, chars.begin() + line.first, chars.begin() + line.first + line.count);
+    const auto turns = [&](const ofd_text_line &line) {
+        return line.level && isOf(chars, line.first, line.count, RIGHT);
+    };
+    for (auto begin = text->lines.cbegin(), end = begin; begin != text->lines.cend(); begin = end) {
+        fz_rect box = begin->box;
+        for (++end; end != text->lines.cend() && begin->level && end->level && shareRow(box, end->box); ++end)
+            box = fz_union_rect(box, end->box);
+        for (const std::vector<ofd_text_line> &row : touching({ begin, end }, !room)) {
+            const bool turned = std::any_of(row.begin(), row.end(), turns);
+            std::vector<kwpw_char> letters, read;
+            ofd_text_line whole = row.front();
+            for (const ofd_text_line &line : row) {
+                const auto first = chars.begin() + line.first, last = first + line.count;
+                if (!turned)
+                    add(line, first, last);
+                letters.insert(letters.end(), first, last);
+                whole.box = fz_union_rect(whole.box, line.box);
             }
-            continue;
+            if (!turned)
+                continue;
+            for (const Seen &one : asRead(letters, mostlyRight, room)) {
+                read.push_back(one.character);
+                if (room) // who edits the objects of a package needs them
+                    read.back().object_id = letters.front().object_id;
+            }
+            add(whole, read.begin(), read.end());
         }
-        std::vector<kwpw_char> read;
-        for (const Seen &one : asRead({ place, place + row.count }, mostlyRight, room))
-            read.push_back(one.character);
-        add(row, read.begin(), read.end());
     }
     text->lines.swap(lines);
     text->chars.swap(all);

@@ -125,6 +125,129 @@ static void joinColumns(kwpw_text *text, bool as_one_object)
     text->lines.swap(lines);
 }
 
+// ---- lines that were drawn in pieces ----
+
+// A large text behind the page, such as a watermark, stands in no row.
+static bool inOneRow(const fz_rect &a, const fz_rect &b)
+{
+    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
+    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
+    return common > 0.5f * smaller && larger < 2.5f * smaller;
+}
+
+static bool collide(const kwpw_char &letter, const kwpw_char &other)
+{
+    const ofd_box &a = letter.box, &b = other.box;
+    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+}
+
+// Whether a piece ends before the other one begins, but for the room that a stop has behind itself.
+static bool isBefore(const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b)
+{
+    return text->chars[size_t(a.first + a.count - 1)].box.x <= text->chars[size_t(b.first)].box.x;
+}
+
+// Two pieces of one baseline, letter by letter from the left; nothing when letters of theirs collide.
+static std::vector<kwpw_char> woven(
+    const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b, bool room)
+{
+    const bool apart = isBefore(text, a, b) || isBefore(text, b, a);
+    struct Letter {
+        kwpw_char character;
+        bool second;
+    };
+    std::vector<Letter> letters;
+    const auto from = text->chars.begin();
+    for (auto one = from + a.first, other = from + b.first;
+         one != from + a.first + a.count || other != from + b.first + b.count;) {
+        const bool second = one == from + a.first + a.count
+            || (other != from + b.first + b.count && other->box.x < one->box.x);
+        letters.push_back({ second ? *other++ : *one++, second });
+        if (room)
+            letters.back().character.object_id = from[a.first].object_id;
+    }
+    const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
+        return next < letters.size() && letters[next].second != letters[i].second
+            && letters[next].character.code != ' ' && collide(letters[i].character, letters[next].character);
+    };
+    std::vector<kwpw_char> line;
+    bool second = false; // the latest letter
+    for (size_t i = 0; i < letters.size(); ++i) {
+        const kwpw_char &letter = letters[i].character;
+        const bool isBlank = letter.code == ' ';
+        if (meetsLetter(i, i - 1) || meetsLetter(i, i + 1)) {
+            if (isBlank)
+                continue;
+            if (!apart)
+                return {};
+        }
+        if (isBlank && !line.empty() && line.back().code == ' ' && second != letters[i].second)
+            continue;
+        const ofd_box &box = letter.box;
+        if (room && !line.empty() && second != letters[i].second && line.back().code != ' ' && !isBlank) {
+            const ofd_box before = line.back().box;
+            const float end = before.x + before.w, gap = box.x - end;
+            if (gap > ofd_word_gap(line.back().code, letter.code, 0) * box.h) {
+                line.push_back(letter);
+                line.back().code = ' ';
+                line.back().box = { end, box.y, gap, box.h };
+            }
+        }
+        line.push_back(letter);
+        second = letters[i].second;
+    }
+    return line;
+}
+
+// Letters that a font lacks are drawn in another one, before or behind the rest of their line, which has room
+// for them.
+static void weavePieces(kwpw_text *text, bool room)
+{
+    const size_t longestRow = 100;
+    const int longest = 500;
+    const auto isPlain = [text](const ofd_text_line &line) {
+        const auto first = text->chars.begin() + line.first;
+        const auto last = first + line.count;
+        return line.level && fz_is_empty_rect(line.field)
+            && std::none_of(
+                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; })
+            && std::any_of(first, last, [](const kwpw_char &one) { return one.code != ' '; });
+    };
+    // Rows that are read from the right would tear apart what only touches.
+    const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
+        [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
+    std::vector<ofd_text_line> lines;
+    for (ofd_text_line line : text->lines) {
+        size_t place = lines.size();
+        for (size_t k = place, end = k; k-- > 0 && end - k < longestRow;) {
+            const ofd_text_line &other = lines[k];
+            if (!line.level || !other.level || !inOneRow(line.box, other.box))
+                break;
+            const float height = line.box.y1 - line.box.y0, near = turns ? -height / 2 : height / 10;
+            const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
+            const float step = text->chars[size_t(line.first)].baseline.y
+                - text->chars[size_t(other.first)].baseline.y;
+            if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
+                || (!turns && (isBefore(text, line, other) || isBefore(text, other, line))) || !isPlain(line)
+                || !isPlain(other))
+                continue;
+            const std::vector<kwpw_char> letters = woven(text, other, line, room);
+            if (letters.empty())
+                continue;
+            for (const ofd_text_line &piece : { line, other }) // woven before
+                if (size_t(piece.first + piece.count) == text->chars.size())
+                    text->chars.resize(size_t(piece.first));
+            place = other.count > line.count ? k : place - 1; // where the longer one was written
+            const int first = int(text->chars.size());
+            text->chars.insert(text->chars.end(), letters.begin(), letters.end());
+            ofd_cut_text_line(text, line, first, first + int(letters.size()));
+            lines.erase(lines.begin() + long(k));
+        }
+        lines.insert(lines.begin() + long(place), line);
+    }
+    text->lines.swap(lines);
+}
+
 // ---- reading order ----
 //
 // A page is written in reading order, but for forms: there the labels come first, the values later. A flow is
@@ -140,14 +263,6 @@ struct Flow {
 
 } // namespace
 
-// A large text behind the page, such as a watermark, stands in no row.
-static bool inOneRow(const fz_rect &a, const fz_rect &b)
-{
-    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
-    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
-    return common > 0.5f * smaller && larger < 2.5f * smaller;
-}
-
 static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, const Flow &b)
 {
     fz_rect left = fz_empty_rect, right = fz_empty_rect;
@@ -160,17 +275,33 @@ static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, co
     return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
 }
 
-static void sortByRows(std::vector<ofd_text_line> &lines, bool fromRight)
+// The row of a table whose words are all read from the right is so itself, whatever else the page holds.
+static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end)
+{
+    bool any = false;
+    for (; row != end; ++row)
+        for (int i = row->first; i < row->first + row->count; ++i) {
+            const int code = text->chars[size_t(i)].code, direction = ofd_reading_direction(code);
+            if (direction > 0 && code > '9')
+                return false;
+            any = any || direction < 0;
+        }
+    return any;
+}
+
+static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines, bool page)
 {
     const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
         return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
     };
-    const auto further = [fromRight](const ofd_text_line &a, const ofd_text_line &b) {
+    bool fromRight = page;
+    const auto further = [&fromRight](const ofd_text_line &a, const ofd_text_line &b) {
         return fromRight ? a.box.x1 > b.box.x1 : a.box.x0 < b.box.x0;
     };
     std::stable_sort(lines.begin(), lines.end(), higher);
     for (size_t first = 0, i = 1; i <= lines.size(); ++i)
         if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
+            fromRight = page || isFromRight(text, &lines[first], lines.data() + i);
             std::stable_sort(lines.begin() + long(first), lines.begin() + long(i), further);
             first = i;
         }
@@ -187,35 +318,8 @@ void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, in
     }
 }
 
-// Moves a line into the room that another one has for it.
-static bool putInto(
-    const kwpw_text *text, std::vector<ofd_text_line> &lines, size_t other, size_t moved, float near)
-{
-    const ofd_text_line outer = lines[other], inner = lines[moved];
-    const int longest = 500, end = outer.first + outer.count;
-    int before = -1, behind = -1;
-    for (int i = outer.first; i < end && behind < 0 && outer.count <= longest; ++i) {
-        const kwpw_char &letter = text->chars[size_t(i)];
-        if (letter.code != ' ' && letter.box.x + letter.box.w / 2 < inner.box.x0)
-            before = i;
-        else if (letter.code != ' ')
-            behind = i;
-    }
-    if (before < 0 || behind < 0)
-        return false;
-    const ofd_box &left = text->chars[size_t(before)].box, &right = text->chars[size_t(behind)].box;
-    if (std::fabs(inner.box.x0 - left.x - left.w) >= near || std::fabs(right.x - inner.box.x1) >= near)
-        return false;
-    lines.erase(lines.begin() + long(moved));
-    ofd_cut_text_line(text, lines[other], outer.first, before + 1);
-    const auto rest = lines.insert(lines.begin() + long(other) + 1, 2, inner) + 1;
-    *rest = outer;
-    ofd_cut_text_line(text, *rest, behind, end);
-    return true;
-}
-
 // Letters that a font lacks are drawn in another one, behind the rest of their line.
-static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_line> &lines)
+static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
 {
     const size_t longestRow = 100;
     for (size_t i = 1; i < lines.size(); ++i) {
@@ -225,10 +329,6 @@ static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_lin
             const ofd_text_line &other = lines[k];
             if (!lines[i].level || !other.level || !inOneRow(box, other.box))
                 break;
-            if (other.box.x0 < box.x0 && other.box.x1 > box.x1) {
-                i += putInto(text, lines, k, i, near); // there is one more
-                break;
-            }
             const bool behind = std::fabs(box.x0 - other.box.x1) < near;
             if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
                 continue;
@@ -239,7 +339,8 @@ static void putBetweenNeighbours(const kwpw_text *text, std::vector<ofd_text_lin
     }
 }
 
-static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines, bool fromRight)
+static std::vector<ofd_text_line> readingOrder(
+    const kwpw_text *text, const std::vector<ofd_text_line> &lines, bool fromRight)
 {
     std::vector<Flow> flows;
     for (size_t i = 0; i < lines.size(); ++i) {
@@ -256,7 +357,7 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
         const auto end = std::stable_partition(
             result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
         std::vector<ofd_text_line> level(result.begin(), end);
-        sortByRows(level, fromRight);
+        sortByRows(text, level, fromRight);
         std::copy(level.begin(), level.end(), result.begin());
         return result;
     }
@@ -282,7 +383,7 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
                 ++count;
             }
         if (count > 1)
-            sortByRows(members, fromRight);
+            sortByRows(text, members, fromRight);
         result.insert(result.end(), members.begin(), members.end());
     }
     return result;
@@ -320,8 +421,8 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     const std::vector<ofd_text_line> filled(first, lines.end());
     lines.erase(first, lines.end());
     if (room) // who edits the objects of a package needs every blank
-        putBetweenNeighbours(text, lines);
-    lines = readingOrder(lines, fromRight);
+        putBetweenNeighbours(lines);
+    lines = readingOrder(text, lines, fromRight);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
         const fz_rect &field = filled[begin].field;
@@ -340,6 +441,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         lines.end());
     joinColumns(text, room);
     const bool fromRight = ofd_read_from_the_right(text, room);
+    weavePieces(text, room);
     orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());

@@ -29,6 +29,11 @@ std::vector<int> choose(kwpw_document *doc, const char *pages)
 // The author of a protected document decides whether others may take its content.
 bool forbidsCopies(kwpw_document *doc) { return doc->needs_password && !kwpw_get_perm_export(doc); }
 
+kwpw_result whyNoPages(kwpw_document *doc)
+{
+    return kwpw_count_pages(doc) > 0 ? KWPW_CONVERT_FAILED : KWPW_EMPTY_DOCUMENT;
+}
+
 // Runs `steps(ctx, work)` on the chosen pages.
 template <class Steps>
 kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float resolution, const char *operation,
@@ -39,7 +44,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
     const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1,
         kwpw_making() };
     if (work.pages.empty())
-        return kwpw_count_pages(doc) > 0 ? KWPW_CONVERT_FAILED : KWPW_EMPTY_DOCUMENT;
+        return whyNoPages(doc);
     kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
     return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
@@ -64,7 +69,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
         return KWPW_ENCRYPTED;
     const std::vector<int> kept = choose(doc, pages);
     if (kept.empty())
-        return KWPW_CONVERT_FAILED;
+        return whyNoPages(doc);
     if (!isAll(pages)) {
         const kwpw_result readable = kwpw_guard(
             doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });

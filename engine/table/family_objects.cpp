@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <unordered_map>
 
 namespace {
 
@@ -355,17 +356,21 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     if (!text)
         return nullptr;
     std::vector<kwpw_char> &chars = text->chars;
-    std::vector<std::pair<float, kwpw_char>> held; // behind the left edge of its object
+    std::vector<std::pair<float, kwpw_char>> held;          // along the line
+    std::unordered_map<const kwpw_object *, float> reached; // an object's own letters keep their order
     for (const kwpw_char &one : chars)
         if (const kwpw_object *holder = holderOf(block, one)) {
-            held.emplace_back(holder->seen.x0, one);
+            const float place = ofd_level_rect(ofd_box_rect(one.box), holder->turned).x0;
+            float &furthest = reached.emplace(holder, place).first->second;
+            furthest = std::max(furthest, place);
+            held.emplace_back(furthest, one);
             held.back().second.object_id = holder->id;
         }
     // The page lists its text as the document writes it, a block from left to right; what is read from the
     // right stands in that order.
     const bool fromRight = std::any_of(
         held.begin(), held.end(), [](const auto &one) { return ofd_reading_direction(one.second.code) < 0; });
-    if (!fromRight)
+    if (!fromRight && block->objects.size() > 1) // one may have several lines
         std::stable_sort(held.begin(), held.end(),
             [](const auto &one, const auto &other) { return one.first < other.first; });
     chars.clear();

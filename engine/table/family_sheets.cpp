@@ -85,17 +85,13 @@ void addForms(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rec
             ctx, sheets->sheets, own.form, fz_concat(fz_concat(own.toPage, job->matrix), toPlace), place);
 }
 
-void importAnnots(fz_context *ctx, kwpw_sheets *sheets, unsigned flags, pdf_annot *first,
-    pdf_annot *(*next)(fz_context *, pdf_annot *))
+void importAnnot(fz_context *ctx, kwpw_sheets *sheets, unsigned flags, pdf_annot *annot)
 {
-    for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
-        fz_matrix toPage;
-        pdf_obj *form = isPrinted(ctx, annot, flags)
-            ? kw_pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
-            : nullptr;
-        if (form)
-            sheets->forms.push_back({ form, toPage });
-    }
+    fz_matrix toPage;
+    pdf_obj *form = isPrinted(ctx, annot, flags) ? kw_pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
+                                                 : nullptr;
+    if (form)
+        sheets->forms.push_back({ form, toPage });
 }
 
 bool hasGraySeals(fz_context *ctx, pdf_page *page)
@@ -123,8 +119,11 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
         sheets->forms.push_back({ form, toPage });
     }
     pdf_update_page(ctx, page); // gives annotations without looks some
-    importAnnots(ctx, sheets, flags, pdf_first_annot(ctx, page), pdf_next_annot);
-    importAnnots(ctx, sheets, flags, pdf_first_widget(ctx, page), pdf_next_widget);
+    const auto import = [&](pdf_annot *annot) { importAnnot(ctx, sheets, flags, annot); };
+    kw_pdf_use_fields(ctx, page, true, true, import);
+    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot))
+        import(annot);
+    kw_pdf_use_fields(ctx, page, true, false, import);
     return true;
 }
 

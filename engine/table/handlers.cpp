@@ -109,6 +109,8 @@ fz_document *kw_open_stream(
     const kind *kind = kindOf(head, length, name);
     if (!kind && progressive && length < sizeof head)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "too little has arrived to know the kind of document");
+    if (!length && !progressive)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the file is empty");
     if (!kind)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find document handler for file");
     if (!kind->magic) {

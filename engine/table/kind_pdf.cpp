@@ -254,13 +254,14 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     if (flags & PRINT_CONTENT)
         pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, layers, cookie);
     const auto printFields = [&](bool below) {
-        for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-            if (!isPrinted(ctx, widget, flags) || kw_pdf_is_below_mask(ctx, widget, true) != below)
-                continue;
-            else if (kw_pdf_seal_printing(ctx, widget) == SEAL_PRINTED_GRAY)
-                kw_pdf_run_gray_seal(ctx, widget, device, cookie);
-            else
-                pdf_run_annot(ctx, widget, device, fz_identity, cookie);
+        kw_pdf_use_fields(ctx, page, true, below, [&](pdf_annot *widget) {
+            if (isPrinted(ctx, widget, flags)) {
+                if (kw_pdf_seal_printing(ctx, widget) == SEAL_PRINTED_GRAY)
+                    kw_pdf_run_gray_seal(ctx, widget, device, cookie);
+                else
+                    pdf_run_annot(ctx, widget, device, fz_identity, cookie);
+            }
+        });
     };
     printFields(true);
     if (flags & PRINT_ANNOTS)

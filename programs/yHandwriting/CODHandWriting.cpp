@@ -54,16 +54,21 @@ void CODHandWriting::BeginCapture(QPoint at, int penWidth)
     m_pen.begin(at, firstWidth);
 }
 
-void CODHandWriting::CapturePoint(QPoint at, QPainter *written)
+QRectF CODHandWriting::CapturePoint(QPoint at, QPainter *written)
 {
     QVector<HandPoint> &points = m_strokes.last().points;
     const QPoint before = points.last().at;
     if (at == before)
-        return;
+        return {};
     const double width = m_width.next(before, at);
     points.append({ 1, at, float(width) });
+    QRectF changed = m_pen.path.boundingRect();
     m_pen.follow(at, width);
-    fill(written, { m_pen.takeSettled() });
+    const QPainterPath settled = m_pen.takeSettled();
+    fill(written, { settled });
+    changed |= settled.boundingRect() | m_pen.path.boundingRect();
+    const QPointF centre = unscaledRect().center(); // see fill()
+    return QRectF(centre + (changed.topLeft() - centre) * m_scale, changed.size() * m_scale);
 }
 
 void CODHandWriting::EndCapture(QPoint at)

@@ -27,7 +27,8 @@ public:
 
     void BeginCapture(QPoint at, int penWidth);
     // What no longer changes of the stroke comes onto `written`, which shows all that was there before.
-    void CapturePoint(QPoint at, QPainter *written);
+    // Answers where it looks different now.
+    QRectF CapturePoint(QPoint at, QPainter *written);
     void DrawTip(QPainter *painter) const { fill(painter, { m_pen.path }); } // the rest of it
     // The stroke is drawn with the others from now on. One too short to be seen becomes a dot.
     void EndCapture(QPoint at);

@@ -16,6 +16,7 @@ yHandWritingView::yHandWritingView(QWidget *parent)
 {
     setFixedSize(dpiScaled(788), dpiScaled(464));
     setMouseTracking(true);
+    followPen(this);
     setFocusPolicy(Qt::StrongFocus);
     m_field->hide();
     m_field->setAcceptRichText(false);
@@ -267,8 +268,10 @@ void yHandWritingView::mouseMoveEvent(QMouseEvent *event)
     if (m_drag == Writing) {
         QPainter written(&m_written);
         written.setClipRect(area());
-        m_ink->CapturePoint(event->pos(), &written);
-    } else if (m_drag == Resizing)
+        m_last = point;
+        return update(m_ink->CapturePoint(event->pos(), &written).toAlignedRect().adjusted(-1, -1, 1, 1));
+    }
+    if (m_drag == Resizing)
         m_model.GetSelection().first()->MoveHandleTo(m_handle, point);
     else if (m_drag == Moving) {
         const QPointF whole = (point - m_last).toPoint(); // ink lies on whole pixels

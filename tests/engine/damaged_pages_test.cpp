@@ -258,6 +258,24 @@ TEST_F(DamagedPages, AreNotLostWithAStreamBeforeThem)
     EXPECT_EQ(colours(), "ggg");
 }
 
+// The table of the last update names itself in place of the one before it, or no place at all.
+TEST_F(DamagedPages, AreFoundWithoutTheTableThatListsThem)
+{
+    const std::string old = pdfOf(threePages(), true), content = stream("0 0 1 rg 0 0 999 999 re f", "");
+    char place[24];
+    snprintf(place, sizeof place, "%010zu 00000 n \n", old.size());
+    const std::string updated = old + "7 0 obj\n" + content + "\nendobj\n",
+                      start = std::to_string(updated.size());
+    for (const std::string &before : { start, "[" + start + "]" }) {
+        openBytes("circle.pdf",
+            updated + "xref\n7 1\n" + place + "trailer<</Root 1 0 R/Size 10/Prev " + before
+                + ">>\nstartxref\n" + start + "\n%%EOF\n");
+        EXPECT_EQ(colours(), "bgb") << before; // the first was red
+        saveAndOpen();
+        EXPECT_EQ(colours(), "bgb") << before;
+    }
+}
+
 // The repair ends at a text without an end, and knows no page then.
 TEST_F(DamagedPages, DoNotKeepOthersFromBeingShownAndSaved)
 {

@@ -656,9 +656,12 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         std::string letters;
         const char *content, *read;
     } lines[] = {
-        { latin, "[(ab) -250 (ca)] TJ", "ab ca" }, { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
-        { chinese, "10 Tc (abab) Tj", "甲乙甲乙" }, { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
-        { hebrew, "[(cb) -250 (a)] TJ", "א בג" }, { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" }, // bold
+        { latin, "[(ab) -250 (ca)] TJ", "ab ca" },
+        { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
+        { chinese, "10 Tc (abab) Tj", "甲乙甲乙" },
+        { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
+        { hebrew, "[(cb) -250 (a)] TJ", "א בג" },
+        { chinese, "(ab) Tj .4 0 Td (ab) Tj", "甲乙" },                     // bold
         { chinese, "[(a) -850 (b)] TJ 14 0 Td (c) Tj", "甲A乙" },           // the letter that a font lacked
         { latin, "[(a) 556 (a) (b) 556 (b) -250 (c) 500 (c)] TJ", "ab c" }, // bold letter by letter
         { "<61> <004900490049> <62> <7532>", "(ba) Tj .4 0 Td (ba) Tj", "甲III" },         // one sign
@@ -667,7 +670,9 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
         { "<61> <0061> <62> <0062> <63> <0020>", "(cc) Tj ET BT /F 20 Tf 10 60 Td (acb) Tj",
-            "  a b" }, // a form
+            "  a b" },                           // a form
+        { "<61> <0061> <62> <0062> <63> <002E>", // letters that a font lacked, drawn first
+            "11 0 Td (c) Tj 21 0 Td (c) Tj -32 0 Td [(a) -500 (b) -500 (a)] TJ", "a.b.a" },
     };
     for (const auto &line : lines)
         EXPECT_EQ(

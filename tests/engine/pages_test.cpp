@@ -265,6 +265,23 @@ TEST_F(Pages, ThatWouldTakeForEverAreGivenUp)
     fz_drop_context(ctx);
 }
 
+// Blanks, which ask for no memory. 30 KB may hold more of them than anybody can read.
+TEST_F(Pages, ThatWouldUnpackForEverAreGivenUp)
+{
+    const std::string bytes = packed(std::string(1 << 22, ' '));
+    fz_context *ctx = kwpw_new_context();
+    fz_stream *file = fz_open_memory(
+                  ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size()),
+              *content = fz_open_flated(ctx, file, 15);
+    fz_cookie cookie = {};
+    kwpw_begin_time_limit(&cookie, -1);
+    EXPECT_LT(fz_skip(ctx, content, SIZE_MAX), size_t(1) << 20);
+    EXPECT_TRUE(kwpw_end_time_limit());
+    fz_drop_stream(ctx, content);
+    fz_drop_stream(ctx, file);
+    fz_drop_context(ctx);
+}
+
 TEST_F(Pages, GetNoMoreMemoryThanAnyPageNeeds)
 {
     const size_t much = size_t(1) << 30; // nobody writes there

@@ -66,3 +66,52 @@ TEST_F(TableTest, AWatermarkStandsOnceInAPdf)
         ops->drop_page(page);
     }
 }
+
+// Programs fill in forms by writing on the page. Most fields have a white ground.
+TEST_F(TableTest, WhatIsWrittenOnAFieldStandsAboveIt)
+{
+    std::string text = readFile(PdfFile({ "0 1 0 rg" }, 50, 50).name);
+    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+    text.insert(text.find("xref\n"),
+        "9 0 obj<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[20 20 120 120]/AP<</N 10 0 R>>>>endobj\n"
+        "10 0 obj"
+            + pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 100 100]", "1 g 0 0 100 100 re f") + "endobj\n");
+    open(writeFile("form.pdf", text));
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 27, "█", nullptr, 30, 0, 0, 0, 1, 1, 0, "#FFFF0000", "1", nullptr, "me", 0),
+        KWPW_OK);
+    const float mm = 96 / 25.4f, whole[4] = { 0, 0, 50 * mm, 50 * mm }, place[4] = { 0, 0, 142, 142 };
+    std::vector<std::string> files = { testFolder() + "/filled.pdf" };
+    ASSERT_EQ(ops->save_document_as(doc, files[0].c_str()), KWPW_OK);
+    for (const unsigned asPicture : { 0u, 0x800u }) {
+        files.push_back(testFolder() + "/paper" + std::to_string(asPicture) + ".pdf");
+        kwpw_sheets *sheets = ops->new_sheets(doc, files.back().c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 142, 142), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, whole, place, 0x30f | asPicture, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    }
+    for (const std::string &file : files) {
+        open(file);
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(colour(page, int(25 * mm), int(25 * mm)), "ff0000") << file;
+        EXPECT_EQ(colour(page, int(10 * mm), int(10 * mm)), "ffffff") << file;
+        EXPECT_EQ(colour(page, int(2 * mm), int(2 * mm)), "00ff00") << file;
+        ops->drop_page(page);
+    }
+}
+
+// A name would look like a shorter one.
+TEST_F(TableTest, ASignThatNoFontHasLeavesABox)
+{
+    open(PdfFile({ "1 1 1 rg" }, 50, 50).name);
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 27, "\U0003FFFD", nullptr, 60, 0, 0, 0, 1, 1, 0, "#FFFF0000", "1", nullptr, "me", 0),
+        KWPW_OK);
+    kwpw_page *page = ops->load_page(doc, 1);
+    const int middle = int(25 * 96 / 25.4f);
+    int edges = 0;
+    for (int x = 1; x < 2 * middle; ++x)
+        edges += colour(page, x, middle) != "ffffff" && colour(page, x - 1, middle) == "ffffff";
+    EXPECT_EQ(edges, 2);
+    ops->drop_page(page);
+}

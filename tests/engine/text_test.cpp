@@ -230,6 +230,18 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
                   + at(5, 60, 10, "1") + at(6, 10, 10, "2") + at(7, 60, 20, "3") + at(8, 10, 20, "4"))
                   .string(),
         "ا1ب2د3ر4");
+    // or its row, on a page of Chinese
+    EXPECT_EQ(TextPage(at(1, 80, 10, "ا") + at(2, 30, 10, "ب") + at(3, 80, 20, "د") + at(4, 30, 20, "ر")
+                  + at(5, 60, 10, "1") + at(6, 10, 10, "2") + at(7, 60, 20, "3") + at(8, 10, 20, "4")
+                  + at(9, 10, 30, "甲乙丙丁戊"))
+                  .string(),
+        "ا1ب2د3ر4甲乙丙丁戊");
+    // what a font lacks, drawn before the rest of the line
+    EXPECT_EQ(TextPage(at(1, 15, 10, ".") + at(2, 25, 10, ".")
+                  + textObject("ID=\"3\" Boundary=\"10 10 30 6\" Font=\"3\" Size=\"5\"",
+                      "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"5 5 5 5\">w c n</ofd:TextCode>"))
+                  .string(),
+        "w.c.n");
     EXPECT_EQ(TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一")
                   + at(4, 60, 20, "右二"))
                   .string(),

@@ -155,6 +155,43 @@ TEST(HandwritingProgram, FollowsTheHandHoweverLongTheStroke)
     EXPECT_NEAR(written, ink(), written / 20);
 }
 
+// The screen may be far away.
+TEST(HandwritingProgram, PaintsWhereThePenIsAndMissesNoneOfItsPlaces)
+{
+    struct Screen : QObject {
+        QRegion painted;
+        bool eventFilter(QObject *, QEvent *event) override
+        {
+            if (event->type() == QEvent::Paint)
+                painted |= static_cast<QPaintEvent *>(event)->region();
+            return false;
+        }
+    } screen;
+    yHandWritingView view;
+    view.show();
+    view.SetDrawMode(DM_HANDWRITE);
+    QTest::mousePress(&view, Qt::LeftButton, {}, { 100, 200 });
+    EXPECT_FALSE(QCoreApplication::testAttribute(Qt::AA_CompressHighFrequencyEvents));
+    QApplication::processEvents();
+    QImage seen = view.grab().toImage();
+    for (int i = 1; i <= 60; ++i) {
+        const QPoint at(100 + i * 8, 200 + (i % 12 < 6 ? 1 : -1) * (i % 6) * 14);
+        QMouseEvent move(QEvent::MouseMove, at, Qt::NoButton, Qt::LeftButton, {});
+        screen.painted = QRegion();
+        view.installEventFilter(&screen);
+        QApplication::sendEvent(&view, &move);
+        QApplication::processEvents();
+        view.removeEventFilter(&screen);
+        const QRect where = screen.painted.boundingRect();
+        ASSERT_LT(where.width() * where.height(), view.width() * view.height() / 8);
+        QPainter(&seen).drawImage(where, view.grab(where).toImage());
+    }
+    EXPECT_EQ(seen, view.grab().toImage());
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(&view, &leave);
+    EXPECT_TRUE(QCoreApplication::testAttribute(Qt::AA_CompressHighFrequencyEvents));
+}
+
 TEST(HandwritingProgram, DeletesWhileTheMouseIsDown)
 {
     yHandWritingView view;

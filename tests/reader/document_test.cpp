@@ -306,6 +306,12 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     frame = open(path);
     EXPECT_TRUE(frame->invoke("search", { "page 3", false, false }).toBool());
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
+
+    change();
+    EXPECT_FALSE(frame->closeTab());
+    EXPECT_TRUE(frame->save()); // by a host, while the question waits
+    frame->closeTab();
+    EXPECT_TRUE(goes(frame)) << "nothing is left to be asked";
 }
 
 TEST_F(DocumentWindow, aCancelledExitClosesNothing)

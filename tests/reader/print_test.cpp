@@ -229,14 +229,18 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
         for (const bool exports : { false, true }) { // by the user, as the host allows
             window->setCompositeEnable("f_export", exports);
             bool seen = false;
-            QTimer::singleShot(0, frame, [&] {
+            QTimer look;
+            QObject::connect(&look, &QTimer::timeout, frame, [&] {
                 auto *dialog = window->findChild<KWAbstractPrintDialog *>();
-                seen = dialog != nullptr;
-                ASSERT_TRUE(seen);
-                const auto *printer = dialog->findChild<QComboBox *>("printer");
+                const auto *printer = dialog ? dialog->findChild<QComboBox *>("printer") : nullptr;
+                if (!printer || !dialog->isVisible()) // it still asks the print server
+                    return;
+                look.stop();
+                seen = true;
                 EXPECT_EQ(printer->findText(pdfFilePrinter()) >= 0, exports) << name;
                 dialog->reject();
             });
+            look.start(0);
             frame->invoke("PrintOut", { "", "", -1, 1, "" });
             EXPECT_TRUE(QTest::qWaitFor([&] { return seen; }));
             QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);

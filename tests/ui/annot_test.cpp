@@ -171,6 +171,35 @@ TEST(AnnotTools, PastedLinesStandAsFarApartAsTypedOnes)
     EXPECT_EQ(editor->toPlainText(), "");
 }
 
+// The document lays out each line for itself.
+TEST(AnnotTools, LinesKeepTheDirectionOfTheirParagraph)
+{
+    const QChar fromRight(0x200f), fromLeft(0x200e);
+    const struct {
+        QString typed;
+        QChar mark;
+    } cases[] = { { "سالام 中文中文中文中文中文中文中文 سالام", fromRight },
+        { "中文 سالامسالامسالامسالامسالامسالام 中文", fromLeft },
+        { "中文中文中文中文中文中文中文中文", {} } };
+    for (const auto &text : cases) {
+        AnnotatedView view;
+        view.choose(AnnotTextBox);
+        drag(&view, view.seenAt(200, 300), view.seenAt(300, 360));
+        auto *editor = view.findChild<QTextEdit *>("annotText");
+        ASSERT_TRUE(editor);
+        editor->setPlainText(text.typed);
+        view.finishAnnotDrawing();
+        const QStringList lines = view.annots->getAnnotProperty(view.first().handle, 13)
+                                      .toString()
+                                      .split('\n');
+        ASSERT_GT(lines.size(), 1);
+        for (const QString &line : lines)
+            EXPECT_EQ(line.isRightToLeft(), text.typed.isRightToLeft()) << line.toStdString();
+        EXPECT_EQ(lines.join("").contains(fromRight), text.mark == fromRight);
+        EXPECT_EQ(lines.join("").contains(fromLeft), text.mark == fromLeft);
+    }
+}
+
 // An input method shows it underlined, and the field doesn't know it yet.
 TEST(AnnotTools, KeepWhatIsStillBeingComposed)
 {

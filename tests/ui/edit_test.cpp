@@ -241,6 +241,23 @@ TEST(EditText, PastedLettersLookLikeThoseBesideThem)
     EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
 }
 
+TEST(EditText, WhereAPastedTextWasCutOutLettersHaveTheirSize)
+{
+    EditedView view;
+    view.setMouseMode(InsertTextTool);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, QPoint(300, 300));
+    ASSERT_TRUE(view.text->edit());
+    const auto size = [&] {
+        return QTextCursor(view.text->edit()->document()).charFormat().font().pixelSize();
+    };
+    const int before = size();
+    QGuiApplication::clipboard()->setText("pasted");
+    for (const Qt::Key key : { Qt::Key_V, Qt::Key_A, Qt::Key_X })
+        QTest::keyClick(view.text->edit(), key, Qt::ControlModifier);
+    EXPECT_TRUE(view.text->edit()->document()->isEmpty());
+    EXPECT_EQ(size(), before);
+}
+
 TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
 {
     const auto compose = [](KWTextEdit *edit, const QString &seen, const QString &given) {
@@ -444,6 +461,98 @@ TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
     EXPECT_TRUE(view.pageText().contains("سالام 2750")) << view.pageText().toStdString();
     EXPECT_NEAR(edges().right(), before.right(), 2);
     EXPECT_LT(edges().left(), before.left() - 0.8 * before.width());
+}
+
+// As often as the line is edited.
+TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
+{
+    const struct {
+        const char *objects, *typed;
+        bool down;
+    } cases[] = {
+        { "<ofd:TextObject ID=\"3\" Boundary=\"60 20 145 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"40\" "
+          "Y=\"5\">نومۇر 0991-2345678 (سان 12,500.50) %95 دا 3:15</ofd:TextCode></ofd:TextObject>",
+            " ئا", false },
+        { "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"0\" Y=\"5\">ᠰᠠᠷ᠎ᠠ</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"4\" Boundary=\"30 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"0\" Y=\"5\">ᠪᠢᠴᠢᠭ</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"5\" Boundary=\"20 50 8 20\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"3 3 3\">2027</ofd:TextCode></ofd:TextObject>",
+            " ᠣᠨ", true },
+    };
+    for (const auto &made : cases) {
+        EditedView view(ofdOfObjects(made.objects));
+        const auto seen = [&] { // along the line
+            stTextChars letters = view.characters();
+            const QPointF first = letters.first().rect.center();
+            std::stable_sort(letters.begin(), letters.end(), [&](const stTextChar &a, const stTextChar &b) {
+                const QPointF to = b.rect.center() - a.rect.center();
+                return made.down ? to.y() > 0.1 : to.x() < -0.1;
+            });
+            QString text;
+            for (const stTextChar &letter : letters)
+                if (letter.code > ' ' && letter.code != 0x200f
+                    && (!made.down || qAbs(letter.rect.center().x() - first.x()) < 10))
+                    text += QChar(letter.code);
+            return text;
+        };
+        const int lines = view.doc->objectManager()->pageObjects(1).size();
+        const QString before = seen();
+        for (int i = 1; i < 4; ++i) {
+            view.open();
+            view.typeAtEnd(made.typed);
+            view.finishAnnotDrawing();
+            const QString wanted = before + QString(made.typed).trimmed().repeated(i);
+            EXPECT_EQ(seen().toStdString(), wanted.toStdString());
+            EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), lines);
+        }
+    }
+}
+
+// Which way a line in two scripts is read, its looks don't say.
+TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"60 20 145 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"80\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"20 60 100 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">甲乙丙丁戊己庚辛壬癸甲乙丙丁</ofd:TextCode></ofd:TextObject>"));
+    const auto leftOf = [&](const char16_t letter) {
+        for (const stTextChar &one : view.characters())
+            if (one.code == letter && one.rect.top() < 200)
+                return one.rect.left();
+        return -1.0;
+    };
+    for (const char *typed : { " (9-5) 中文", " دا", " Word" }) {
+        view.open();
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    EXPECT_LT(leftOf(u'中'), leftOf(u'('));
+    EXPECT_LT(leftOf(u'د'), leftOf(u'中'));
+    EXPECT_LT(leftOf(u'W'), leftOf(u'د'));
+}
+
+// Word processors draw what a font lacks by itself. A vowel may begin before its letter does.
+TEST(EditText, PiecesOfALineAreEditedAsOne)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"75 20 5 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">-</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"20 20 30 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">བོད་ཡིག </ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"5\" Boundary=\"50 20 60 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"g 9 5\">06331 1234</ofd:TextCode></ofd:TextObject>"));
+    std::string wanted = "བོད་ཡིག 06331-1234";
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(view.pageText().toStdString(), wanted);
+        EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 1);
+        view.open();
+        view.typeAtEnd(" བོད");
+        view.finishAnnotDrawing();
+        wanted += " བོད";
+    }
 }
 
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)

@@ -15,6 +15,7 @@
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTableWidget>
+#include <QTextEdit>
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -94,6 +95,22 @@ TEST(Dialog, AButtonFindsWhatIsStillBeingComposed)
     EXPECT_EQ(saved, "中文");
     QTest::mouseClick(&save, Qt::LeftButton);
     EXPECT_EQ(saved, "中文") << "once";
+}
+
+TEST(Dialog, WhatIsComposedOverMarkedTextIsTakenBackInOneStep)
+{
+    QTextEdit field("old words");
+    field.selectAll();
+    for (const char *seen : { "x", "xin", "" }) {
+        QInputMethodEvent composed(seen, {});
+        QApplication::sendEvent(&field, &composed);
+    }
+    QInputMethodEvent given;
+    given.setCommitString("新");
+    QApplication::sendEvent(&field, &given);
+    EXPECT_EQ(field.toPlainText(), "新");
+    field.undo();
+    EXPECT_EQ(field.toPlainText(), "old words");
 }
 
 TEST(Dialog, ItsSecondClickHitsNothingBehindIt)

@@ -10,6 +10,7 @@
 HWWacom::HWWacom(IKWDocViewScene *view)
     : ViewLayer(view)
 {
+    followPen(view->viewport(), [view] { return view->mouseMode() == AnnotTool; });
     m_rest.setSingleShot(true);
     m_rest.setInterval(1000);
     connect(&m_rest, &QTimer::timeout, this, &HWWacom::keep);

@@ -129,6 +129,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
 
 void KWTextEditCtrl::setText(const QString &text)
 {
+    setProperty("copiesFreely", text.isEmpty());
     m_text->setPlainText(text);
     m_text->moveCursor(QTextCursor::End);
     showLooks();
@@ -171,9 +172,12 @@ QStringList KWTextEditCtrl::textLines() const
     QStringList lines;
     for (QTextBlock block = m_text->document()->begin(); block.isValid(); block = block.next()) {
         const QTextLayout *layout = block.layout();
+        const bool fromRight = block.textDirection() == Qt::RightToLeft;
         for (int i = 0; i < layout->lineCount(); ++i) {
             const QTextLine line = layout->lineAt(i);
             lines.append(block.text().mid(line.textStart(), line.textLength()));
+            if (lines.last().isRightToLeft() != fromRight) // the document knows no paragraphs
+                lines.last().prepend(QChar(fromRight ? 0x200f : 0x200e));
         }
         if (block.text().isEmpty() && (lines.isEmpty() || !lines.last().isEmpty()))
             lines.append(QString());

@@ -30,14 +30,11 @@ protected:
     void keyPressEvent(QKeyEvent *event) override
     {
         const bool types = !event->text().isEmpty() && event->text()[0].isPrint();
-        const bool writes = types || event->matches(QKeySequence::Paste);
-        m_dropped = m_dropped && writes;
-        write(writes, writes, [&] { QGraphicsTextItem::keyPressEvent(event); });
+        write(types || event->matches(QKeySequence::Paste), [&] { QGraphicsTextItem::keyPressEvent(event); });
     }
     void inputMethodEvent(QInputMethodEvent *event) override
     {
-        const bool writes = !event->commitString().isEmpty();
-        write(writes || !event->preeditString().isEmpty(), writes,
+        write(!event->commitString().isEmpty() || !event->preeditString().isEmpty(),
             [&] { QGraphicsTextItem::inputMethodEvent(event); });
     }
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override
@@ -49,7 +46,6 @@ protected:
             cursor.clearSelection();
             setTextCursor(cursor);
         }
-        m_dropped = false;
         QGraphicsTextItem::mousePressEvent(event);
         emit m_edit->cursorMoved();
     }
@@ -61,30 +57,26 @@ protected:
 
 private:
     // Marked text goes first, so that whoever follows the cursor can say what the new letters look like. Both
-    // are taken back together, also when an input method composes for a while.
-    void write(bool begins, bool ends, const std::function<void()> &letters)
+    // are taken back together.
+    void write(bool begins, const std::function<void()> &letters)
     {
         QTextCursor cursor = textCursor();
-        if (begins && cursor.hasSelection()) {
+        const bool replaces = begins && cursor.hasSelection();
+        if (replaces) {
             QTextCursor first(document());
             first.setPosition(cursor.selectionStart() + 1);
             const QTextCharFormat looks = first.charFormat();
             cursor.removeSelectedText();
             cursor.setCharFormat(looks); // else it has those of the letter before
             m_edit->setTextCursor(cursor);
-            m_dropped = true;
-        }
-        const bool joins = m_dropped && ends;
-        if (joins)
             cursor.joinPreviousEditBlock();
+        }
         letters();
-        if (joins)
+        if (replaces)
             cursor.endEditBlock();
-        m_dropped = m_dropped && !ends;
         emit m_edit->cursorMoved();
     }
 
-    bool m_dropped = false; // and nothing has come in its place
     KWTextEdit *m_edit;
 };
 
@@ -119,6 +111,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
         if (m_fitting)
             return;
         spellOutTabs();
+        keepLooks();
         fit();
         emit textEdited();
     });
@@ -180,6 +173,20 @@ void KWTextEdit::spellOutTabs()
         found.insertText(QStringLiteral("    "));
         found.endEditBlock();
     }
+    m_fitting = false;
+}
+
+// What is pasted into an empty text takes away the looks that stood ready for it. Who cuts it out again would
+// go on in letters without any size.
+void KWTextEdit::keepLooks()
+{
+    QTextCursor first(document());
+    if (document()->isEmpty() || first.blockCharFormat().hasProperty(QTextFormat::FontFamily))
+        return;
+    m_fitting = true;
+    first.joinPreviousEditBlock();
+    first.setBlockCharFormat(first.charFormat());
+    first.endEditBlock();
     m_fitting = false;
 }
 

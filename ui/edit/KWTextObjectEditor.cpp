@@ -180,6 +180,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
     m_firstBaseline = m_fromRight = 0;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
+    m_edit->setProperty("copiesFreely", m_runs.isEmpty());
     m_edit->setWidestLine(1e6);
     if (m_runs.isEmpty()) {
         if (m_newText.font.family().isEmpty() || !m_newText.color.isValid()) {

@@ -89,6 +89,7 @@ private:
     void findAgain();
 
     // _Lines
+    void orderAsTyped(QVector<Character> *line) const;
     void fill(const QList<stTextObjectInfo> &runs);
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);

@@ -26,6 +26,43 @@ QTransform KWTextObjectEditor::toPage() const
     return place.translate(0, -m_firstBaseline);
 }
 
+// Behind an Arabic letter, signs part the numbers that they stand in: what is seen as "45%" is typed as
+// "%45".
+void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
+{
+    const auto kindOf = [this](const Character &one) {
+        return QChar::direction(uint(m_runs[one.run].characters[one.index].code));
+    };
+    const auto isOneOf = [](QChar::Direction kind, std::initializer_list<QChar::Direction> kinds) {
+        return std::find(kinds.begin(), kinds.end(), kind) != kinds.end();
+    };
+    const auto isDigit = [&](const Character &one) {
+        return isOneOf(kindOf(one), { QChar::DirEN, QChar::DirAN });
+    };
+    const auto isOfNumber = [&](const Character &one) {
+        return isDigit(one) || isOneOf(kindOf(one), { QChar::DirES, QChar::DirET, QChar::DirCS });
+    };
+    bool behindArabic = false;
+    for (auto from = line->begin(), to = from; from != line->end(); from = to) {
+        if (isOneOf(kindOf(*from), { QChar::DirL, QChar::DirR, QChar::DirAL }))
+            behindArabic = kindOf(*from) == QChar::DirAL;
+        for (++to; behindArabic && to != line->end() && isOfNumber(to[-1]) && isOfNumber(*to)
+             && to->place.x() > to[-1].place.x();)
+            ++to;
+        const auto isWhole = [&](auto one) { // such as "12,500.50"
+            return isDigit(*one)
+                || (kindOf(*one) == QChar::DirCS && one != from && one + 1 != to && isDigit(one[-1])
+                    && isDigit(one[1]));
+        };
+        std::reverse(from, to);
+        for (auto part = from, end = from; part != to; part = qMax(end, part + 1)) {
+            for (end = part; end != to && isWhole(end);)
+                ++end;
+            std::reverse(part, end);
+        }
+    }
+}
+
 void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 {
     // Characters in lines, from the first one's baseline.
@@ -64,7 +101,9 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QVector<Character> &all = line.characters;
         line.left = std::min_element(all.begin(), all.end(), isLeft)->place.x();
         line.shaped = std::any_of(all.begin(), all.end(), isShaped); // these come as they are read
-        if (!line.shaped)
+        if (line.shaped)
+            orderAsTyped(&all);
+        else
             std::stable_sort(all.begin(), all.end(), isLeft);
         left = qMin(left, line.left);
     }
@@ -297,10 +336,39 @@ static double endOf(const QTextLine &line, int letter, int next)
     return other > qMin(from, end) && other < qMax(from, end) ? other : end;
 }
 
+static bool isDirectionMark(QChar character) { return character == 0x200e || character == 0x200f; }
+
+// A line in two scripts looks the same whichever it begins with. The mark that says so stands at its end,
+// unless its last word does.
+static QString markBehind(const QTextBlock &block, const QTextLine &line)
+{
+    const QString text = block.text().mid(line.textStart(), line.textLength());
+    const bool fromRight = block.textDirection() == Qt::RightToLeft;
+    for (int i = text.size(); i-- > 0;) {
+        const QChar::Direction kind = text[i].direction();
+        const bool right = kind == QChar::DirR || kind == QChar::DirAL;
+        if (!isDirectionMark(text[i]) && (right || kind == QChar::DirL))
+            return right == fromRight ? QString() : QString(QChar(fromRight ? 0x200f : 0x200e));
+    }
+    return QString();
+}
+
+namespace {
+
+struct Run {
+    stTextObjectInfo text;
+    bool fromLeft;
+    double right; // its end
+
+    bool isBlank() const { return text.text.trimmed().isEmpty(); }
+};
+
+} // namespace
+
 QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
 {
     const QTransform toPage = this->toPage();
-    QList<stTextObjectInfo> runs;
+    QVector<Run> runs;
     QTextCursor there(m_edit->document());
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         const QString text = block.text();
@@ -313,33 +381,61 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
-                    || text[i] == QChar::ObjectReplacementCharacter)
+                    || text[i] == QChar::ObjectReplacementCharacter || isDirectionMark(text[i]))
                     continue;
                 there.setPosition(block.position() + next);
                 QTextCharFormat format = there.charFormat();
                 const double spacing = format.fontLetterSpacing(), raise = format.doubleProperty(Raise);
                 format.clearProperty(QTextFormat::FontLetterSpacing);
-                if (runs.size() == first || format != before) {
-                    runs.append(looksOf(format));
-                    runs.last().rotation = float(m_rotation);
-                }
-                before = format;
-                const auto placeOf = [&](double x) {
-                    return toPage.map(QPointF(left + x, baseline + raise * parts));
-                };
-                stTextObjectInfo &run = runs.last();
-                if (!run.origins.isEmpty())
-                    run.origins.removeLast();
-                run.text += text.midRef(i, next - i);
                 const bool isMark = i > line.textStart() && !block.layout()->isValidCursorPosition(i);
                 const double from = isMark ? behind : line.cursorToX(i);
                 behind = isMark ? behind : endOf(line, i, next);
+                // What is read the other way is an object of its own: no neighbour says where it stands.
+                // A blank goes with the word before it: by itself it would be nothing.
+                const auto turns = [&](const Run &run) {
+                    return from != behind && (from < behind) != run.fromLeft && !run.isBlank();
+                };
+                if (runs.size() == first
+                    || (!text[i].isSpace() && (format != before || turns(runs.last())))) {
+                    runs.append({ looksOf(format), from < behind, qMin(from, behind) });
+                    before = format;
+                }
+                Run &run = runs.last();
+                if (run.isBlank())
+                    run.fromLeft = from < behind;
+                const auto placeOf = [&](double x) {
+                    return toPage.map(QPointF(left + x, baseline + raise * parts));
+                };
+                if (!run.text.origins.isEmpty())
+                    run.text.origins.removeLast();
+                run.text.text += text.midRef(i, next - i);
                 const auto room = std::minmax({ from, behind - spacing });
-                run.origins << placeOf(room.first) << placeOf(room.second);
+                run.right = qMax(run.right, room.second);
+                run.text.origins << placeOf(room.first) << placeOf(run.right);
+            }
+            const QString mark = markBehind(block, line);
+            if (runs.size() > first && !mark.isEmpty()) {
+                const QRectF all = line.naturalTextRect();
+                const double at = mark[0] == 0x200f ? all.left() : all.right();
+                const QPointF place = toPage.map(QPointF(left + at, baseline));
+                runs.append({ looksOf(before), true, 0 });
+                runs.last().text.text = mark;
+                runs.last().text.origins = { place, place };
             }
         }
     }
-    const auto isBlank = [](const stTextObjectInfo &run) { return run.text.trimmed().isEmpty(); };
-    runs.erase(std::remove_if(runs.begin(), runs.end(), isBlank), runs.end());
-    return runs;
+    QList<stTextObjectInfo> texts;
+    for (Run &run : runs) {
+        if (run.isBlank())
+            continue;
+        const auto isBracket = [](QChar character) { return character.hasMirrored(); };
+        if (!run.fromLeft && !changesShape(run.text.text) // its font turns brackets where it knows that
+            && std::any_of(run.text.text.cbegin(), run.text.text.cend(), isBracket)) {
+            run.text.text.prepend(QChar(0x200f));
+            run.text.origins.prepend(run.text.origins.first());
+        }
+        run.text.rotation = float(m_rotation);
+        texts.append(run.text);
+    }
+    return texts;
 }

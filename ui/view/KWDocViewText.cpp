@@ -65,13 +65,31 @@ static bool goesOnBelow(const QRectF &above, const QRectF &next)
 // Letters further apart than this, by their height, belong to two columns.
 static const double columnGap = 1.2;
 
-// What stands between two neighbours.
-static QString between(const QRectF &left, const QRectF &right)
+// Within an object, the document says where blanks are. Two that stand apart are two words; where each letter
+// is an object, narrow ones stand apart, too. Chinese has no blanks, and some room beside other letters.
+static double widestGap(const stTextChars &characters, int before, int next)
 {
+    const int firstChinese = 0x2e80;
+    const auto isChinese = [&](int i) { return characters[i].code >= firstChinese; };
+    const auto areOne = [&](int i, int other) {
+        return other >= 0 && other < characters.size()
+            && characters[i].objectId == characters[other].objectId;
+    };
+    if (areOne(before, next) || (isChinese(before) && isChinese(next)))
+        return columnGap;
+    if (isChinese(before) || isChinese(next))
+        return 0.5;
+    return areOne(before, before - 1) || areOne(next, next + 1) ? 0.15 : 0.35;
+}
+
+// What stands between two neighbours.
+static QString between(const stTextChars &characters, int before, int next)
+{
+    const QRectF &left = characters[before].rect, &right = characters[next].rect;
     const double height = qMin(left.height(), right.height());
     const double across = qMin(left.right(), right.right()) - qMax(left.left(), right.left());
     if (commonHeight(left, right) > height / 4)
-        return QString(-across > height * columnGap ? " " : "");
+        return QString(-across > height * widestGap(characters, before, next) ? " " : "");
     return QString(goesOnBelow(left, right) ? "" : "\n");
 }
 
@@ -81,7 +99,8 @@ static bool isFilled(const stTextChars &characters, int before, int next)
 {
     const int longest = 500;
     const QRectF &a = characters[before].rect, &b = characters[next].rect;
-    const double end = qMax(a.left(), b.left()), widest = qMin(a.height(), b.height()) * columnGap;
+    const double end = qMax(a.left(), b.left()),
+                 widest = qMin(a.height(), b.height()) * widestGap(characters, before, next);
     QVector<QPair<double, double>> letters{ { end, end } };
     for (const int step : { -1, 1 })
         for (int i = step < 0 ? before : next, last = i + step * longest; i != last; i += step) {
@@ -112,7 +131,7 @@ QString textOf(const stTextChars &characters)
         const bool blank = code <= 32 || character.rect.isEmpty();
         if (!blank && before >= 0 && characters[before].page == character.page
             && !text.endsWith(QLatin1Char('\n'))) {
-            const QString gap = between(characters[before].rect, character.rect);
+            const QString gap = between(characters, before, i);
             if (gap != QLatin1String(" ") || (!text.back().isSpace() && !isFilled(characters, before, i)))
                 text += gap;
         }

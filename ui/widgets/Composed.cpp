@@ -1,10 +1,14 @@
 #include "ui/widgets/Composed.h"
 
 #include <QApplication>
+#include <QGraphicsScene>
+#include <QGraphicsTextItem>
+#include <QGraphicsView>
 #include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QPointer>
-#include <QWidget>
+#include <QTextCursor>
+#include <QTextEdit>
 
 namespace {
 
@@ -23,8 +27,7 @@ protected:
         switch (event->type()) {
         case QEvent::InputMethod:
             if (watched->isWidgetType())
-                held = { static_cast<QWidget *>(watched),
-                    static_cast<QInputMethodEvent *>(event)->preeditString() };
+                return receive(static_cast<QWidget *>(watched), static_cast<QInputMethodEvent *>(event));
             break;
         case QEvent::Close:
             if (!watched->isWidgetType() || isPassing(static_cast<QWidget *>(watched)))
@@ -42,11 +45,44 @@ protected:
     }
 
 private:
+    // Marked text goes when he begins to compose, and the new words come later: both are taken back together.
+    bool receive(QWidget *field, QInputMethodEvent *event)
+    {
+        held = { field, event->preeditString() };
+        QTextCursor cursor = textCursor(field);
+        if (event->commitString().isEmpty()) {
+            if (!held.text.isEmpty() && cursor.hasSelection())
+                m_gap = cursor;
+            return false;
+        }
+        const bool fills = !cursor.isNull() && m_gap == cursor && !cursor.hasSelection();
+        m_gap = {};
+        if (!fills)
+            return false;
+        cursor.joinPreviousEditBlock();
+        static_cast<QObject *>(field)->event(event);
+        cursor.endEditBlock();
+        return true;
+    }
+
+    static QTextCursor textCursor(QWidget *field)
+    {
+        if (const auto *edit = qobject_cast<QTextEdit *>(field))
+            return edit->textCursor();
+        const auto *view = qobject_cast<QGraphicsView *>(field);
+        const auto *text = view && view->scene()
+            ? dynamic_cast<QGraphicsTextItem *>(view->scene()->focusItem())
+            : nullptr;
+        return text ? text->textCursor() : QTextCursor();
+    }
+
     // A tool tip closes by itself while he types.
     static bool isPassing(const QWidget *window)
     {
         return window->windowType() != Qt::Window && window->windowType() != Qt::Dialog;
     }
+
+    QTextCursor m_gap; // where marked text went, and nothing has come in its place
 };
 
 } // namespace

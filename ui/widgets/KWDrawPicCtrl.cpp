@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QTabletEvent>
 
+#include "ui/widgets/KWTools.h"
 #include "ui/widgets/StrokePath.h"
 
 KWDrawPicCtrl::KWDrawPicCtrl(QWidget *parent)
@@ -11,6 +12,7 @@ KWDrawPicCtrl::KWDrawPicCtrl(QWidget *parent)
     , m_pen(new StrokePath)
 {
     setCursor(Qt::CrossCursor);
+    followPen(this);
 }
 
 KWDrawPicCtrl::~KWDrawPicCtrl() = default;
@@ -96,9 +98,10 @@ void KWDrawPicCtrl::extend(const QPointF &at, qreal pressure)
 {
     if (!m_writing)
         return;
+    const QRectF before = m_pen->path.boundingRect();
     m_pen->addPoint(at.x(), at.y(), pressure);
     m_pen->flush();
-    update();
+    update((before | m_pen->path.boundingRect()).toAlignedRect().adjusted(-1, -1, 1, 1));
 }
 
 void KWDrawPicCtrl::finish(const QPointF &at, qreal pressure)

@@ -297,6 +297,32 @@ void showStatusTip(const QString &text, QWidget *widget)
     QTimer::singleShot(qMax(2000, 100 * text.size()), tip, &QObject::deleteLater); // as long as reading takes
 }
 
+class PenFollower : public QObject {
+public:
+    PenFollower(QWidget *surface, const std::function<bool()> &writes)
+        : QObject(surface)
+        , m_writes(writes)
+    {
+    }
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        const QEvent::Type type = event->type();
+        const bool over = type == QEvent::Enter || type == QEvent::MouseMove
+            || type == QEvent::MouseButtonPress;
+        if (over || type == QEvent::Leave || type == QEvent::Hide)
+            QCoreApplication::setAttribute(Qt::AA_CompressHighFrequencyEvents, !(over && m_writes()));
+        return false;
+    }
+
+private:
+    const std::function<bool()> m_writes;
+};
+
+void followPen(QWidget *surface, const std::function<bool()> &writes)
+{
+    surface->installEventFilter(new PenFollower(surface, writes));
+}
+
 QPoint pointerPlace()
 {
     static const QPointer<PointerWatch> watch(new PointerWatch);

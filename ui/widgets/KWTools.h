@@ -70,6 +70,12 @@ KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 // QCursor::pos() waits for the screen's server, which may stand at the end of a slow line.
 KW_EXPORT QPoint pointerPlace();
 
+// Of a surface to write on: each place of the pointer counts while `writes` is true. Else a program that
+// falls behind, as at the end of a slow line, hears the latest one alone, and what was written loses its
+// shape.
+KW_EXPORT void followPen(
+    QWidget *surface, const std::function<bool()> &writes = [] { return true; });
+
 // To be called once at program start, after the application object was made: how all windows look and behave,
 // whatever the desktop is. Fonts that documents and windows ask for fall back to installed families; colours
 // are light, icons sharp, tips plain text. Screen readers get names, Ctrl+Y does again what was taken back,

@@ -319,9 +319,13 @@ bool KWFixedChildFrame::settleChanges()
     }
     if (!m_document)
         return true;
-    if (m_closeQuestion) {
+    if (m_closeQuestion && m_document->isModified()) {
         m_closeQuestion->raise();
         return false;
+    }
+    if (const QPointer<KWMessageBox> question = m_closeQuestion) { // a host has saved them since
+        m_closeQuestion = nullptr;
+        question->close();
     }
     m_view->finishAnnotDrawing();
     if (!setting("SaveEnable").toBool())

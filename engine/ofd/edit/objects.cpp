@@ -52,10 +52,12 @@ bool isColumn(const kwpw_object *object)
     return object->seen.y1 - object->seen.y0 > 2.5f * size;
 }
 
+fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
+
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
 {
-    const fz_rect &line = block->line, &box = object->seen;
+    const fz_rect &line = block->line, box = levelOf(object);
     const bool level = fz_abs(line.y0 - box.y0) <= 2
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
@@ -79,26 +81,48 @@ public:
     void add(kwpw_block *line, fz_rect before)
     {
         const bool isNew = fz_is_empty_rect(before);
-        for (int row = firstRow(line->box); row <= lastRow(line->box); ++row)
+        for (int row = firstRow(line->line); row <= lastRow(line->line); ++row)
             if (isNew || row < firstRow(before) || row > lastRow(before))
                 rows[row].push_back(line);
     }
     // The one that the text continues, or null.
     kwpw_block *find(const kwpw_object *text) const
     {
-        const auto isCloser = [text](const kwpw_block *a, const kwpw_block *b) {
-            const auto distance = [text](const kwpw_block *block) {
-                return fz_abs(block->line.y0 + block->line.y1 - text->seen.y0 - text->seen.y1);
+        const fz_rect box = levelOf(text);
+        const auto isCloser = [box](const kwpw_block *a, const kwpw_block *b) {
+            const auto distance = [box](const kwpw_block *block) {
+                return fz_abs(block->line.y0 + block->line.y1 - box.y0 - box.y1);
             };
             const float closer = distance(b) - distance(a);
             return fz_abs(closer) > 1 ? closer > 0 : isBefore(a, b);
         };
         kwpw_block *found = nullptr;
-        for (int row = rowAt(text->seen.y0); row <= rowAt(text->seen.y1); ++row)
+        for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row)
             for (kwpw_block *line : rows[row])
                 if (line != found && continuesLine(line, text))
                     found = !found || isCloser(line, found) ? line : found;
         return found;
+    }
+
+    // Another one of the same height that the text, which the line has got, continues.
+    kwpw_block *takeJoined(const kwpw_block *line, const kwpw_object *text)
+    {
+        const fz_rect box = levelOf(text);
+        const auto isJoined = [line, text](const kwpw_block *other) {
+            return other != line
+                && fz_abs(other->line.y0 + other->line.y1 - line->line.y0 - line->line.y1) < 1
+                && continuesLine(other, text);
+        };
+        for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row) {
+            const auto found = std::find_if(rows[row].begin(), rows[row].end(), isJoined);
+            if (found == rows[row].end())
+                continue;
+            kwpw_block *const other = *found;
+            for (int i = firstRow(other->line); i <= lastRow(other->line); ++i)
+                rows[i].erase(std::remove(rows[i].begin(), rows[i].end(), other), rows[i].end());
+            return other;
+        }
+        return nullptr;
     }
 
 private:
@@ -110,29 +134,43 @@ private:
     std::vector<kwpw_block *> rows[rowCount];
 };
 
-void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
+void addTo(kwpw_block *block, kwpw_object *object)
 {
-    const bool isText = object->kind == KWPW_OBJECT_TEXT;
-    kwpw_block *block = isText ? lines->find(object) : nullptr;
-    const fz_rect before = block ? block->box : fz_empty_rect;
-    if (!block) {
-        block = new kwpw_block{ object->page, object->seen, {} };
-        all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
-    }
-    const auto further = [](const kwpw_object *a, const kwpw_object *b) { return a->seen.x0 < b->seen.x0; };
+    const auto further = [](const kwpw_object *a, const kwpw_object *b) {
+        return levelOf(a).x0 < levelOf(b).x0;
+    };
+    const fz_rect box = levelOf(object), line = block->line;
     block->objects.insert(
         std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
     block->box = fz_union_rect(block->box, object->seen);
-    const bool isTall = object->seen.y1 - object->seen.y0 > 1.5f * (block->line.y1 - block->line.y0);
-    const fz_rect line = block->line;
-    block->line = fz_union_rect(line, object->seen);
-    if (isTall) {
+    block->line = fz_union_rect(line, box);
+    if (box.y1 - box.y0 > 1.5f * (line.y1 - line.y0)) {
         block->line.y0 = line.y0;
         block->line.y1 = line.y1;
     }
     object->block = block;
-    if (isText)
-        lines->add(block, before);
+}
+
+void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
+{
+    const bool isText = object->kind == KWPW_OBJECT_TEXT;
+    kwpw_block *block = isText ? lines->find(object) : nullptr;
+    const fz_rect before = block ? block->line : fz_empty_rect;
+    if (!block) {
+        block = new kwpw_block{ object->page, object->seen, {}, 0, levelOf(object) };
+        all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
+    }
+    addTo(block, object);
+    if (!isText)
+        return;
+    // The pieces of a line come in any order: what stood apart may be one now.
+    while (kwpw_block *other = lines->takeJoined(block, object)) {
+        for (kwpw_object *piece : other->objects)
+            addTo(block, piece);
+        all->blocks.erase(std::find(all->blocks.begin(), all->blocks.end(), other));
+        delete other;
+    }
+    lines->add(block, before);
 }
 
 kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
@@ -257,6 +295,13 @@ void readPage(fz_context *ctx, ofd_page *page, Lines *lines)
 }
 
 } // namespace
+
+fz_rect ofd_level_rect(fz_rect rect, float turned)
+{
+    if (fz_abs(turned - 90) < 1)
+        return { rect.y0, rect.x0, rect.y1, rect.x1 };
+    return fz_abs(turned - 270) < 1 ? fz_rect{ -rect.y1, rect.x0, -rect.y0, rect.x1 } : rect;
+}
 
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
 {

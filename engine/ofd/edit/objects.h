@@ -28,8 +28,12 @@ struct kwpw_block {
     fz_rect box;
     std::vector<kwpw_object *> objects;
     size_t last = 0;
-    fz_rect line = box; // of a text: without signs that are much taller, as a formula may have
+    fz_rect line = {}; // of a text, as if it ran level; without signs that are much taller, as a formula may
+                       // have
 };
+
+// Where something would be if the text that holds it, which may run down or up the page, ran level.
+fz_rect ofd_level_rect(fz_rect rect, float turned);
 
 struct ofd_page_objects {
     std::vector<kwpw_block *> blocks; // in reading order

@@ -37,7 +37,7 @@ fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
     if (width <= 0) // a mark, or a letter that others hold
         width = std::min(std::hypot(glyph.dx, glyph.dy), size * style.hscale);
     if ((!glyph.font && glyph.glyph >= 0) || kw_is_full_width(glyph.unicode))
-        width = (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
+        width = kw_is_joiner(glyph.unicode) ? 0 : (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
     const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(
         upright, fz_concat(fz_rotate(float(style.char_direction)), fz_translate(glyph.x, glyph.y)));
@@ -63,6 +63,7 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
         layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0 && !matrix.b && !matrix.c);
     fz_rect sign = {}; // the latest glyph, and the letters that it shows
     int part = 0, parts = 1;
+    bool seen = false;
     for (size_t i = 0; i < layout->glyphs.size(); ++i) {
         const ofd_glyph &glyph = layout->glyphs[i];
         if (glyph.unicode < 0)
@@ -80,9 +81,12 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
         if (part < parts && parts > 1 && ofd_reading_direction(glyph.unicode) < 0)
             shown = ofd_part_of_sign(sign, part, parts);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
-        // What lies outside or under a mask is not seen, so it can neither be found nor copied.
-        if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1
-            && !ofd_is_covered(*reader.masks, { x, y }))
+        // What lies outside or under a mask is not seen, so it can neither be found nor copied. A vowel
+        // without room of its own may stand beside its letter, and goes with that.
+        if (i == 0 || shown.x1 > shown.x0)
+            seen = x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1
+                && !ofd_is_covered(*reader.masks, { x, y });
+        if (seen)
             ofd_add_text_char(
                 reader.text, glyph.unicode, id, shown, fz_transform_point_xy(glyph.x, glyph.y, matrix));
     }

@@ -132,12 +132,15 @@ static void shapePiece(fz_context *ctx, Shaping *shaping, const Piece &piece, co
     hb_blob_destroy(blob);
 }
 
-static void shapeCode(fz_context *ctx, Shaping *shaping, const ofd_glyph *letters, size_t count)
+static void shapeCode(fz_context *ctx, Shaping *shaping, ofd_glyph *letters, size_t count)
 {
     shaping->codes.clear();
     shaping->pieces.clear();
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < count; ++i) {
         shaping->codes.push_back(uint32_t(letters[i].unicode));
+        if (kw_is_joiner(letters[i].unicode) && !letters[i].font && count > 1)
+            letters[i].font = letters[i ? i - 1 : 1].font;
+    }
     fz_bidi_direction direction = FZ_BIDI_NEUTRAL;
     fz_bidi_fragment_text(ctx, shaping->codes.data(), count, &direction, addPiece, shaping, 0);
     splitByFont(shaping, letters);
@@ -152,7 +155,7 @@ static void shapeCode(fz_context *ctx, Shaping *shaping, const ofd_glyph *letter
 
 void ofd_shape_letters(fz_context *ctx, ofd_text_layout *layout)
 {
-    const std::vector<ofd_glyph> &letters = layout->glyphs;
+    std::vector<ofd_glyph> &letters = layout->glyphs;
     const bool shaped = std::any_of(letters.begin(), letters.end(),
         [](const ofd_glyph &letter) { return letter.spread && kw_changes_shape(letter.unicode); });
     if (!shaped || layout->style.char_direction || layout->style.read_direction)

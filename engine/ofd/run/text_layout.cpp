@@ -346,6 +346,14 @@ static void spreadGlyphs(ofd_text_layout *layout)
     }
 }
 
+// A name that a sign is missing from would look like a shorter one: where no font has it, a box is left.
+static const int emptyBox = 0x25a1;
+
+static bool isHan(int unicode)
+{
+    return (unicode >= 0x3400 && unicode < 0xa000) || (unicode >= 0x20000 && unicode < 0x40000);
+}
+
 static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *layout)
 {
     const ofd_text_style &style = layout->style;
@@ -362,6 +370,11 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
         if (!glyph.glyph && glyph.unicode >= 0)
             glyph.glyph = ofd_encode_character(
                 ctx, doc, style.font, style.weight, style.italic, glyph.unicode, &glyph.font);
+        if (glyph.glyph <= 0 && isHan(glyph.unicode)) {
+            glyph.font = font;
+            glyph.glyph = ofd_encode_character(
+                ctx, doc, style.font, style.weight, style.italic, emptyBox, &glyph.font);
+        }
         if (glyph.glyph <= 0) {
             glyph.font = nullptr;
             continue;
