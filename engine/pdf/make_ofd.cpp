@@ -527,7 +527,8 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
             continue;
-        if (kw_repeats_covered(ofd_covered_text(making.writer), entry->title)) {
+        if (kw_tells_covered(ctx, making.source, kw_outline_page(ctx, making.source, entry),
+                ofd_covered_text(making.writer), entry->title)) {
             addEntries(ctx, making, parent, entry->down, depth + 1);
             continue;
         }
@@ -572,8 +573,11 @@ void addBookmarks(fz_context *ctx, const Making &making)
     kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
         ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
-        place.page_id = making.idOf(place.page_id);
-        if (!place.page_id || kw_repeats_covered(ofd_covered_text(making.writer), mark->title.c_str()))
+        const int page = place.page_id;
+        place.page_id = making.idOf(page);
+        if (!place.page_id
+            || kw_tells_covered(
+                ctx, making.source, page, ofd_covered_text(making.writer), mark->title.c_str()))
             continue;
         const ofd_document_part document(ctx, ofd_written_document(making.writer));
         ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
@@ -687,14 +691,18 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     char value[4096] = "";
     for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
-            && !kw_repeats_covered(ofd_covered_text(writer), value))
+            && !kw_tells_covered(ctx, source, 1, ofd_covered_text(writer), value))
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
-    const auto addCustom = [](fz_context *ctx, void *made, const char *name, const char *value) {
-        const auto writer = static_cast<ofd_package_writer *>(made);
-        if (!kw_repeats_covered(ofd_covered_text(writer), value))
-            ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
+    struct Made {
+        ofd_package_writer *writer;
+        fz_document *source;
+    } made = { writer, source };
+    const auto addCustom = [](fz_context *ctx, void *user, const char *name, const char *value) {
+        const Made *made = static_cast<Made *>(user);
+        if (!kw_tells_covered(ctx, made->source, 1, ofd_covered_text(made->writer), value))
+            ofd_set_custom_data(ctx, ofd_written_document(made->writer), name, value);
     };
-    kw_each_custom_info(ctx, source, addCustom, writer);
+    kw_each_custom_info(ctx, source, addCustom, &made);
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

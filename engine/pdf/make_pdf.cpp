@@ -678,7 +678,8 @@ void kw_pdf_add_bookmarks(
         for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
             go->dest = kw_shown_dest(ctx, package, mark->dest);
             const auto found = std::find(pages.begin(), pages.end(), go->dest.page_id);
-            if (found == pages.end() || kw_repeats_covered(maker->covered, mark->title.c_str()))
+            if (found == pages.end()
+                || kw_tells_covered(ctx, source, go->dest.page_id, maker->covered, mark->title.c_str()))
                 continue;
             go->dest.page_id = firstPage + int(found - pages.begin());
             if (!heading)
