@@ -1,6 +1,6 @@
-// What masks cover on the pages that leave their document. A title or a bookmark that repeats it stays
-// behind, too. Where they cover a part of a picture, nobody knows what that says: then only those go along
-// that can be read on their page beside the masks.
+// What masks cover on the pages that leave their document. A title, a bookmark or a remark that repeats it
+// stays behind, too. Where they cover a part of a picture, nobody knows what that says: then only those go
+// along that can be read on their page beside the masks.
 #ifndef ENGINE_PDF_COVERED_TEXT_H
 #define ENGINE_PDF_COVERED_TEXT_H
 

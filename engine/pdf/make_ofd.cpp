@@ -188,6 +188,8 @@ void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, 
     }
     fz_always(ctx) fz_drop_device(ctx, probe);
     fz_catch(ctx) fz_rethrow(ctx);
+    if (kw_tells_covered(ctx, making.source, 0, ofd_covered_text(making.writer), annot.remark))
+        annot.remark = nullptr;
     fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
     run(device);
     fz_close_device(ctx, device);
@@ -618,6 +620,7 @@ int ofd_make_pages(
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
+                kw_add_covered_text(ctx, page, &ofd_covered_text(writer)); // which its remarks don't repeat
                 runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
                 const int missing = ofd_end_page(ctx, writer);
@@ -625,7 +628,6 @@ int ofd_make_pages(
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
                 addFiles(ctx, *making, page);
-                kw_add_covered_text(ctx, page, &ofd_covered_text(writer));
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
