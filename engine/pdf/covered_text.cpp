@@ -200,7 +200,11 @@ bool kw_tells_covered(
         if (!tells && !said->empty() && covered.find(anything) != std::string::npos)
             tells = !canBeRead(ctx, source, page, *said);
     }
-    fz_always(ctx) delete said;
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "a title stays behind: %s", fz_caught_message(ctx));
+        tells = true;
+    }
+    delete said;
     return tells;
 }

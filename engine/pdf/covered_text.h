@@ -14,7 +14,7 @@ void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered);
 void kw_add_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, std::string *covered); // from 1
 // Whether a title says something of that, or is part of it. `page`: the one of the source that it stands for,
-// from 1; 0: none. Raises.
+// from 1; 0: none.
 bool kw_tells_covered(
     fz_context *ctx, fz_document *source, int page, const std::string &covered, const char *title);
 
