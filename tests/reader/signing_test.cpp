@@ -524,7 +524,7 @@ TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
     EXPECT_EQ(verdict("-md sha256 -noattr", -9), "0 证书不在有效期内");
     EXPECT_EQ(verdict("-md sha1 -noattr", -9), "0 证书不在有效期内") << "a doubt hides no fault";
 
-    // Its field may show the seal of anybody: that gets no tick.
+    // Its field may show the seal of anybody: that gets no tick, and the verdict names who has signed.
     const std::string pdf = signedPdf(there, "-md sha256", "adbe.pkcs7.detached", time(nullptr));
     IKWFixedChildFrame *frame = open("marked.pdf", QByteArray::fromStdString(pdf));
     ASSERT_TRUE(frame);
@@ -539,6 +539,8 @@ TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
     QImage paper = around;
     paper.fill(Qt::white);
     EXPECT_EQ(around, paper);
+    const QString said = frame->findChild<QWidget *>("verdictBar")->accessibleName();
+    EXPECT_TRUE(said.endsWith("签章者：Signer。")) << qPrintable(said);
 }
 
 // A seal is made of the picture, and signs.

@@ -263,16 +263,6 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     menu->popup(global);
 }
 
-// Other programs leave no more than a certificate in a PDF document.
-static QByteArray signerOf(const eSeal *seal, const stSignVerifyInfo &report)
-{
-    yCertificate certificate;
-    if (seal)
-        return QByteArray::fromStdString(seal->getSignerName());
-    return certificate.open(report.certData) ? QByteArray::fromStdString(certificate.getSubjectName())
-                                             : QByteArray();
-}
-
 // For hosts: XML of one line an element. -1: all signatures.
 QString KWVerifyingFeature::signatureItems(int index)
 {
@@ -294,7 +284,9 @@ QString KWVerifyingFeature::signatureItems(int index)
         const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
         if ((index != -1 && index != i) || (!seal && !strangers))
             continue;
-        const QByteArray signer = signerOf(seal.get(), report);
+        // Other programs leave no more than a certificate in a PDF document.
+        const QByteArray signer = seal ? QByteArray::fromStdString(seal->getSignerName())
+                                       : signerOf(report).toUtf8();
         xml += QStringLiteral("<Item>\n");
         add("SignatureName", seal ? QString::fromStdString(seal->getName()) : QString());
         add("SignatureSigner", QString::fromUtf8(strangers ? signer : signer.toBase64()));
