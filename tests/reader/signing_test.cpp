@@ -146,6 +146,19 @@ TEST_F(HostSeals, StayValidBelowAProtection)
         EXPECT_TRUE(verdict.contains("<SignatureVerify>True")) << verdict.toStdString();
     }
     EXPECT_EQ(told, 0);
+
+    // Who gets the file has no password yet: nothing speaks against the seal.
+    ASSERT_TRUE(QFile::copy(folder.filePath("a.ofd"), folder.filePath("b.ofd")));
+    ASSERT_TRUE(window->openFile(folder.filePath("b.ofd")));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && frame->getDoc());
+    const auto isSeal = [&](int status) {
+        IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+        return QTest::qWaitFor([&] { return signatures->recordAt(0).status == status; });
+    };
+    EXPECT_TRUE(isSeal(SignatureDoubtful));
+    EXPECT_TRUE(frame->getDoc()->encryptManager()->openEncryptDoc("admin", "secret"));
+    EXPECT_TRUE(isSeal(SignatureValid)) << "checked again by itself";
 }
 
 TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)

@@ -6,11 +6,11 @@
 #include <QMenu>
 
 #include "base/KWLog.h"
+#include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
-#include "seal/format/yCertificate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/signing/KWSealingFeature.h"
@@ -74,6 +74,12 @@ void KWVerifyingFeature::partsMade()
     for (auto saved : { &IKWDocument::documentSave, &IKWDocument::documentSaveAs })
         connect(document(), saved, this, &Feature::documentShown);
     connect(document(), &IKWDocument::downloadCloudFileFinished, this, &Feature::documentComplete);
+    if (IKWDocEncryptManager *protection = document()->encryptManager())
+        connect(protection, &IKWDocEncryptManager::decryptFinished, this, [this] {
+            if (view()->document()
+                && !document()->isModified()) // what the password has opened is signed, too
+                documentShown();
+        });
 }
 
 void KWVerifyingFeature::documentShown()
