@@ -139,13 +139,16 @@ void VerdictBar::showVerdict(
         signers.append(signerOf(report));
     signers.removeAll(QString());
     signers.removeDuplicates();
-    const QString names = good && !unfinished && !signers.isEmpty()
-        ? QStringLiteral("签章者：%1。").arg(signers.join(QStringLiteral("、")))
-        : QString();
+    QString text = said + warning + remark;
+    if (good && !unfinished && !signers.isEmpty()) {
+        if (!text.endsWith(QStringLiteral("。")))
+            text += QStringLiteral("。");
+        text += QStringLiteral("签章者：%1。").arg(signers.join(QStringLiteral("、")));
+    }
     showNotice(unfinished                ? int(NotVerified)
             : good && !warning.isEmpty() ? int(SignatureDoubtful)
                                          : worst->status,
-        said + warning + remark + names);
+        text);
     m_action->setText(QStringLiteral("查看详情"));
     m_action->show();
 }
