@@ -5,6 +5,7 @@
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
+#include "engine/records/text.h"
 
 #include <algorithm>
 #include <cmath>
@@ -116,7 +117,9 @@ int characterOf(fz_context *ctx, const Run &run, int item)
         return kw_no_letter;
     const bool misnamed = run.seen && run.font->embed && it.gid >= 0 && kw_is_unseen(it.ucs)
         && hasShape(ctx, run, it.gid);
-    return misnamed ? 0xfffd : kw_radical_letter(it.ucs);
+    if (misnamed)
+        return 0xfffd;
+    return it.ucs == '\t' ? ' ' : kw_radical_letter(it.ucs); // as some programs name the blank
 }
 
 // Whether readers find the glyph by its character alone. The first glyph of a character is the one.
@@ -139,24 +142,35 @@ float endBehind(fz_context *ctx, const Run &run, int item, float end)
     return std::max(end, placeOf(run, item).x + advanceOf(ctx, run, item));
 }
 
-// What all letters of the run keep between them.
-float letterSpacing(fz_context *ctx, const Run &run)
+// Between the letters of a run, by their size.
+struct Gaps {
+    float usual = -1, least = 0; // not asked for yet
+};
+
+Gaps gapsOf(fz_context *ctx, const Run &run)
 {
-    float least = run.size, end = placeOf(run, run.from).x;
+    std::vector<float> gaps;
+    float end = placeOf(run, run.from).x;
     for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next) {
         end = endBehind(ctx, run, item, end);
-        least = std::min(least, placeOf(run, next).x - end);
+        gaps.push_back((placeOf(run, next).x - end) / run.size);
     }
-    return std::max(least, 0.f);
+    const float least = *std::min_element(gaps.begin(), gaps.end());
+    return { ofd_usual_gap(gaps), std::max(least, 0.f) };
 }
 
 // Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
-void addBlank(fz_context *ctx, const Run &run, float end, int item, std::vector<ofd_text_code> *codes)
+void addBlank(
+    fz_context *ctx, const Run &run, float end, int item, Gaps *gaps, std::vector<ofd_text_code> *codes)
 {
-    if (run.span->wmode || isBlank(characterOf(ctx, run, item)) || isBlank(codes->back().character))
+    const int before = codes->back().character, next = characterOf(ctx, run, item);
+    const float gap = (placeOf(run, item).x - end) / run.size;
+    if (run.span->wmode || gap <= ofd_least_word_gap || isBlank(before) || isBlank(next))
         return;
-    const float gap = placeOf(run, item).x - end, least = run.size * 0.18f;
-    if (gap > least && gap - letterSpacing(ctx, run) > least)
+    if (gaps->usual < 0)
+        *gaps = gapsOf(ctx, run);
+    // A title has room between all of its letters.
+    if (gap > ofd_word_gap(before, next, gaps->usual) && gap - gaps->least > ofd_least_word_gap)
         codes->push_back({ ' ', double(end), 0, 0, false });
 }
 
@@ -199,11 +213,12 @@ void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *code
 {
     codes->clear();
     float reached = placeOf(run, run.from).x;
+    Gaps gaps;
     for (int item = run.from; item < run.to; item = endOfGroup(run, item)) {
         if (takesNoRoom(ctx, run, item) && item > run.from)
             continue;
         if (item > run.from)
-            addBlank(ctx, run, reached, item, codes);
+            addBlank(ctx, run, reached, item, &gaps, codes);
         addGroup(ctx, run, item, endOfGroup(run, item), codes);
         reached = endBehind(ctx, run, item, reached);
     }
