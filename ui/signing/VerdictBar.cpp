@@ -135,8 +135,10 @@ void VerdictBar::showVerdict(
         said = QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said);
     // The page may show the picture of anybody's seal.
     QStringList signers;
-    for (const stSignVerifyInfo &report : reports)
-        signers.append(signerOf(report));
+    for (const stSignVerifyInfo &report : reports) {
+        const bool isTimestamp = report.signKind == QLatin1String("Sign") && !report.sealName.isEmpty();
+        signers.append(isTimestamp ? QString() : signerOf(report));
+    }
     signers.removeAll(QString());
     signers.removeDuplicates();
     QString text = said + warning + remark;
