@@ -191,8 +191,8 @@ private:
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;
-    bool m_openedOutsidePeriod = false; // hosts ask while the user still reads that
-    bool m_showsWhileLoading = false;   // a download that opened before its end
+    KWValidPeriod m_openedWithin;     // the period that it came with; a window may stay open longer
+    bool m_showsWhileLoading = false; // a download that opened before its end
 };
 
 #endif
