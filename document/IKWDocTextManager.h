@@ -27,9 +27,11 @@ public:
     virtual void searchEnd() = 0;
     // one list a hit
     virtual QList<stTextChars> searchAllText(const QString &text, bool wholeWord, bool caseSensitive) = 0;
-    // Every hit on a page. Knows nothing of the search above; on any thread.
-    virtual QList<stTextChars>
-    searchPage(int page, const QString &text, bool wholeWord, bool caseSensitive) = 0;
+    // Every hit on a page. Knows nothing of the search above; on any thread. `hasText` learns whether
+    // anything could be found there.
+    virtual QList<stTextChars> searchPage(
+        int page, const QString &text, bool wholeWord, bool caseSensitive, bool *hasText = nullptr)
+        = 0;
     // On any thread. `readable` learns whether these are all: a page that cannot be read has none.
     virtual stTextChars getText(int page, bool *readable = nullptr) = 0;
     // from or up to the character under the point

@@ -139,7 +139,7 @@ QList<stTextChars> KWDocTextManager::searchAllText(const QString &text, bool who
 }
 
 QList<stTextChars> KWDocTextManager::searchPage(
-    int page, const QString &text, bool wholeWord, bool caseSensitive)
+    int page, const QString &text, bool wholeWord, bool caseSensitive, bool *hasText)
 {
     const kwpw_ops *engine = kwEngine();
     KWDocumentUse use(m_document->d);
@@ -148,6 +148,8 @@ QList<stTextChars> KWDocTextManager::searchPage(
     QList<stTextChars> hits;
     if (!data || engine->page_load_text(data, &characters) != KWPW_OK)
         return hits;
+    if (hasText)
+        *hasText = engine->text_count_glyphs(data, characters) > 0;
     kwpw_hit *first = engine->search_text(
         m_document->d->handle(), characters, text.toUtf8().constData(), wholeWord, caseSensitive, false);
     for (kwpw_hit *hit = first; hit; hit = engine->search_next_hit(hit))

@@ -26,7 +26,8 @@ public:
     stTextChars searchPrev(bool reverse) override { return step(!reverse); }
     void searchEnd() override;
     QList<stTextChars> searchAllText(const QString &text, bool wholeWord, bool caseSensitive) override;
-    QList<stTextChars> searchPage(int page, const QString &text, bool wholeWord, bool caseSensitive) override;
+    QList<stTextChars> searchPage(
+        int page, const QString &text, bool wholeWord, bool caseSensitive, bool *hasText) override;
     stTextChars getText(int page, bool *readable = nullptr) override;
     stTextChars getText(int page, QPoint point, int length, bool backward) override;
     stTextChars getText(int startPage, QPoint start, int endPage, QPoint end, bool *boxSelect,

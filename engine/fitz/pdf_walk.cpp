@@ -137,6 +137,10 @@ private:
             // An object that is nothing but a name leads on for one program, and nowhere for another.
             if (counts && isReference && (open.empty() || !fits(numbers[0].value, numbers[1].value)))
                 findings->ambiguous = true;
+            // Behind a value only a key may stand. Some programs leave such a word out.
+            if (counts && !isReference && token.number < 0 && !open.empty() && open.back().is_dict
+                && open.back().awaits_key)
+                findings->careless = true;
             addValue(token.sum, isReference ? numbers[0].value : 0,
                 token.kind == KW_STRING || token.kind == KW_DIGITS);
         }

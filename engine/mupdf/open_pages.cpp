@@ -3,7 +3,8 @@
 // it looks at the one page alone. Can go once MuPDF does.
 //
 // It also looks up where each link leads, which takes as long as reading half of the page's text. Here that
-// waits until somebody asks for the links. Can go once MuPDF waits, too.
+// waits until somebody asks for the links. And links to pages that are gone would lead to the first one. Can
+// go once MuPDF waits, too, and leaves those out.
 #include "engine/mupdf/open_pages.h"
 #include "engine/mupdf/redirect.h"
 
@@ -16,6 +17,7 @@ fz_link *__wrap_pdf_load_link_annots(
     fz_context *ctx, pdf_document *pdf, pdf_page *page, pdf_obj *annots, int number, fz_matrix matrix);
 }
 KW_REDIRECT(fz_process_opened_pages);
+KW_REDIRECT(pdf_lookup_page_number);
 
 static thread_local pdf_page *lookedAt = nullptr;
 
@@ -56,13 +58,30 @@ void kw_pdf_drop_looks(fz_context *ctx, pdf_xref **aside)
     *aside = nullptr;
 }
 
+static thread_local bool readsLinks = false;
+
+int __wrap_pdf_lookup_page_number(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    const int number = __real_pdf_lookup_page_number(ctx, pdf, page);
+    if (number < 0 && readsLinks)
+        fz_throw(ctx, FZ_ERROR_GENERIC, "the page is gone");
+    return number;
+}
+
 fz_link *kw_pdf_load_links(fz_context *ctx, pdf_page *page)
 {
+    fz_link *links = nullptr;
     fz_matrix shown;
+    fz_var(links);
     pdf_page_transform(ctx, page, nullptr, &shown);
+    pdf_load_page_tree(ctx, page->doc); // a table of contents leads to all pages
     // Its own number: looking it up would ask the page for its parent, which damaged files name wrongly.
-    return __real_pdf_load_link_annots(
+    readsLinks = true;
+    fz_try(ctx) links = __real_pdf_load_link_annots(
         ctx, page->doc, page, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)), page->super.number, shown);
+    fz_always(ctx) readsLinks = false;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return links;
 }
 
 fz_link *__wrap_pdf_load_link_annots(fz_context *, pdf_document *, pdf_page *, pdf_obj *, int, fz_matrix)

@@ -20,10 +20,8 @@
 KW_REDIRECT(fz_load_page);
 KW_REDIRECT(pdf_lookup_page_obj);
 KW_REDIRECT(pdf_load_page_tree);
-KW_REDIRECT(pdf_drop_page_tree);
 KW_REDIRECT(pdf_insert_page);
 KW_REDIRECT(pdf_delete_page);
-KW_REDIRECT(pdf_delete_page_range);
 
 namespace {
 
@@ -242,8 +240,11 @@ pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int numb
     return page;
 }
 
-void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf) { listPages(ctx, pdf); }
-void __wrap_pdf_drop_page_tree(fz_context *, pdf_document *) { }
+void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf)
+{
+    listPages(ctx, pdf);
+    pdf->page_map_nesting = 2; // users: MuPDF frees the list after the last one
+}
 
 void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
@@ -258,12 +259,4 @@ void __wrap_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number)
     forgetPages(ctx, pdf);
     mendWayUp(ctx, pdf, number);
     __real_pdf_delete_page(ctx, pdf, number);
-}
-
-void __wrap_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end)
-{
-    forgetPages(ctx, pdf);
-    for (int number = std::max(start, 0); number < std::min(end, pdf_count_pages(ctx, pdf)); ++number)
-        mendWayUp(ctx, pdf, number);
-    __real_pdf_delete_page_range(ctx, pdf, start, end);
 }

@@ -11,7 +11,6 @@
 #include <iterator>
 
 extern "C" {
-fz_pixmap *__real_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
 fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size);
 void __real_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,
     int *height, int *xres, int *yres, fz_colorspace **colorspace);
@@ -148,8 +147,9 @@ void takeProfile(fz_context *ctx, TIFF *file, fz_pixmap *pixels)
     }
 }
 
-template <class Load>
-fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int page, const Load &loadOther)
+} // namespace
+
+fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page)
 {
     checkLists(ctx, data, size);
     TIFF *const file = kw_open_tiff(data, size, page);
@@ -161,7 +161,7 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int pag
             checkSize(ctx, file, size);
         pixels = file ? readPicture(ctx, file) : nullptr;
         if (!pixels)
-            pixels = loadOther();
+            pixels = __real_fz_load_tiff_subimage(ctx, data, size, page);
         if (file)
             takeProfile(ctx, file, pixels);
     }
@@ -178,16 +178,9 @@ fz_pixmap *load(fz_context *ctx, const unsigned char *data, size_t size, int pag
     return pixels;
 }
 
-} // namespace
-
 fz_pixmap *__wrap_fz_load_tiff(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    return load(ctx, data, size, 0, [&] { return __real_fz_load_tiff(ctx, data, size); });
-}
-
-fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page)
-{
-    return load(ctx, data, size, page, [&] { return __real_fz_load_tiff_subimage(ctx, data, size, page); });
+    return __wrap_fz_load_tiff_subimage(ctx, data, size, 0);
 }
 
 void __wrap_fz_load_tiff_info(fz_context *ctx, const unsigned char *data, size_t size, int *width,

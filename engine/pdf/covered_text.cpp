@@ -11,6 +11,42 @@
 
 namespace {
 
+const char anything = '\1'; // nobody knows what was covered
+
+struct Look {
+    fz_device super;
+    const std::vector<fz_rect> *masks;
+    bool found;
+};
+
+void lookAtPicture(fz_device *super, fz_matrix ctm)
+{
+    Look *look = reinterpret_cast<Look *>(super);
+    look->found |= !kw_is_beside_masks(*look->masks, fz_transform_rect(fz_unit_rect, ctm));
+}
+
+// What a scan says there need not be in its text, or stands elsewhere in that.
+bool isPictureCovered(fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks, fz_cookie *cookie)
+{
+    Look *look = fz_new_derived_device(ctx, Look);
+    look->masks = &masks;
+    look->super.fill_image = [](fz_context *, fz_device *own, fz_image *, fz_matrix ctm, float,
+                                 fz_color_params) { lookAtPicture(own, ctm); };
+    look->super.fill_image_mask = [](fz_context *, fz_device *own, fz_image *, fz_matrix ctm, fz_colorspace *,
+                                      const float *, float, fz_color_params) { lookAtPicture(own, ctm); };
+    bool found = true;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        fz_run_page_contents(ctx, page, &look->super, fz_identity, cookie);
+        fz_close_device(ctx, &look->super);
+        found = look->found;
+    }
+    fz_always(ctx) fz_drop_device(ctx, &look->super);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return found;
+}
+
 // One letter tells nothing.
 bool isWord(const std::string &text)
 {
@@ -49,6 +85,8 @@ void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
         pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
         pdf_annot *const first = pdf ? pdf_first_widget(ctx, pdf) : nullptr;
         add(nullptr);
+        if (isPictureCovered(ctx, page, *masks, &cookie))
+            *covered += anything;
         if (first)
             kw_pdf_fill_fields(ctx, page);
         for (pdf_annot *field = first; field; field = pdf_next_widget(ctx, field))
@@ -87,6 +125,8 @@ bool kw_repeats_covered(const std::string &covered, const char *text)
 {
     std::string said = text ? text : "";
     said.erase(std::remove(said.begin(), said.end(), ' '), said.end());
+    if (covered.find(anything) != std::string::npos)
+        return !said.empty();
     for (size_t at = 0, end; (end = covered.find('\n', at)) != std::string::npos; at = end + 1) {
         const std::string word = covered.substr(at, end - at);
         if ((isWord(word) && said.find(word) != std::string::npos)

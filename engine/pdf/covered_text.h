@@ -1,5 +1,5 @@
 // What masks cover on the pages that leave their document. A title or a bookmark that repeats it stays
-// behind, too.
+// behind, too, and where they cover a part of a picture, every one does: nobody knows what it says.
 #ifndef ENGINE_PDF_COVERED_TEXT_H
 #define ENGINE_PDF_COVERED_TEXT_H
 

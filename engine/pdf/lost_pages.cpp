@@ -127,7 +127,7 @@ void readUsed(fz_context *ctx, pdf_document *pdf, int number, Reading *all)
         return pdf_delete_object(ctx, pdf, number);
     fz_try(ctx)
     {
-        kw_pdf_follow(ctx, pdf_cache_object(ctx, pdf, number)->obj, 1, &all->used, &all->open);
+        kw_pdf_follow(ctx, pdf_cache_object(ctx, pdf, number)->obj, 0, &all->used, &all->open);
         mendLength(ctx, pdf, number);
     }
     fz_catch(ctx)
@@ -151,7 +151,7 @@ void forgetUnreadable(fz_context *ctx, pdf_document *pdf)
     fz_try(ctx)
     {
         all->used.resize(size_t(pdf_xref_len(ctx, pdf)));
-        kw_pdf_follow(ctx, pdf_trailer(ctx, pdf), 1, &all->used, &all->open);
+        kw_pdf_follow(ctx, pdf_trailer(ctx, pdf), 0, &all->used, &all->open);
         while (!all->open.empty()) {
             const int number = all->open.back();
             all->open.pop_back();

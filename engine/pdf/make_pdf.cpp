@@ -348,7 +348,7 @@ void dropPagesFrom(fz_context *ctx, pdf_document *pdf, int first)
 {
     if (pdf_count_pages(ctx, pdf) == first)
         return; // what is caught here would take the place of the error that is on its way
-    fz_try(ctx) pdf_delete_page_range(ctx, pdf, first, pdf_count_pages(ctx, pdf));
+    fz_try(ctx) for (int last = pdf_count_pages(ctx, pdf); last-- > first;) pdf_delete_page(ctx, pdf, last);
     fz_catch(ctx) fz_warn(ctx, "pages cannot be taken out again: %s", fz_caught_message(ctx));
 }
 

@@ -45,10 +45,18 @@ bool isSeen(fz_context *ctx, pdf_annot *mask)
 
 // ---- the text beside the masks ----
 
+// A picture hides the texts that were drawn before it.
+struct Picture {
+    fz_rect area;
+    int texts;
+};
+
 struct TextDevice {
     fz_device super;
-    fz_device *target;
+    fz_device *target;                 // none while the pictures are looked for
     const std::vector<fz_rect> *masks; // in the target's units
+    std::vector<Picture> *pictures;
+    int texts; // so far
 };
 
 bool isCovered(const TextDevice *device, fz_rect box)
@@ -58,10 +66,33 @@ bool isCovered(const TextDevice *device, fz_rect box)
     });
 }
 
-void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
+bool isHidden(const TextDevice *device, fz_point at)
 {
-    const TextDevice *device = reinterpret_cast<TextDevice *>(super);
+    return std::any_of(device->pictures->begin(), device->pictures->end(), [=](const Picture &picture) {
+        return picture.texts >= device->texts && fz_is_point_inside_rect(at, picture.area);
+    });
+}
+
+// What was read from a scan stands in the right line, but its letters not always over those that are seen.
+bool isInCoveredLine(const TextDevice *device, fz_matrix letter, bool upright)
+{
+    fz_matrix toLetter;
+    if (fz_try_invert_matrix(&toLetter, letter))
+        return true;
+    const float below = -0.2f, above = 1;
+    return std::any_of(device->masks->begin(), device->masks->end(), [=](const fz_rect &mask) {
+        const fz_rect area = fz_transform_rect(mask, toLetter);
+        return upright ? area.x0 <= above && area.x1 >= below : area.y0 <= above && area.y1 >= below;
+    });
+}
+
+void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm, bool unseen)
+{
+    TextDevice *device = reinterpret_cast<TextDevice *>(super);
     const float black = 0;
+    ++device->texts;
+    if (!device->target)
+        return;
     fz_text *rest = fz_new_text(ctx);
     fz_try(ctx)
     {
@@ -74,8 +105,11 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
                 place.f = item.y;
                 if (item.gid >= 0) { // else it belongs to the one before
                     const fz_point at = fz_transform_point_xy(item.x, item.y, ctm);
-                    const fz_rect box = fz_bound_glyph(ctx, span->font, item.gid, fz_concat(place, ctm));
-                    covered = isCovered(device, fz_include_point_in_rect(box, at));
+                    const fz_matrix letter = fz_concat(place, ctm);
+                    covered = unseen || isHidden(device, at)
+                        ? isInCoveredLine(device, letter, span->wmode)
+                        : isCovered(device,
+                            fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at));
                 }
                 if (!covered)
                     fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
@@ -92,32 +126,55 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
 }
 
 void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *,
-    const float *, float, fz_color_params)
+    const float *, float alpha, fz_color_params)
 {
-    addText(ctx, device, text, ctm);
+    addText(ctx, device, text, ctm, alpha <= 0);
 }
 
 void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *,
-    fz_matrix ctm, fz_colorspace *, const float *, float, fz_color_params)
+    fz_matrix ctm, fz_colorspace *, const float *, float alpha, fz_color_params)
 {
-    addText(ctx, device, text, ctm);
+    addText(ctx, device, text, ctm, alpha <= 0);
+}
+
+void ignoreText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
+{
+    addText(ctx, device, text, ctm, true);
+}
+
+void notePicture(fz_context *, fz_device *super, fz_image *image, fz_matrix ctm, float alpha, fz_color_params)
+{
+    const TextDevice *device = reinterpret_cast<TextDevice *>(super);
+    if (!device->target && alpha >= 1 && !image->mask)
+        device->pictures->push_back({ fz_transform_rect(fz_unit_rect, ctm), device->texts });
 }
 
 void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
     const std::vector<fz_rect> *masks)
 {
-    TextDevice *device = fz_new_derived_device(ctx, TextDevice);
-    device->target = target;
-    device->masks = masks;
-    device->super.fill_text = fillText;
-    device->super.stroke_text = strokeText;
-    device->super.ignore_text = addText;
-    fz_try(ctx)
+    std::vector<Picture> *pictures = new std::vector<Picture>;
+    TextDevice *device = nullptr;
+    fz_var(device);
+    fz_try(ctx) for (fz_device *to : { static_cast<fz_device *>(nullptr), target })
     {
+        fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
+        device = nullptr;
+        device = fz_new_derived_device(ctx, TextDevice);
+        device->target = to;
+        device->masks = masks;
+        device->pictures = pictures;
+        device->super.fill_text = fillText;
+        device->super.stroke_text = strokeText;
+        device->super.ignore_text = ignoreText;
+        device->super.fill_image = notePicture;
         fz_run_display_list(ctx, list, &device->super, ctm, fz_infinite_rect, nullptr);
         fz_close_device(ctx, &device->super);
     }
-    fz_always(ctx) fz_drop_device(ctx, &device->super);
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
+        delete pictures;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

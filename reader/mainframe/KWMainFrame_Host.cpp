@@ -236,7 +236,8 @@ bool KWMainFrame::printFile(const QString &docName, bool gray)
     }
     if (!documents || printer.isEmpty())
         return false;
-    if (IKWChildFrame *frame = findChildFrame(docName)) {
+    IKWChildFrame *frame = findChildFrame(docName);
+    if (frame && showsItsFile(frame)) {
         auto *window = frame->findChild<KWWindowPrinter *>();
         return window && window->printAll(printer, gray);
     }

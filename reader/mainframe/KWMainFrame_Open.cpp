@@ -94,8 +94,12 @@ bool KWMainFrame::openFile(const QString &path)
     if (name.isEmpty())
         return false;
     if (showOpenDocument(name)) {
-        offerReload();
-        return true;
+        if (!m_embedded || showsItsFile(currentChildFrame())) {
+            offerReload();
+            return true;
+        }
+        if (!currentChildFrame()->closeTab()) // its changes would be lost
+            return false;
     }
     if (m_embedded && !isWebUrl(name) && QFileInfo(name).isRelative()) // its host has another current folder
         return tellFailure(QStringLiteral("文件打开失败：需要文件的完整路径\n%1").arg(name));
@@ -132,6 +136,13 @@ bool KWMainFrame::showOpenDocument(const QString &name)
     IKWDocManager *documents = m_manager->docManager();
     IKWDocument *open = documents ? documents->findDocument(name) : nullptr; // perhaps by another name
     return showFrame(name) || (open && showFrame(open->filePath()));
+}
+
+// Hosts write one paper after the other into the same file: who names it again means the new one.
+bool KWMainFrame::showsItsFile(IKWChildFrame *frame)
+{
+    IKWDocument *document = m_manager->docManager()->findDocument(frame->infoText(DocumentPath));
+    return !document || document->foreignFile().isEmpty();
 }
 
 bool KWMainFrame::showFrame(const QString &name)

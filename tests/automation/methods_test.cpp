@@ -17,12 +17,15 @@
 
 class Methods : public testing::Test {
 protected:
-    void open(const QString &name, const QByteArray &data)
+    QString write(const QString &name, const QByteArray &data)
     {
         QFile file(folder.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
-        file.close();
-        ASSERT_TRUE(reader.openFile(file.fileName(), false));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
+        return file.fileName();
+    }
+    void open(const QString &name, const QByteArray &data)
+    {
+        ASSERT_TRUE(reader.openFile(write(name, data), false));
     }
     QTemporaryDir folder;
     QuorelReaderAPI reader;
@@ -76,6 +79,20 @@ TEST_F(Methods, FindWhatWasOpenedAtOnce)
     EXPECT_TRUE(reader.call("SaveLocalFile", { folder.filePath("over.ofd") }).toBool());
     EXPECT_TRUE(reader.closeFile());
     EXPECT_FALSE(reader.openFile(folder.filePath("over.ofd"), false)) << "nobody may read it any more";
+}
+
+TEST_F(Methods, OpenWhatTheFileHoldsNow)
+{
+    open("current.ofd", ofdOf({ "first customer" }));
+    open("current.ofd", ofdOf({ "second", "customer" }));
+    EXPECT_EQ(reader.call("getPageCount", {}), 2) << "the same name is no sign of the same paper";
+
+    const QVariantList mark{ 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. };
+    ASSERT_TRUE(reader.call("AddWaterMark", mark).toBool());
+    EXPECT_TRUE(reader.openFile(folder.filePath("current.ofd"), false)) << "nobody else has written it";
+    EXPECT_FALSE(reader.openFile(write("current.ofd", ofdOf({ "third customer" })), false))
+        << "the mark would be lost";
+    EXPECT_EQ(reader.call("getPageCount", {}), 2);
 }
 
 TEST_F(Methods, CoverTheReaderWhileItsHostIsBusy)

@@ -22,15 +22,23 @@ std::string seen(const std::string &space, const std::string &drawing, const std
     const std::string text = revisedPdf(readFile(file.name),
         { { 3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</C " + space
-                  + ">>/XObject<</I 8 0 R/F 6 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 "
+                  + ">>/XObject<</I 8 0 R/F 6 0 R/G 11 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 9 "
                     "0]/Background[1 0 0]"
                     "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>>>"
-                    ">>>>>>" },
+                    "/T<</ShadingType 2/Coords[0 0 9 0]/Extend[true true]/ColorSpace "
+                  + space
+                  + "/Function<</FunctionType 2/Domain[0 1]/C0[1]/C1[1]/N 1>>>>>>/ExtGState<</H<</ca .5>>>>"
+                    "/Pattern<</M<</PatternType 2/Shading 10 0 R>>>>>>>>" },
             { 4, pdfStream("", "0 0 1 rg 0 0 99 99 re f " + drawing) },
             { 6,
                 pdfStream(
                     "/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<</ColorSpace<</X/DeviceRGB>>>>",
-                    "/C cs 1 scn 0 0 99 99 re f") },
+                    "0 g /C cs 1 scn 0 0 99 99 re f") },
+            { 11,
+                pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<<>>/Group<</S/Transparency"
+                          "/I true/CS "
+                        + space + ">>",
+                    "1 0 0 rg 0 0 99 99 re f") },
             { 7, pdfStream("/N 3", turnedProfile()) },
             { 9,
                 pdfStream(
@@ -38,7 +46,11 @@ std::string seen(const std::string &space, const std::string &drawing, const std
             { 8,
                 pdfStream("/Type/XObject/Subtype/Image/Width 1/Height 1/ColorSpace " + space
                         + (space.find("/Bits") == std::string::npos ? "/BitsPerComponent 8" : ""),
-                    pixel) } });
+                    pixel) },
+            { 10, // a green triangle in the corner of a red ground
+                pdfStream("/ShadingType 4/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8"
+                          "/BitsPerFlag 8/Decode[0 3 0 3 0 1 0 1 0 1]/Background[1 0 0]",
+                    std::string("\0\0\0\0\xff\0\0\xff\0\0\xff\0\0\0\xff\0\xff\0", 18)) } });
     std::ofstream(file.name, std::ios::binary) << text;
     return Picture(file.name).at(5, 5);
 }
@@ -76,7 +88,11 @@ TEST(Colors, LookAsInOtherReaders)
         { "/DeviceRGB", picture, "999", "" }, // whose data is lost
         { "/DeviceCMYK", picture, "999", "" },
         { "/DeviceRGB", "/S sh", "009", "" },
+        { "/DeviceRGB", "/Pattern cs /M scn 5 5 99 99 re f", "900", "" },
+        { "/DeviceRGB", "/H gs /Pattern cs /M scn" + fill, "405", "" },
+        { "[/Separation/None" + red, "/T sh", "009", "" },
         { "[/Separation/Spot" + red, "/F Do", "900", "" },
+        { "/DeviceCMYK", "/G Do", "900", "" },
         { "[/Separation/Spot/DeviceRGB 9 0 R]", "/C cs 1 scn" + fill, "900", "" },
     };
     for (const auto &one : cases)

@@ -658,6 +658,9 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
     } lines[] = {
         { latin, "[(ab) -250 (ca)] TJ", "ab ca" },
         { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
+        { latin, "[(aab) -160 (cab) -160 (ba)] TJ", "aab cab ba" }, // a full line
+        { "<61> <0061> <20> <0009>", "(a a) Tj", "a a" },
+        { chinese, "[(a) -200 (b) -200 (a) -200 (b) -200 (a) 111 (ccc)] TJ", "甲乙甲乙甲AAA" }, // likewise
         { chinese, "10 Tc (abab) Tj", "甲乙甲乙" },
         { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
         { hebrew, "[(cb) -250 (a)] TJ", "א בג" },
@@ -669,16 +672,17 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
-        { "<61> <0061> <62> <0062> <63> <0020>", "(cc) Tj ET BT /F 20 Tf 10 60 Td (acb) Tj",
+        { "<61> <0061> <62> <0062> <20> <0020>", "(  ) Tj ET BT /F 20 Tf 10 60 Td (a b) Tj",
             "  a b" },                           // a form
         { "<61> <0061> <62> <0062> <63> <002E>", // letters that a font lacked, drawn first
             "11 0 Td (c) Tj 21 0 Td (c) Tj -32 0 Td [(a) -500 (b) -500 (a)] TJ", "a.b.a" },
     };
-    for (const auto &line : lines)
-        EXPECT_EQ(
-            text(pdfWithWords("BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters)),
-            std::string(line.read) + "\n")
-            << line.content;
+    for (const auto &line : lines) {
+        const std::string pdf = pdfWithWords(
+            "BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters);
+        EXPECT_EQ(text(pdf), std::string(line.read) + "\n") << line.content;
+        EXPECT_EQ(text(convert(pdf)), std::string(line.read) + "\n") << line.content;
+    }
 }
 
 // Old printers' files hold the letters of a page as pictures, whose dots they count from top to bottom.

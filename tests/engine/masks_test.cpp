@@ -392,6 +392,41 @@ TEST_F(Masks, CoverTheUnseenTextOfScannedPages)
     }
 }
 
+// Who read a scan knew its lines, but not where each letter stands.
+TEST_F(Masks, CoverWholeLinesOfUnseenText)
+{
+    const struct {
+        const char *how;
+        bool scan, stays;
+    } texts[] = { { "", false, true }, { "", true, false }, { " Fill=\"false\"", false, false },
+        { " Alpha=\"0\"", false, false } };
+    for (const auto &text : texts) {
+        SCOPED_TRACE(std::string(text.how) + (text.scan ? " below a scan" : ""));
+        PackageBuilder package;
+        package.size = "0 0 90 50";
+        package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
+        package.part("Doc_0/Res.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png"
+                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+        package.part("Doc_0/a.png", rgbPicture(9, 9, { 1, 2, 3 }));
+        package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"person\"/></ofd:Outlines>";
+        package.page(std::string("<ofd:TextObject ID=\"8\" Boundary=\"5 5 80 10\" Size=\"5\"") + text.how
+            + "><ofd:TextCode X=\"0\" Y=\"6\" DeltaX=\"g 6 9\">secret7</ofd:TextCode></ofd:TextObject>"
+            + line(9, 25, "public")
+            + (text.scan ? "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 90 50\" CTM=\"90 0 0 50 0 0\" "
+                           "ResourceID=\"7\"/>"
+                         : ""));
+        openMasked(package.file("read.ofd"), KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/out.ofd";
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "ofd", 1, "1", 0), KWPW_OK);
+        EXPECT_EQ(has(textOfFile(target), "7"), text.stays);
+        EXPECT_TRUE(has(textOfFile(target), "public"));
+        EXPECT_EQ(contentOf(target).find("person") != std::string::npos, !text.scan)
+            << "may stand on the scan";
+    }
+}
+
 // Whether its covered parts could be cut out or not, and however it lies.
 TEST_F(Masks, LeaveTheirPageAsItLooked)
 {

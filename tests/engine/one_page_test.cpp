@@ -257,6 +257,29 @@ TEST_F(OnePage, EndsWithItsDashes)
     EXPECT_EQ(darkness(1), -1) << "nobody sees a part of it only";
     draw("[3] 0 d 5 w 0 5 m 9000000 5 l S");
     EXPECT_GT(darkness(1), 5);
+    // A package has a picture of what lies below and is mixed with it.
+    draw("0 9 99 9 re f /M gs [3] 0 d 5 w 0 5 m 9000000000 5 l S", "/ExtGState<</M<</BM/Multiply>>>>");
+    EXPECT_NE(ops->document_convert(doc, (testFolder() + "/dashes.ofd").c_str(), "ofd", 1), KWPW_OK);
+}
+
+// Browsers write them so. Pictures cover whole pixels.
+TEST_F(OnePage, LeavesNoLineRoundWhatAMaskTakesAway)
+{
+    draw("/H gs 20.3 0 0 20.3 3.4 3.4 cm /P Do",
+        "/XObject<</P 5 0 R>>/ExtGState<</H<</SMask<</S/Alpha/G 6 0 R/TR<</FunctionType 2/Domain[0 1]/C0[1]"
+        "/C1[0]/N 1>>>>>>>>",
+        { { 5, pdfStream(picture, std::string(1, 0)) },
+            { 6,
+                pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Group<</S/Transparency>>",
+                    "3.4 3.4 20.3 20.3 re f") } });
+    EXPECT_EQ(darkness(1), 0);
+}
+
+TEST_F(OnePage, ShowsNothingThatStandsBehindTheEndOfAStream)
+{
+    draw("99 0 0 99 0 0 cm /P Do", "/XObject<</P 5 0 R>>",
+        { { 5, "<<" + picture + "/Length 99>>stream\n\nendstream" } });
+    EXPECT_EQ(darkness(1), 0);
 }
 
 TEST_F(OnePage, HasHatchingAsLightInPackages)

@@ -153,7 +153,7 @@ TEST_F(PdfAnnots, WithoutLooksShowOnThousandsOfOpenPages)
     std::vector<kwpw_page *> pages;
     for (int i = 1; i <= count; ++i)
         pages.push_back(ops->load_page(doc, i));
-    EXPECT_LT(double(clock() - start) / CLOCKS_PER_SEC, 10);
+    EXPECT_LT(double(clock() - start) / CLOCKS_PER_SEC, 4);
     EXPECT_EQ(colour(pages.back(), 60, 300), "ff0000");
     kwpw_annot *annot = ops->page_create_annot(pages.front(), KWPW_ANNOT_FREE_TEXT);
     EXPECT_EQ(ops->annot_set_rect(annot, 200, 100, 300, 200), KWPW_OK);

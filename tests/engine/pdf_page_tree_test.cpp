@@ -1,8 +1,11 @@
 // Pages of a PDF document by their number, however its tree of pages is built.
+#include "engine/mupdf/open_pages.h"
 #include "engine/pdf/pages.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
+
+#include <ctime>
 
 namespace {
 
@@ -58,7 +61,8 @@ TEST(PdfPageTree, FollowsEveryEdit)
     pdf_insert_page(tree.ctx, tree.pdf(), 2, added);
     pdf_drop_obj(tree.ctx, added);
     EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 30, 50, 40 }));
-    pdf_delete_page_range(tree.ctx, tree.pdf(), 0, 2);
+    pdf_delete_page(tree.ctx, tree.pdf(), 0);
+    pdf_delete_page(tree.ctx, tree.pdf(), 0);
     EXPECT_EQ(tree.widths(), std::vector<int>({ 50, 40 }));
 }
 
@@ -101,6 +105,7 @@ TEST(PdfPageTree, ThatLiesAboutItselfIsWalked)
     };
     EXPECT_EQ(widthOf(1), 10); // behind the one page that the node admits
     EXPECT_EQ(widthOf(2), 40);
+    EXPECT_EQ(widthOf(3), 0) << "there is none";
 
     Tree circle({ "/Type/Catalog/Pages 2 0 R", "/Type/Pages/Count 3/Kids[4 0 R 3 0 R]",
         "/Type/Pages/Parent 2 0 R/Count 2/Kids[2 0 R]", page(10) });
@@ -111,4 +116,38 @@ TEST(PdfPageTree, ThatLiesAboutItselfIsWalked)
     fz_try(circle.ctx) fz_drop_page(circle.ctx, fz_load_page(circle.ctx, circle.doc, 2));
     fz_catch(circle.ctx) refused = true;
     EXPECT_TRUE(refused);
+}
+
+// MuPDF gives up the outline of a document whose pages don't say that they are pages.
+TEST(PdfPageTree, LeadsTheOutlineToAnyPage)
+{
+    Tree tree({ "/Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>", "/Type/Pages/Count 2/Kids[3 0 R 4 0 R]",
+        "/MediaBox[0 0 10 99]", "/MediaBox[0 0 20 99]", "/Title(a)/Dest[4 0 R/Fit]" });
+    fz_outline *outline = fz_load_outline(tree.ctx, tree.doc);
+    EXPECT_EQ(outline->page.page, 1);
+    fz_drop_outline(tree.ctx, outline);
+    EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 20 }));
+}
+
+// The first page shows at once, wherever its table of contents leads.
+TEST(PdfPageTree, ManyLinksLeadToManyPages)
+{
+    const int count = 20000;
+    std::string kids, links;
+    std::vector<std::string> objects{ "/Type/Catalog/Pages 2 0 R", "" };
+    for (int i = 0; i < count; ++i) {
+        const std::string number = std::to_string(i + 3) + " 0 R";
+        kids += number + " ";
+        links += i % 10 ? "" : "<</Subtype/Link/Rect[0 0 9 9]/Dest[" + number + "/Fit]>>";
+        objects.push_back(page(10));
+    }
+    objects[1] = "/Type/Pages/Count " + std::to_string(count) + "/Kids[" + kids + "]";
+    objects[2] += "/Annots[" + links + "]";
+    Tree tree(objects);
+    const clock_t start = clock();
+    fz_page *first = fz_load_page(tree.ctx, tree.doc, 0);
+    fz_link *leads = kw_pdf_load_links(tree.ctx, pdf_page_from_fz_page(tree.ctx, first));
+    EXPECT_LT(double(clock() - start) / CLOCKS_PER_SEC, 0.2);
+    fz_drop_link(tree.ctx, leads);
+    fz_drop_page(tree.ctx, first);
 }

@@ -371,16 +371,18 @@ TEST(PreparedPdf, AFileThatBreaksOffAnywhereIsWalkedThroughOnce)
     }
 }
 
-// A later revision that packs object 5 into object 8, as the last one there.
-static std::string packed(const std::string &file, const std::string &entries, const std::string &objects)
+// A later revision that packs object 5 into that one, as the last one there.
+static std::string packed(
+    const std::string &file, const std::string &entries, const std::string &objects, char into = 8)
 {
     const size_t before = file.rfind("startxref\n") + 10, place = file.size();
-    std::string text = file + "8 0 obj\n" + pdfStream("/Type/ObjStm" + entries, objects) + "\nendobj\n";
+    const std::string pack = std::to_string(into);
+    std::string text = file + pack + " 0 obj\n" + pdfStream("/Type/ObjStm" + entries, objects) + "\nendobj\n";
     const char last = char(entries[3] - '1'); // "/N 2"
     const std::string table = std::to_string(text.size()),
-                      rows = { 2, 0, 8, 0, last, 1, char(place >> 8), char(place), 0, 0 };
-    return text + "9 0 obj\n"
-        + pdfStream("/Type/XRef/W[1 2 2]/Index[5 1 8 1]/Size 10/Root 1 0 R/Prev "
+                      rows = { 2, 0, into, 0, last, 1, char(place >> 8), char(place), 0, 0 };
+    return text + std::to_string(into + 1) + " 0 obj\n"
+        + pdfStream("/Type/XRef/W[1 2 2]/Index[5 1 " + pack + " 1]/Size 20/Root 1 0 R/Prev "
                 + file.substr(before, file.find('\n', before) - before),
             rows)
         + "\nendobj\nstartxref\n" + table + "\n%%EOF\n";
@@ -421,7 +423,8 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
     const std::string original = revisedPdf(readFile(file.name),
                           { { 1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>" },
                               { 6, pdfStream("", green) }, { 7, "<</Count 0>>" } }),
-                      hidden = "6 0 obj\n" + pdfStream("", red) + "\nendobj\n";
+                      hidden = "6 0 obj\n" + pdfStream("", red) + "\nendobj\n",
+                      one = "5 0 " + page("/Resources<<>>/Contents 4 0 R"), other = "5 0 " + page(ownPage);
     const size_t end = original.rfind("startxref");
     const struct {
         const char *what;
@@ -432,6 +435,11 @@ TEST(PreparedPdf, ADamagedFileShowsNothingNew)
             replaced(original.substr(0, end), "7 0 obj", "8 0 obj") + hidden + original.substr(end) },
         { "a stream without end", revisedPdf(original, { { 8, "<</Length 9999>>stream\n" } }) },
         { "a page that is packed twice", packedTwice(original) },
+        { "a page that was packed into a later object before",
+            replaced(packed(packed(original, "/N 1/First 4", one, 10), "/N 1/First 4", other), "7 0 obj",
+                "9 0 obj") },
+        { "a packed page with a word too much",
+            packed(original, "/N 1/First 4", "5 0 " + page(ownPage + "/Tabs/S Row")) },
         { "a stream that ends earlier for some",
             revisedPdf(original,
                 { { 6,

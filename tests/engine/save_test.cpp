@@ -95,7 +95,7 @@ std::string protect(const std::string &name, int permissions = ~0, const char *p
 }
 
 // Three pages, described in one stream of objects, as are their notes. `plain`: behind the table that tells
-// where, there is one for readers of old.
+// where, there is one for readers of old, which hides them all.
 std::string packedPdf(bool plain = false)
 {
     std::string heads, bodies, text = "%PDF-1.7\n", table = "0000000000FFFF";
@@ -138,8 +138,11 @@ std::string packedPdf(bool plain = false)
     stream(13, "/Type/XRef/Size 14/W[1 4 2]/Root 1 0 R/Filter/ASCIIHexDecode", table + ">");
     if (!plain)
         return text + "startxref\n" + start + "\n%%EOF\n";
-    return text + "xref\n0 1\n0000000000 65535 f \ntrailer<</Size 14/Root 1 0 R/XRefStm " + start
-        + ">>\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n";
+    std::string free;
+    for (int number = 0; number < 14; ++number)
+        free += "0000000000 65535 f \n";
+    return text + "xref\n0 14\n" + free + "trailer<</Size 14/Root 1 0 R/XRefStm " + start + ">>\nstartxref\n"
+        + std::to_string(text.size()) + "\n%%EOF\n";
 }
 
 } // namespace

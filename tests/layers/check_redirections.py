@@ -10,7 +10,7 @@ import re
 import subprocess
 import sys
 
-ONLY_WE_CALL = {"__wrap_pdf_delete_page", "__wrap_pdf_delete_page_range"}
+ONLY_WE_CALL = {"__wrap_pdf_delete_page"}
 
 users = collections.defaultdict(set)
 function = None

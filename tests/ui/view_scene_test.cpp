@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QClipboard>
+#include <QDialog>
 #include <QGuiApplication>
 #include <QLineEdit>
 #include <QScrollBar>
@@ -14,8 +15,10 @@
 #include "document/KWPng.h"
 #include "tests/ui/painted.h"
 #include "tests/ui/view.h"
+#include "ui/annot/KWTextEditCtrl.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/view/CopyGate.h"
+#include "ui/view/KWDocViewSearch.h"
 
 namespace {
 
@@ -207,11 +210,37 @@ TEST(View, NothingThatShowsTextOfAProtectedDocumentGivesItAway)
     }
     copyFreely("name.ofd");
     EXPECT_EQ(clipboard->text(), "name.ofd");
-    field.setProperty("copiesFreely", true); // as messages
-    field.setFocus();
-    QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);
-    QTest::keyClick(&field, Qt::Key_C, Qt::ControlModifier);
-    EXPECT_EQ(clipboard->text(), "text");
+
+    const auto cut = [clipboard](QWidget *from) {
+        from->show();
+        from->setFocus();
+        clipboard->clear();
+        QTest::keyClick(from, Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClick(from, Qt::Key_X, Qt::ControlModifier);
+        QCoreApplication::processEvents();
+        return clipboard->text().toStdString();
+    };
+    EXPECT_EQ(cut(&field), "");
+    EXPECT_EQ(field.text(), "text") << "what could be pasted nowhere stays";
+    EXPECT_EQ(cut(&editor), "");
+    EXPECT_EQ(editor.toPlainText(), "text");
+    KWTextEditCtrl box(view.viewport());
+    for (const char *before : { "", "text" }) {
+        box.setText(before);
+        box.open();
+        QTest::keyClicks(box.findChild<QTextEdit *>(), "own");
+        EXPECT_EQ(cut(box.findChild<QTextEdit *>()), *before ? "" : "own") << "after " << before;
+    }
+    QDialog dialog(&view); // of files, of the program
+    QLineEdit name("text", &dialog);
+    for (const bool tellsOfTheDocument : { false, true }) {
+        if (tellsOfTheDocument)
+            dialog.setProperty("copiesFreely", false);
+        dialog.show();
+        name.setText("text");
+        QApplication::setActiveWindow(&dialog);
+        EXPECT_EQ(cut(&name), tellsOfTheDocument ? "" : "text");
+    }
 }
 
 TEST(View, ObjectsThatATagNamesAreMarkedOneByOneAndAreNoText)
@@ -249,10 +278,11 @@ TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
         { { { "合同", 0, 0, 1 }, { "توختام", 100, 0, -1 } }, "合同 توختام" }, // two cells
         { { { "توختام", 60, 0, -1 }, { "合同", 90, 0, 1 } }, "توختام 合同" }, // and turned
         { { { "بۇ", 200, 0, -1 }, { "中国人民", 150, 0, 1 }, { "دا", 140, 0, -1 } },
-            "بۇ中国人民دا" },                                                // a name in a line
-        { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0 }, { "合同", 20, 0, 0 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" }, // columns
-        { { { "2.1", 0, 0, 1 }, { "5分钟", 33, 0, 1 } }, "2.1 5分钟" },      // a heading
-        { { { "中国", 0, 0, 1 }, { "人民", 28, 0, 1 } }, "中国人民" },       // set wide
+            "بۇ中国人民دا" },                                                        // a name in a line
+        { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0 }, { "合同", 20, 0, 0 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" },         // columns
+        { { { "甲", 0, 20, 1 }, { "乙", 0, 10, 1 }, { "丙", 0, 0, 1 } }, "甲乙丙" }, // turned, up the page
+        { { { "2.1", 0, 0, 1 }, { "5分钟", 33, 0, 1 } }, "2.1 5分钟" },              // a heading
+        { { { "中国", 0, 0, 1 }, { "人民", 28, 0, 1 } }, "中国人民" },               // set wide
     };
     const double size = 10;
     View view(ofdOf(pages(1)), "ofd");
@@ -319,6 +349,12 @@ TEST(View, SearchStepsBothWaysAndStartsOver)
     view.gotoPage(5);
     EXPECT_EQ(view.findText("second line of 2", false, false, false), 0) << "it stands further up";
     EXPECT_EQ(view.findText("nowhere", false, false, false), 1);
+    EXPECT_EQ(view.layer<KWDocViewSearch>()->pagesWithoutText(), 0);
+    QByteArray scanned = pdfOf(pages(3));
+    scanned.replace(scanned.indexOf("/Contents"), 9, "/Nothings");
+    View mixed(scanned);
+    EXPECT_EQ(mixed.findText("nowhere", false, false, false), 1);
+    EXPECT_EQ(mixed.layer<KWDocViewSearch>()->pagesWithoutText(), 1);
 }
 
 TEST(View, LateSizesDoNotMoveThePageOnTheScreen)

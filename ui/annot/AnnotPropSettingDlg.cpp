@@ -64,6 +64,7 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     form->addRow(QStringLiteral("修改时间"), new QLabel(timeToText(property(Changed).toDateTime())));
     m_remark->setAcceptRichText(false);
     m_remark->setPlainText(property(Remark).toString());
+    setProperty("copiesFreely", m_remark->toPlainText().isEmpty());
     m_remark->setFixedHeight(dpiScaled(90));
     m_remark->setTabChangesFocus(true);
     form->addRow(QStringLiteral("备注"), m_remark);

@@ -318,6 +318,7 @@ void KWDocViewRevise::edit(const ReviseCard &card)
     // Who may not write a remark can still scroll in a long one.
     m_editor->setTextInteractionFlags(
         document()->grants(KWRight::Annotates) ? Qt::TextEditorInteraction : Qt::TextSelectableByMouse);
+    m_editor->setProperty("copiesFreely", card.mark.remark.isEmpty());
     m_editor->setPlainText(card.mark.remark);
     m_editor->moveCursor(QTextCursor::End);
     showEditor(card);

@@ -129,6 +129,7 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
 
 void KWTextEditCtrl::setText(const QString &text)
 {
+    setProperty("copiesFreely", text.isEmpty());
     m_text->setPlainText(text);
     m_text->moveCursor(QTextCursor::End);
     showLooks();

@@ -111,6 +111,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
         if (m_fitting)
             return;
         spellOutTabs();
+        keepLooks();
         fit();
         emit textEdited();
     });
@@ -172,6 +173,20 @@ void KWTextEdit::spellOutTabs()
         found.insertText(QStringLiteral("    "));
         found.endEditBlock();
     }
+    m_fitting = false;
+}
+
+// What is pasted into an empty text takes away the looks that stood ready for it. Who cuts it out again would
+// go on in letters without any size.
+void KWTextEdit::keepLooks()
+{
+    QTextCursor first(document());
+    if (document()->isEmpty() || first.blockCharFormat().hasProperty(QTextFormat::FontFamily))
+        return;
+    m_fitting = true;
+    first.joinPreviousEditBlock();
+    first.setBlockCharFormat(first.charFormat());
+    first.endEditBlock();
     m_fitting = false;
 }
 

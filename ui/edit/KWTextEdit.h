@@ -39,6 +39,7 @@ protected:
 
 private:
     void spellOutTabs();
+    void keepLooks();
     void fit();
 
     class Text;

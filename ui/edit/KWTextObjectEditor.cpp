@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
 
@@ -180,6 +181,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
     m_firstBaseline = m_fromRight = 0;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
+    m_edit->setProperty("copiesFreely", m_runs.isEmpty());
     m_edit->setWidestLine(1e6);
     if (m_runs.isEmpty()) {
         if (m_newText.font.family().isEmpty() || !m_newText.color.isValid()) {
@@ -195,7 +197,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
-        if (m_edit->document()->toPlainText().isRightToLeft())
+        if (m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft)
             m_fromRight = widthOnPage();
         keepRightEnd();
     }

@@ -82,9 +82,10 @@ QString DocSummaryPage::textOf(const QString &key) const
 
 void DocSummaryPage::load()
 {
-    widget()->setEnabled(document()->grants(KWRight::Edits));
-    for (const QString &key : m_edits.keys())
+    for (const QString &key : m_edits.keys()) {
         put(m_edits[key], textOf(key));
+        m_edits[key]->setEnabled(document()->grants(KWRight::Edits));
+    }
     for (const QString &key : m_labels.keys()) {
         QLabel *label = m_labels[key];
         const QString text = textOf(key);

@@ -16,6 +16,7 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
     , m_frame(frame)
 {
     setWindowTitle(QStringLiteral("文档属性"));
+    setProperty("copiesFreely", false);
     auto *tabs = new KWTinyTabWidget(nullptr, 2);
     tabs->setTabSpacing(18);
     const auto add = [tabs](QWidget *page, const char *icon, const char *title) {

@@ -44,7 +44,6 @@ KWSignVerifyResultDlg::KWSignVerifyResultDlg(bool batch, QWidget *parent)
     , m_certificate(new QPushButton(QStringLiteral("签章者证书")))
 {
     setAttribute(Qt::WA_DeleteOnClose);
-    setProperty("copiesFreely", true);
     setWindowTitle(QStringLiteral("验签结果"));
     m_list->setVisible(batch);
     m_list->setFixedWidth(dpiScaled(170));

@@ -3,7 +3,9 @@
 #include <QApplication>
 #include <QChildEvent>
 #include <QClipboard>
+#include <QDialog>
 #include <QDrag>
+#include <QKeyEvent>
 #include <QMimeData>
 #include <QPointer>
 
@@ -15,11 +17,12 @@
 
 namespace {
 
-// Dialogs show what stands in the document of the tab below them.
 IKWDocument *shownBy(QWidget *widget)
 {
-    for (QWidget *part = widget; part && !part->property("copiesFreely").toBool();
-         part = part->parentWidget()) {
+    for (QWidget *part = widget; part; part = part->parentWidget()) {
+        const QVariant free = part->property("copiesFreely");
+        if (free.isValid() ? free.toBool() : qobject_cast<QDialog *>(part) != nullptr)
+            return nullptr;
         auto *window = qobject_cast<IKWMainWindow *>(part);
         if (auto *view = qobject_cast<IKWDocViewScene *>(part))
             return view->document();
@@ -75,8 +78,20 @@ private:
         if (!data || data->inherits("QInternalMimeData") || data->formats().isEmpty()) // another program's
             return;
         QGuiApplication::clipboard()->clear(mode);
-        if (mode == QClipboard::Clipboard)
-            showStatusTip(QStringLiteral("当前文档不允许复制内容"), from);
+        if (mode != QClipboard::Clipboard)
+            return;
+        showStatusTip(QStringLiteral("当前文档不允许复制内容"), from);
+        QMetaObject::invokeMethod(
+            this, [field = QPointer<QWidget>(from)] { restoreCut(field); }, Qt::QueuedConnection);
+    }
+    // What could be pasted nowhere any more stays where it was.
+    static void restoreCut(QWidget *field)
+    {
+        const QVariant selected = field ? field->inputMethodQuery(Qt::ImCurrentSelection) : QVariant();
+        if (!selected.isValid() || !selected.toString().isEmpty()) // it was only copied
+            return;
+        QKeyEvent undo(QEvent::KeyPress, Qt::Key_Z, Qt::ControlModifier);
+        QApplication::sendEvent(field, &undo);
     }
 };
 

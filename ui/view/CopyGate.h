@@ -7,8 +7,10 @@
 class QString;
 
 // From the first view on: fields, lists and labels copy by themselves and ask no document, so what came from
-// one that may not be exported is taken back before another program can have it. A window that tells of the
-// program or of people, not what stands in the document, has the property "copiesFreely".
+// one that may not be exported is taken back before another program can have it. Dialogs tell of the program,
+// of files and of people; one that shows what stands in the document has the property "copiesFreely" set to
+// false. Within the window and such dialogs it is true for what the document has no say in: a field that
+// began empty holds the user's own text.
 void watchCopies();
 
 // Copies what the document has no say in, such as the name of its file.

@@ -40,9 +40,11 @@ KWDocViewSearch::Result KWDocViewSearch::find(
     for (int page = farEnd; !further && page != start; page += step) // it may stand before the page shown
         pages.append(page);
     QList<stTextChars> hits;
-    int lastRead = 0;
+    int lastRead = 0, withoutText = 0;
     const auto search = [&](int page) {
-        hits = manager->searchPage(page, text, wholeWord, caseSensitive);
+        bool hasText = true;
+        hits = manager->searchPage(page, text, wholeWord, caseSensitive, &hasText);
+        withoutText += hasText ? 0 : 1;
         lastRead = page;
         return hits.isEmpty();
     };
@@ -54,6 +56,7 @@ KWDocViewSearch::Result KWDocViewSearch::find(
     case PageByPage::Done:
         break;
     }
+    m_pagesWithoutText = withoutText;
     if (hits.isEmpty()) {
         m_page = 0;
         return further ? AtTheEnd : NotFound;

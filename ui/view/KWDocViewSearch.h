@@ -4,7 +4,7 @@
 
 #include "ui/view/ViewLayer.h"
 
-class KWDocViewSearch : public ViewLayer {
+class KW_EXPORT KWDocViewSearch : public ViewLayer {
     Q_OBJECT
 public:
     enum Result { NoDocument = -1, Found, NotFound, AtTheEnd, Stopped };
@@ -15,6 +15,7 @@ public:
     // looked for. At an end of the document it stops once, then goes on at the other one.
     Result find(const QString &text, bool wholeWord, bool caseSensitive, bool backward);
     stTextChars hit() const { return m_hits.value(m_hit); }
+    int pagesWithoutText() const { return m_pagesWithoutText; } // that the last search has met: scans, say
 
     void documentEnds() override;
     void startOver(); // pages have other numbers, or other text
@@ -25,6 +26,7 @@ private:
     int m_page = 0;            // of the hits; 0: the next search begins at an end of the document
     QList<stTextChars> m_hits; // of that page
     int m_hit = 0;
+    int m_pagesWithoutText = 0;
 };
 
 #endif

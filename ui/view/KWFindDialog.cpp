@@ -9,10 +9,11 @@
 #include <QShortcut>
 
 #include "document/IKWDocEncryptManager.h"
-#include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/view/KWDocViewSearch.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
@@ -27,7 +28,6 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
     , m_message(newErrorLine())
 {
     setWindowTitle(QStringLiteral("查找"));
-    setProperty("copiesFreely", true);
     auto *previous = new QPushButton(QStringLiteral("上一个"));
     previous->setObjectName(QStringLiteral("previousBtn"));
     previous->setAutoDefault(false);
@@ -106,13 +106,13 @@ static bool hasLockedPages(IKWChildFrame *frame)
     return protection && protection->docEncryptArea() != 0 && !protection->isOpened(QStringLiteral("admin"));
 }
 
-// As a scanned one: what people read there, nobody can find.
-static bool showsNoText(IKWChildFrame *frame)
+// As scanned ones: what people read there, nobody can find.
+static int pagesWithoutText(IKWChildFrame *frame)
 {
     auto *pages = qobject_cast<IKWFixedChildFrame *>(frame);
-    IKWDocument *document = pages ? pages->getDoc() : nullptr;
-    IKWDocTextManager *texts = document ? document->textManager() : nullptr;
-    return texts && texts->getText(pages->getCurPageNo()).isEmpty();
+    const KWDocViewSearch *search = pages && pages->getView() ? pages->getView()->layer<KWDocViewSearch>()
+                                                              : nullptr;
+    return search ? search->pagesWithoutText() : 0;
 }
 
 bool KWFindDialog::find(bool backward)
@@ -129,9 +129,10 @@ bool KWFindDialog::find(bool backward)
         return true; // it took long, and nobody wants to hear of it over another document
     if (result != 0 && hasLockedPages(frame))
         m_message->setText(QStringLiteral("未找到，受保护的页面没有查找"));
+    else if (const int pages = result == 1 ? pagesWithoutText(frame) : 0)
+        m_message->setText(QStringLiteral("未找到：有%1页没有文字，扫描件无法查找").arg(pages));
     else if (result == 1)
-        m_message->setText(showsNoText(frame) ? QStringLiteral("未找到：当前页没有文字，扫描件无法查找")
-                                              : QStringLiteral("未找到要查找的内容"));
+        m_message->setText(QStringLiteral("未找到要查找的内容"));
     else if (result == 2)
         m_message->setText(backward ? QStringLiteral("已到文档开头，再次查找将从末尾开始")
                                     : QStringLiteral("已到文档末尾，再次查找将从头开始"));

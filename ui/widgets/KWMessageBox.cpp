@@ -43,7 +43,6 @@ KWMessageBox::KWMessageBox(QWidget *parent, const QString &title, const QString 
     m_text->setFont(themeFont(14));
     m_text->setTextFormat(Qt::PlainText); // texts carry names from documents and servers
     m_text->setTextInteractionFlags(Qt::TextSelectableByMouse); // and paths that are to be opened or run
-    setProperty("copiesFreely", true);
     m_text->setWordWrap(true);
     m_text->setAlignment(Qt::AlignLeft | Qt::AlignTop);
     m_remember->setVisible(remember);
