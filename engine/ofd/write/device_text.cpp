@@ -144,19 +144,20 @@ float endBehind(fz_context *ctx, const Run &run, int item, float end)
 
 // Between the letters of a run, by their size.
 struct Gaps {
+    std::vector<float> *all;
     float usual = -1, least = 0; // not asked for yet
 };
 
-Gaps gapsOf(fz_context *ctx, const Run &run)
+void findGaps(fz_context *ctx, const Run &run, Gaps *gaps)
 {
-    std::vector<float> gaps;
     float end = placeOf(run, run.from).x;
+    gaps->all->clear();
     for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next) {
         end = endBehind(ctx, run, item, end);
-        gaps.push_back((placeOf(run, next).x - end) / run.size);
+        gaps->all->push_back((placeOf(run, next).x - end) / run.size);
     }
-    const float least = *std::min_element(gaps.begin(), gaps.end());
-    return { ofd_usual_gap(gaps), std::max(least, 0.f) };
+    gaps->least = std::max(*std::min_element(gaps->all->begin(), gaps->all->end()), 0.f);
+    gaps->usual = ofd_usual_gap(*gaps->all);
 }
 
 // Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
@@ -168,7 +169,7 @@ void addBlank(
     if (run.span->wmode || gap <= ofd_least_word_gap || isBlank(before) || isBlank(next))
         return;
     if (gaps->usual < 0)
-        *gaps = gapsOf(ctx, run);
+        findGaps(ctx, run, gaps);
     // A title has room between all of its letters.
     if (gap > ofd_word_gap(before, next, gaps->usual) && gap - gaps->least > ofd_least_word_gap)
         codes->push_back({ ' ', double(end), 0, 0, false });
@@ -209,11 +210,10 @@ bool takesNoRoom(fz_context *ctx, const Run &run, int item)
         && std::fabs(placeOf(run, next).x - placeOf(run, item).x) < 0.05f * run.size;
 }
 
-void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *codes)
+void readCodes(fz_context *ctx, const Run &run, Gaps gaps, std::vector<ofd_text_code> *codes)
 {
     codes->clear();
     float reached = placeOf(run, run.from).x;
-    Gaps gaps;
     for (int item = run.from; item < run.to; item = endOfGroup(run, item)) {
         if (takesNoRoom(ctx, run, item) && item > run.from)
             continue;
@@ -320,7 +320,7 @@ void putRun(fz_context *ctx, ofd_page_device *device, const Run &run, fz_rect bo
 {
     fz_buffer *out = device->out;
     std::vector<ofd_text_code> &codes = device->resources->codes;
-    readCodes(ctx, run, &codes);
+    readCodes(ctx, run, { &device->resources->gaps }, &codes);
     fz_append_string(ctx, out, "<ofd:TextObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_object_id(ctx, device->resources));
     ofd_put_boundary(ctx, device);
