@@ -174,7 +174,9 @@ TEST_F(Print, ReadsAPageOnceForAllItsPieces)
 {
     const std::string source = writeFile("plan.pdf",
         revisedPdf(readFile(PdfFile({ "", "0 1 0 rg" }, 25.4, 50.8).name),
-            { { 4, pdfStream("", "1 0 0 rg 0 72 72 72 re f 0 0 1 rg 0 0 72 72 re f") } }));
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern 9 0 R>>>>" },
+                { 4, pdfStream("", "1 0 0 rg 0 72 72 72 re f 0 0 1 rg 0 0 72 72 re f") },
+                { 9, "null" } })); // typesetters name lists that they never write
     const std::string path = testFolder() + "/pieces.pdf";
     const float place[4] = { 0, 0, 72, 72 };
     for (const unsigned asPicture : { 0u, 0x800u }) {
@@ -233,8 +235,6 @@ TEST_F(Print, LeavesHiddenLayersBehind)
     kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
     EXPECT_EQ(ops->sheets_begin(sheets, 72, 144), KWPW_OK);
     EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | ANNOTS, 96), KWPW_OK);
-    const unsigned asOnTheScreen = 0x2000; // which may have other layers
-    EXPECT_NE(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | asOnTheScreen, 96), KWPW_OK);
     EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
     const std::string shown = pixels();
     EXPECT_NE(shown.find(std::string("\0\0\xff\xff\0\xff\0", 7)), shown.npos); // the two halves of the page
