@@ -109,6 +109,30 @@ KWFolderLock::~KWFolderLock()
         close(m_folder);
 }
 
+KWFileLock::KWFileLock(const QString &path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    const int longest = 10000, pause = 20; // milliseconds
+    for (int waited = 0;; waited += pause) {
+        m_file = open(name.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+        m_isTaken = m_file >= 0 && flock(m_file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+        struct stat locked, now;
+        const bool isReplaced = m_file >= 0 && fstat(m_file, &locked) == 0
+            && stat(name.constData(), &now) == 0
+            && (locked.st_ino != now.st_ino || locked.st_dev != now.st_dev);
+        if ((!m_isTaken && !isReplaced) || waited >= longest)
+            return;
+        close(m_file);
+        usleep(pause * 1000);
+    }
+}
+
+KWFileLock::~KWFileLock()
+{
+    if (m_file >= 0)
+        close(m_file);
+}
+
 QByteArray fileStamp(const QString &path)
 {
     struct stat file;
