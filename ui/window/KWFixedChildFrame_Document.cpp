@@ -317,16 +317,19 @@ bool KWFixedChildFrame::settleChanges()
     }
     if (!m_document)
         return true;
-    if (m_closeQuestion && m_document->isModified()) {
+    const auto wouldLoseChanges = [this] {
+        return m_document->isModified() && m_saveRight && setting("SaveEnable").toBool();
+    };
+    if (m_closeQuestion && wouldLoseChanges()) {
         m_closeQuestion->raise();
         return false;
     }
-    if (const QPointer<KWMessageBox> question = m_closeQuestion) { // a host has saved them since
+    if (const QPointer<KWMessageBox> question = m_closeQuestion) { // a host has saved or given them up since
         m_closeQuestion = nullptr;
         question->close();
     }
     m_view->finishAnnotDrawing();
-    if (!m_document->isModified() || !setting("SaveEnable").toBool() || !m_saveRight)
+    if (!wouldLoseChanges())
         return true;
     // What has no place of its own asks for a file when it is saved: the user may want none.
     const bool hasPlace = !m_document->isTemporary()
