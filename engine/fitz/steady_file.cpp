@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <mutex>
 #include <new>
 #include <pthread.h>
@@ -16,6 +17,7 @@
 #include <sys/mman.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -73,6 +75,21 @@ void copyAll(steady_file *file)
         close(copy);
 }
 
+// On a stick or a disc: they are pulled out while the document is still open, and what the user has changed
+// in it needs its bytes.
+bool mayGoAway(const steady_file *file)
+{
+    const long ntfs = 0x7366746e; // the one kind that the system's header does not name
+    struct statfs place;
+    if (fstatfs(file->file, &place) != 0)
+        return false;
+    for (const long kind : { long(MSDOS_SUPER_MAGIC), long(EXFAT_SUPER_MAGIC), ntfs, long(FUSE_SUPER_MAGIC),
+             long(ISOFS_SUPER_MAGIC), long(UDF_SUPER_MAGIC) })
+        if (long(place.f_type) == kind)
+            return true;
+    return false;
+}
+
 // Lets nobody write into the file before this thread gives it free. False where the system does not do that.
 bool holdOffWriters(const steady_file *file)
 {
@@ -87,7 +104,7 @@ void *watch(void *state)
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, wakeUp());
-    file->held = holdOffWriters(file) && isUnchanged(file);
+    file->held = !mayGoAway(file) && holdOffWriters(file) && isUnchanged(file);
     sem_post(&file->ready);
     if (file->held)
         while (sigwaitinfo(&signals, nullptr) < 0) { }

@@ -2,7 +2,8 @@
 //
 // A small file is read at once. For a larger one the system tells us when somebody is about to write into it,
 // and makes him wait until we have a private copy; so opening costs nothing, and most files are never copied.
-// Where the system cannot do that (files of other users, network shares) the copy is made behind the scenes.
+// Where the system cannot do that (files of other users, network shares), and on what can be pulled out, the
+// copy is made behind the scenes.
 #ifndef ENGINE_FITZ_STEADY_FILE_H
 #define ENGINE_FITZ_STEADY_FILE_H
 

@@ -177,6 +177,40 @@ fz_buffer *newWithPalette(fz_context *ctx, pdf_obj *added, const fz_buffer *byte
     return packed;
 }
 
+// Where nothing is seen MuPDF leaves black, which readers that make the picture smaller mix into what is
+// beside it: there the colour before goes on.
+void spreadColors(fz_context *ctx, pdf_obj *added)
+{
+    pdf_obj *const mask = pdf_dict_get(ctx, added, PDF_NAME(SMask));
+    if (!mask || pdf_dict_get(ctx, added, PDF_NAME(Filter)) || pdf_dict_get(ctx, mask, PDF_NAME(Filter)))
+        return;
+    fz_buffer *bytes = nullptr, *opacity = nullptr; // the document's own
+    fz_var(bytes);
+    fz_var(opacity);
+    fz_try(ctx)
+    {
+        bytes = pdf_load_raw_stream(ctx, added);
+        opacity = pdf_load_raw_stream(ctx, mask);
+        const Pixels colors = pixelsOf(ctx, added, bytes), seen = pixelsOf(ctx, mask, opacity);
+        const size_t step = colors.step, width = step ? colors.length / step : 0;
+        const unsigned char white[4] = { 255, 255, 255, 255 }, *last = white;
+        for (size_t i = 0; i < width * colors.rows && step <= sizeof white && seen.rows == colors.rows; ++i) {
+            const unsigned char *const row = seen.data + i / width * seen.length;
+            const size_t x = i % width;
+            unsigned char *const color = bytes->data + i * step;
+            if (!(seen.step ? row[x] : row[x / 8] & 0x80 >> x % 8))
+                memcpy(color, last, step);
+            last = color;
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_drop_buffer(ctx, opacity);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // Unpacked pixels would stay in memory until the document is written, those of all its pictures at once.
 void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
 {
@@ -300,6 +334,8 @@ pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
     {
         if (!converted)
             invertCmyk(ctx, image, added);
+        if (!image->mask)
+            spreadColors(ctx, added);
         pack(ctx, pdf, added);
         pack(ctx, pdf, pdf_dict_get(ctx, added, PDF_NAME(SMask)));
     }

@@ -112,10 +112,13 @@ void __wrap_fz_convert_fast_pixmap_samples(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Groups are mixed in the colours of the page below: there is no good way from light to ink and back.
+// Groups are mixed in the colours of the page below: there is no good way from light to ink and back. MuPDF
+// draws a mask as transparent as what lies behind it, which then shows too little (ISO 32000-2, 11.6.5.2).
 void __wrap_fz_begin_group(fz_context *ctx, fz_device *device, fz_rect area, fz_colorspace *space,
     int isolated, int knockout, int mode, float alpha)
 {
-    __real_fz_begin_group(
-        ctx, device, area, kw_pixels_shown_by(space) ? nullptr : space, isolated, knockout, mode, alpha);
+    const int outer = device->container_len - 1;
+    const bool isMask = outer >= 0 && device->container[outer].type == fz_device_container_stack_is_mask;
+    __real_fz_begin_group(ctx, device, area, kw_pixels_shown_by(space) ? nullptr : space, isolated, knockout,
+        mode, isMask ? 1 : alpha);
 }

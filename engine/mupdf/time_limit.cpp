@@ -14,6 +14,7 @@
 
 KW_REDIRECT(pdf_process_contents);
 KW_REDIRECT(pdf_eval_function);
+KW_REDIRECT(fz_store_scavenge);
 KW_REDIRECT(fz_open_flated);
 // What it draws a shape with that it has laid out; both stand in none of its headers.
 extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
@@ -188,6 +189,12 @@ void __wrap_pdf_eval_function(
     if (isOver(own, 64))
         kwpw_give_up_page(ctx);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
+}
+
+// MuPDF gives up what it keeps, one thing after the other, for memory that a page gets no more.
+int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
+{
+    return isOver(own, 0) ? 0 : __real_fz_store_scavenge(ctx, size, phase);
 }
 
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.

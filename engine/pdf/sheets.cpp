@@ -33,6 +33,7 @@ struct kw_pdf_sheets {
 namespace {
 
 const char onPaper[] = "Print";
+const int64_t nowhere = -1; // an offset
 
 void holdBack(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
 {
@@ -97,8 +98,12 @@ void writeObjects(fz_context *ctx, kw_pdf_sheets *sheets, int first)
     const int end = pdf_xref_len(ctx, sheets->maker.pdf);
     sheets->offsets.resize(size_t(end));
     for (int number = first; number < end; ++number) {
-        if (!sheets->offsets[size_t(number)] && !sheets->fonts.count(number))
+        if (sheets->offsets[size_t(number)] || sheets->fonts.count(number))
+            continue;
+        if (pdf_get_xref_entry_no_null(ctx, sheets->maker.pdf, number)->type == 'n')
             writeObject(ctx, sheets, number);
+        else
+            sheets->offsets[size_t(number)] = nowhere; // its document names it, but says nothing there
     }
 }
 
@@ -115,15 +120,19 @@ void dropSheet(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->content = nullptr;
 }
 
+void holdFont(fz_context *ctx, kw_pdf_sheets *sheets, int number)
+{
+    pdf_obj *const font = pdf_new_indirect(ctx, sheets->maker.pdf, number, 0);
+    fz_try(ctx) holdBack(ctx, sheets, font);
+    fz_always(ctx) pdf_drop_obj(ctx, font);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void holdFonts(fz_context *ctx, kw_pdf_sheets *sheets, int first)
 {
     const std::map<int, std::set<unsigned>> &fonts = sheets->shown.fonts;
-    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font) {
-        pdf_obj *const object = pdf_new_indirect(ctx, sheets->maker.pdf, font->first, 0);
-        fz_try(ctx) holdBack(ctx, sheets, object);
-        fz_always(ctx) pdf_drop_obj(ctx, object);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
+    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font)
+        holdFont(ctx, sheets, font->first);
 }
 
 void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
@@ -132,8 +141,6 @@ void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
     holdFonts(ctx, sheets, sheets->firstUnwritten);
     sheets->fonts.insert(sheets->shown.borrowers.begin(), sheets->shown.borrowers.end());
 }
-
-const int64_t nowhere = -1;
 
 void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
 {

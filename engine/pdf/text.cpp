@@ -88,7 +88,6 @@ struct Furthest {
     }
 };
 
-// Titles have room between all of their letters, and so have lines that fill a column.
 float usualGap(const kw_letter *first, const kw_letter *last, fz_point direction)
 {
     const long most = 1000; // are enough
@@ -100,9 +99,7 @@ float usualGap(const kw_letter *first, const kw_letter *last, fz_point direction
         const float gap = stepFrom(furthest.letter->to, letter, direction);
         gaps.push_back(std::isnan(gap) ? 0 : gap); // between places that no page has; it has no order
     }
-    const auto middle = gaps.begin() + long(gaps.size() / 2);
-    std::nth_element(gaps.begin(), middle, gaps.end());
-    return std::max(*middle, 0.f);
+    return ofd_usual_gap(gaps);
 }
 
 // ---- letters that are drawn twice ----

@@ -1,6 +1,7 @@
 #include "engine/records/right_to_left.h"
 
 #include <algorithm>
+#include <cmath>
 #include <mupdf/ucdn.h>
 
 namespace {
@@ -76,7 +77,8 @@ static void dropFilledBlanks(std::vector<Seen> *letters)
     const auto fills = [](const Seen &letter, const ofd_box &blank) {
         const ofd_box &box = letter.character.box;
         const float common = std::min(box.x + box.w, blank.x + blank.w) - std::max(box.x, blank.x);
-        return letter.character.code != ' ' && common > blank.w / 2;
+        const bool leavesRoom = box.x - blank.x > 0.1f * blank.h; // less than the blank of its font
+        return letter.character.code != ' ' && common > blank.w / 2 && !leavesRoom;
     };
     std::vector<Seen> all;
     for (size_t i = 0; i < letters->size(); ++i) {
@@ -99,7 +101,10 @@ static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool r
     std::vector<Seen> seen, marks;
     for (const kwpw_char &one : chars) {
         const Kind kind = kindOf(one.code);
-        (kind == MARK ? marks : seen).push_back({ one.box.x + one.box.w / 2, 0, kind, one });
+        float middle = one.box.x + one.box.w / 2;
+        if (kind == MARK && !seen.empty() && seen.back().kind == LEFT) // it may stand beside its letter
+            middle = seen.back().middle;
+        (kind == MARK ? marks : seen).push_back({ middle, 0, kind, one });
     }
     std::stable_sort(seen.begin(), seen.end(), isLeft);
     dropFilledBlanks(&seen);
@@ -159,7 +164,7 @@ static void turn(Place begin, Place end)
     turnBrackets(begin, end);
 }
 
-static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool mostlyRight, bool room)
+static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRight, bool room)
 {
     std::vector<Seen> line = fromTheLeft(chars, room);
     for (size_t i = 0; i < line.size(); ++i) // "1,000" and "45%" are numbers as a whole
@@ -169,11 +174,7 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool mostly
             const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
             line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
         }
-    // A line that begins and ends in one direction has it; any other has that of the page.
-    const auto isWord = [](const Seen &one) { return one.kind == LEFT || one.kind == RIGHT; };
-    const Kind first = std::find_if(line.begin(), line.end(), isWord)->kind;
-    const Kind last = std::find_if(line.rbegin(), line.rend(), isWord)->kind;
-    if (first == last ? first == RIGHT : mostlyRight) {
+    if (fromRight) {
         turn(line.begin(), line.end());
         return line;
     }
@@ -260,6 +261,67 @@ static std::vector<std::vector<ofd_text_line>> touching(std::vector<ofd_text_lin
     return rows;
 }
 
+namespace {
+
+struct Row {
+    std::vector<ofd_text_line> pieces;
+    fz_rect box;
+    Kind direction; // of its first and last word; neutral, if they differ
+    bool turned;    // something in it is read from the right
+};
+
+} // namespace
+
+static Row rowOf(const std::vector<kwpw_char> &chars, const std::vector<ofd_text_line> &pieces)
+{
+    Row row = { pieces, pieces.front().box, NEUTRAL, false };
+    float left = 0, right = 0;
+    Kind first = NEUTRAL, last = NEUTRAL;
+    for (const ofd_text_line &piece : pieces) {
+        row.box = fz_union_rect(row.box, piece.box);
+        row.turned = row.turned || (piece.level && isOf(chars, piece.first, piece.count, RIGHT));
+        for (int i = piece.first; i < piece.first + piece.count; ++i) {
+            const ofd_box &box = chars[size_t(i)].box;
+            const float middle = box.x + box.w / 2;
+            const Kind kind = kindOf(chars[size_t(i)].code);
+            if (kind != LEFT && kind != RIGHT)
+                continue;
+            if (first == NEUTRAL || middle < left) {
+                left = middle;
+                first = kind;
+            }
+            if (last == NEUTRAL || middle > right) {
+                right = middle;
+                last = kind;
+            }
+        }
+    }
+    row.direction = first == last ? first : NEUTRAL;
+    return row;
+}
+
+// A line that begins and ends in one direction has it; any other has that of its paragraph, whose lines begin
+// at one edge, or of the page.
+static bool isFromRight(const std::vector<Row> &rows, size_t number, bool mostlyRight)
+{
+    const size_t furthest = 8; // there may be other columns between
+    const Row &row = rows[number];
+    if (row.direction != NEUTRAL)
+        return row.direction == RIGHT;
+    const float height = row.box.y1 - row.box.y0;
+    const auto isBeside = [&](const Row &other) {
+        const float apart = std::max(other.box.y0 - row.box.y1, row.box.y0 - other.box.y1);
+        const float edge = other.direction == RIGHT ? other.box.x1 - row.box.x1 : other.box.x0 - row.box.x0;
+        return other.direction != NEUTRAL && apart > -height / 2 && apart < 1.5f * height
+            && std::fabs(edge) < height / 2;
+    };
+    for (size_t step = 1; step <= furthest; ++step)
+        for (const size_t other : { number - step, number + step })
+            if (other < rows.size() && isBeside(rows[other]))
+                return rows[other].direction == RIGHT;
+    return mostlyRight;
+}
+
 bool ofd_read_from_the_right(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
@@ -280,33 +342,32 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
         lines.back().count = int(end - begin);
         all.insert(all.end(), begin, end);
     };
-    const auto turns = [&](const ofd_text_line &line) {
-        return line.level && isOf(chars, line.first, line.count, RIGHT);
-    };
+    std::vector<Row> rows;
     for (auto begin = text->lines.cbegin(), end = begin; begin != text->lines.cend(); begin = end) {
         fz_rect box = begin->box;
         for (++end; end != text->lines.cend() && begin->level && end->level && shareRow(box, end->box); ++end)
             box = fz_union_rect(box, end->box);
-        for (const std::vector<ofd_text_line> &row : touching({ begin, end }, !room)) {
-            const bool turned = std::any_of(row.begin(), row.end(), turns);
-            std::vector<kwpw_char> letters, read;
-            ofd_text_line whole = row.front();
-            for (const ofd_text_line &line : row) {
-                const auto first = chars.begin() + line.first, last = first + line.count;
-                if (!turned)
-                    add(line, first, last);
-                letters.insert(letters.end(), first, last);
-                whole.box = fz_union_rect(whole.box, line.box);
-            }
-            if (!turned)
-                continue;
-            for (const Seen &one : asRead(letters, mostlyRight, room)) {
-                read.push_back(one.character);
-                if (room) // who edits the objects of a package needs them
-                    read.back().object_id = letters.front().object_id;
-            }
-            add(whole, read.begin(), read.end());
+        for (const std::vector<ofd_text_line> &pieces : touching({ begin, end }, !room))
+            rows.push_back(rowOf(chars, pieces));
+    }
+    for (size_t i = 0; i < rows.size(); ++i) {
+        std::vector<kwpw_char> letters, read;
+        for (const ofd_text_line &piece : rows[i].pieces) {
+            const auto first = chars.begin() + piece.first, last = first + piece.count;
+            if (!rows[i].turned)
+                add(piece, first, last);
+            letters.insert(letters.end(), first, last);
         }
+        if (!rows[i].turned)
+            continue;
+        for (const Seen &one : asRead(letters, isFromRight(rows, i, mostlyRight), room)) {
+            read.push_back(one.character);
+            if (room) // who edits the objects of a package needs them
+                read.back().object_id = letters.front().object_id;
+        }
+        ofd_text_line whole = rows[i].pieces.front();
+        whole.box = rows[i].box;
+        add(whole, read.begin(), read.end());
     }
     text->lines.swap(lines);
     text->chars.swap(all);

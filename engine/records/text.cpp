@@ -20,6 +20,15 @@ float ofd_word_gap(int letter, int next, float usual)
     return before || behind ? 0.5f : ofd_least_word_gap + (usual < oneLetterWords ? usual : 0);
 }
 
+float ofd_usual_gap(std::vector<float> &gaps)
+{
+    if (gaps.empty())
+        return 0;
+    const auto middle = gaps.begin() + long(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return std::max(*middle, 0.f);
+}
+
 // ---- filling a record ----
 
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
@@ -60,6 +69,8 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     if (code == kw_no_letter)
         return;
     if (!isJoined) {
+        if (code == '\t')
+            code = ' ';
         if (code >= firstRadical)
             code = kw_upright_letter(kw_radical_letter(code));
         addChar(text, code, object_id, box, baseline);
@@ -167,8 +178,13 @@ static std::vector<kwpw_char> woven(
             letters.back().character.object_id = from[a.first].object_id;
     }
     const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
-        return next < letters.size() && letters[next].second != letters[i].second
-            && letters[next].character.code != ' ' && collide(letters[i].character, letters[next].character);
+        if (next >= letters.size() || letters[next].second == letters[i].second
+            || letters[next].character.code == ' ')
+            return false;
+        const kwpw_char &one = letters[i].character, &other = letters[next].character;
+        const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
+        const bool isRoom = one.code == ' ' && other.box.x - one.box.x > least * one.box.h;
+        return !isRoom && collide(one, other);
     };
     std::vector<kwpw_char> line;
     bool second = false; // the latest letter
@@ -210,8 +226,12 @@ static void weavePieces(kwpw_text *text, bool room)
         const auto last = first + line.count;
         return line.level && fz_is_empty_rect(line.field)
             && std::none_of(
-                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; })
-            && std::any_of(first, last, [](const kwpw_char &one) { return one.code != ' '; });
+                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
+    };
+    // Such a piece belongs to what it touches, which may have been drawn later though it stands before it.
+    const auto isBlank = [text](const ofd_text_line &line) {
+        const auto first = text->chars.begin() + line.first;
+        return std::all_of(first, first + line.count, [](const kwpw_char &one) { return one.code == ' '; });
     };
     // Rows that are read from the right would tear apart what only touches.
     const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
@@ -223,13 +243,14 @@ static void weavePieces(kwpw_text *text, bool room)
             const ofd_text_line &other = lines[k];
             if (!line.level || !other.level || !inOneRow(line.box, other.box))
                 break;
-            const float height = line.box.y1 - line.box.y0, near = turns ? -height / 2 : height / 10;
+            const bool touches = turns || (isBlank(other) && isBefore(text, line, other));
+            const float height = line.box.y1 - line.box.y0, near = touches ? -height / 2 : height / 10;
             const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
             const float step = text->chars[size_t(line.first)].baseline.y
                 - text->chars[size_t(other.first)].baseline.y;
             if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
-                || (!turns && (isBefore(text, line, other) || isBefore(text, other, line))) || !isPlain(line)
-                || !isPlain(other))
+                || (!touches && (isBefore(text, line, other) || isBefore(text, other, line)))
+                || !isPlain(line) || !isPlain(other))
                 continue;
             const std::vector<kwpw_char> letters = woven(text, other, line, room);
             if (letters.empty())

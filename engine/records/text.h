@@ -43,6 +43,9 @@ const float ofd_letter_top = 5 / 6.0f, ofd_letter_bottom = -1 / 6.0f;
 // Two letters that are further apart, by their size, belong to two words. `usual`: how far those of their
 // line are.
 float ofd_word_gap(int letter, int next, float usual);
+// Titles have room between all of their letters, and so have lines that fill a column. Changes the order of
+// the gaps, which must be numbers.
+float ofd_usual_gap(std::vector<float> &gaps);
 const float ofd_least_word_gap = 0.149f; // typesetters leave 0.15, or 0.25 where letters stand 0.1 apart
 
 // For those who fill a record: adds a character to the line that was begun last.

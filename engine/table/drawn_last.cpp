@@ -1,5 +1,6 @@
 #include "engine/table/drawn_last.h"
 
+#include "engine/mupdf/shrunk_store.h"
 #include "engine/table/handles.h"
 #include "engine/table/kwpw_functions.h"
 
@@ -21,7 +22,7 @@ void kwpw_note_drawing(kwpw_document *doc)
         return;
     // One that is at work keeps its pictures: nobody waits here.
     if (last && last->mutex.try_lock()) {
-        fz_shrink_store(last->ctx, percentKept);
+        kw_shrink_store(last->ctx, percentKept);
         last->mutex.unlock();
     }
     last = doc;
@@ -32,7 +33,7 @@ kwpw_result kwpw_library_rest()
     {
         const std::lock_guard<std::mutex> guard(mutex);
         if (last && !rested && last->mutex.try_lock()) {
-            fz_shrink_store(last->ctx, percentWhileResting);
+            kw_shrink_store(last->ctx, percentWhileResting);
             last->mutex.unlock();
             rested = true;
         }

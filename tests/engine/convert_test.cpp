@@ -384,6 +384,36 @@ TEST_F(Convert, KeepsTheColoursOfPicturesThatHaveFew)
     }
 }
 
+// Readers that show it smaller mix the colours of pixels that nobody sees into it.
+TEST_F(Convert, LeavesNoBlackBesideTheColoursOfAPicture)
+{
+    const int size = 400;
+    std::string png;
+    {
+        const TestContext ctx;
+        fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), size, size, nullptr, 1);
+        for (int i = 0; i < size * size; ++i) // every second column is red
+            for (const int part : { 0, 1, 2, 3 })
+                pixels->samples[i * 4 + part] = i % 2 && part % 3 == 0 ? 255 : 0;
+        fz_buffer *file = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+        fz_drop_pixmap(ctx, pixels);
+        png = textOf(ctx, file);
+    }
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page("<ofd:ImageObject Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"5\"/>")
+        .part("Doc_0/picture.png", png)
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\"><ofd:MediaFile>picture.png"
+                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(Picture(package).at(5, 5), "955");
+    EXPECT_EQ(Picture(pdf).at(5, 5), "955");
+}
+
 TEST_F(Convert, MakesPdfFilesNoLargerThanTheirContent)
 {
     std::vector<int> pixels; // smooth, as in a photo

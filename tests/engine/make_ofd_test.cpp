@@ -417,14 +417,16 @@ TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
 {
     const std::string turned = "/TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>";
     const struct {
-        std::string mask, same;
+        std::string mask, same, state = "";
     } cases[] = { { "/S/Alpha", "0 0 96 100 re f" }, { "/S/Alpha" + turned, "96 0 104 100 re f" },
+        { "/S/Luminosity", "1 .5 .5 rg 0 0 96 100 re f", "/ca .5" }, // it is not transparent itself
         { "/S/Luminosity" + turned, "96 0 104 100 re f" },
         { "/S/Alpha/TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[1]/N 1>>", "0 0 200 100 re f" } };
     for (const auto &one : cases) {
         std::string bytes = readFile(pdfFile({ "/H gs 1 0 0 rg 0 0 200 100 re f" }));
         const std::string state = "/H<</ca .5/CA .5>>";
-        bytes.replace(bytes.find(state), state.size(), "/H<</SMask<</G 40 0 R" + one.mask + ">>>>");
+        bytes.replace(
+            bytes.find(state), state.size(), "/H<</SMask<</G 40 0 R" + one.mask + ">>" + one.state + ">>");
         bytes.insert(bytes.find("trailer"),
             object(40,
                 stream("/Type/XObject/Subtype/Form/BBox[0 0 96 100]/Group<</S/Transparency/CS/DeviceGray>>"
@@ -495,7 +497,7 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
     const std::string picture = ".8 0 0 .8 0 0 cm BI/IM true/W 4/H 4/BPC 1/F/AHx ID 5f8f0faf> EI";
     const struct {
         std::string letter, unit, size; // the unit of the letters: an em, or a pixel
-    } cases[] = { { shape, "1", "20" }, { picture, "1", "20" },
+    } cases[] = { { shape, "1", "20" }, { picture, "1", "20" }, { shape, "5", "4" },
         { "0 0 .8 .8 re W n " + picture, "100", ".2" } };
     for (const auto &one : cases) {
         std::string bytes = readFile(
@@ -520,6 +522,10 @@ TEST_F(MakeOfd, TakesDrawnLettersForText)
             EXPECT_EQ(content.find("PathObject"), std::string::npos) << name;
             EXPECT_EQ(content.find("ImageObject"), std::string::npos) << name;
             lines += content.find(">aab</ofd:TextCode>") != std::string::npos;
+            const size_t size = content.find(" Size=\"");
+            if (size != std::string::npos) { // some programs leave out text that is smaller than its letters
+                EXPECT_GT(atof(content.c_str() + size + 7), 4) << one.unit;
+            }
         }
         EXPECT_EQ(lines, 2);
         EXPECT_LT(difference(squares(pdf, 1), squares(target, 2)), 16) << one.letter << one.unit;
@@ -658,6 +664,9 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
     } lines[] = {
         { latin, "[(ab) -250 (ca)] TJ", "ab ca" },
         { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
+        { latin, "[(aab) -160 (cab) -160 (ba)] TJ", "aab cab ba" }, // a full line
+        { "<61> <0061> <20> <0009>", "(a a) Tj", "a a" },
+        { chinese, "[(a) -200 (b) -200 (a) -200 (b) -200 (a) 111 (ccc)] TJ", "甲乙甲乙甲AAA" }, // likewise
         { chinese, "10 Tc (abab) Tj", "甲乙甲乙" },
         { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },
         { hebrew, "[(cb) -250 (a)] TJ", "א בג" },
@@ -669,16 +678,17 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
-        { "<61> <0061> <62> <0062> <63> <0020>", "(cc) Tj ET BT /F 20 Tf 10 60 Td (acb) Tj",
+        { "<61> <0061> <62> <0062> <20> <0020>", "(  ) Tj ET BT /F 20 Tf 10 60 Td (a b) Tj",
             "  a b" },                           // a form
         { "<61> <0061> <62> <0062> <63> <002E>", // letters that a font lacked, drawn first
             "11 0 Td (c) Tj 21 0 Td (c) Tj -32 0 Td [(a) -500 (b) -500 (a)] TJ", "a.b.a" },
     };
-    for (const auto &line : lines)
-        EXPECT_EQ(
-            text(pdfWithWords("BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters)),
-            std::string(line.read) + "\n")
-            << line.content;
+    for (const auto &line : lines) {
+        const std::string pdf = pdfWithWords(
+            "BT /F 20 Tf 10 60 Td " + std::string(line.content) + " ET", line.letters);
+        EXPECT_EQ(text(pdf), std::string(line.read) + "\n") << line.content;
+        EXPECT_EQ(text(convert(pdf)), std::string(line.read) + "\n") << line.content;
+    }
 }
 
 // Old printers' files hold the letters of a page as pictures, whose dots they count from top to bottom.

@@ -174,7 +174,9 @@ TEST_F(Print, ReadsAPageOnceForAllItsPieces)
 {
     const std::string source = writeFile("plan.pdf",
         revisedPdf(readFile(PdfFile({ "", "0 1 0 rg" }, 25.4, 50.8).name),
-            { { 4, pdfStream("", "1 0 0 rg 0 72 72 72 re f 0 0 1 rg 0 0 72 72 re f") } }));
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern 9 0 R>>>>" },
+                { 4, pdfStream("", "1 0 0 rg 0 72 72 72 re f 0 0 1 rg 0 0 72 72 re f") },
+                { 9, "null" } })); // typesetters name lists that they never write
     const std::string path = testFolder() + "/pieces.pdf";
     const float place[4] = { 0, 0, 72, 72 };
     for (const unsigned asPicture : { 0u, 0x800u }) {

@@ -215,14 +215,15 @@ TEST(PageText, HasTheTextOfTemplatesUnlessTheyAreHidden)
 
 TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
 {
-    const auto at = [](int id, int x, int y, const std::string &text) {
+    const auto at = [](int id, int x, int y, const std::string &text, const char *more = "") {
         return textObject("ID=\"" + std::to_string(id) + "\" Boundary=\"" + std::to_string(x) + " "
-                + std::to_string(y) + " 20 5\" Font=\"3\" Size=\"4\"",
+                + std::to_string(y) + " 20 5\" Font=\"3\" Size=\"4\"" + more,
             "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"g 9 4\">" + text + "</ofd:TextCode>");
     };
-    // labels in two columns first, then the values between them
-    EXPECT_EQ(TextPage(at(1, 10, 10, "甲") + at(2, 60, 10, "乙") + at(3, 10, 20, "丙") + at(4, 60, 20, "丁")
-                  + at(5, 30, 10, "1") + at(6, 80, 10, "2") + at(7, 30, 20, "3") + at(8, 80, 20, "4"))
+    // labels in two columns first, then the values between them; one letter is slanted
+    EXPECT_EQ(TextPage(at(1, 10, 10, "甲", " CTM=\"1 0 -0.3 1 0 0\"") + at(2, 60, 10, "乙")
+                  + at(3, 10, 20, "丙") + at(4, 60, 20, "丁") + at(5, 30, 10, "1") + at(6, 80, 10, "2")
+                  + at(7, 30, 20, "3") + at(8, 80, 20, "4"))
                   .string(),
         "甲1乙2丙3丁4");
     // from the right, where the page is read so
@@ -288,6 +289,17 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
     EXPECT_EQ(cells.string(), "合同שלום");
+    // The second line of a paragraph ends with a name, on a page of Chinese.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "合同合同合同合同合同合同合同合同") + line(2, 10, 20, "םולש םולש")
+                  + line(3, 20, 27, "李明 םולש"))
+                  .string(),
+        "合同合同合同合同合同合同合同合同שלום שלוםשלום 李明");
+    // A vowel that begins behind its letter, in the next cell.
+    EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
+                  + textObject("ID=\"7\" Boundary=\"31 20 100 6\" Font=\"3\" Size=\"5\"",
+                      "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
+                  .string(),
+        "ཁུངསשלום");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.

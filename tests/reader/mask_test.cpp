@@ -112,6 +112,18 @@ TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
     EXPECT_FALSE(frame->getDoc()->isModified());
 }
 
+TEST_F(Masks, areNotLostUnasked)
+{
+    IKWFixedChildFrame *frame = openSecrets();
+    EXPECT_TRUE(frame->mayClose());
+    mask(frame, 1, QRectF(50, 50, 100, 100));
+    answerNext("CancelBtn");
+    EXPECT_FALSE(frame->mayClose());
+    answerNext("NoBtn");
+    EXPECT_TRUE(frame->mayClose());
+    EXPECT_TRUE(frame->close()) << "one answer is enough";
+}
+
 TEST_F(Masks, areToldOfOnEveryRoadThatSaves)
 {
     const struct {

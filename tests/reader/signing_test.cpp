@@ -365,7 +365,9 @@ TEST_F(HostSeals, AskWhereTheyWouldBeDoubtful)
         });
         QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, { 200, 200 });
         EXPECT_TRUE(question.contains("签章存疑")) << qPrintable(question);
-        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), button == std::string("YesBtn"));
+        const bool said = button == std::string("YesBtn");
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), said);
+        EXPECT_EQ(view->mouseMode(), said ? HandTool : SealTool) << "who says no looks for another place";
     }
     answering.start();
 }

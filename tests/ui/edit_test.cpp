@@ -381,6 +381,19 @@ TEST(EditText, NewTextWrapsBeforeTheMargin)
     }
 }
 
+// As on invoices, which have narrower margins than letters.
+TEST(EditText, NumbersBesideTheEdgeStayInTheirLine)
+{
+    EditedView view(ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"170 20 30 7\" Font=\"2\" Size=\"4\">"
+                                 "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"g 10 2\">12 34567890</ofd:TextCode>"
+                                 "</ofd:TextObject>"));
+    view.open();
+    view.typeAtEnd("7");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "12 345678907");
+    EXPECT_NEAR(view.characters().last().rect.top(), view.characters().first().rect.top(), 0.5);
+}
+
 // Whatever way the letters were placed, they stay where they are when another one is added.
 TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
 {
@@ -534,6 +547,24 @@ TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
     EXPECT_LT(leftOf(u'W'), leftOf(u'د'));
 }
 
+// As a line of Uyghur does that goes on with an address.
+TEST(EditText, LinesFromTheRightMayBeginWithOtherWords)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"60 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"73 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"3 3\">abc</ofd:TextCode></ofd:TextObject>"));
+    const double before = view.characters().first().rect.left();
+    for (const char *typed : { " دا", " ئا" }) {
+        view.open();
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200f)), "abcسالامدائا");
+    EXPECT_NEAR(view.characters().first().rect.left(), before, 3);
+}
+
 // Word processors draw what a font lacks by itself. A vowel may begin before its letter does.
 TEST(EditText, PiecesOfALineAreEditedAsOne)
 {
@@ -553,6 +584,40 @@ TEST(EditText, PiecesOfALineAreEditedAsOne)
         view.finishAnnotDrawing();
         wanted += " བོད";
     }
+}
+
+// The first number stands beside its page, in an object as large as that; the line lies below the other ones.
+TEST(EditText, NumbersInATableStayTwo)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"100\" "
+        "Y=\"-5\">1</ofd:TextCode></ofd:TextObject>"
+        "<ofd:PathObject ID=\"4\" Boundary=\"21 28 8 0.2\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L 8 0"
+        "</ofd:AbbreviatedData></ofd:PathObject>"
+        "<ofd:TextObject ID=\"5\" Boundary=\"20 20 10 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" "
+        "DeltaX=\"2.5 2.5 2.5\">9005</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"6\" Boundary=\"33 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" "
+        "DeltaX=\"2.5 2.5\">117</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"7\" Boundary=\"45 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" "
+        "DeltaX=\"2.5 2.5\">226</ofd:TextCode></ofd:TextObject>"));
+    view.open(1);
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "9005 117") << "but not the next column";
+    QTextCursor cursor(view.text->edit()->document());
+    cursor.setPosition(4);
+    cursor.deletePreviousChar();
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "900 117226");
+    // Who writes over the next column finds both again.
+    for (const char *typed : { "-4444", "5" }) {
+        view.open(1);
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    view.open(1);
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "900 117-44442265");
 }
 
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)

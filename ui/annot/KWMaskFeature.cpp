@@ -8,6 +8,8 @@
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/UnsealedCopy.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
 
 QVector<KWMaskFeature::Road> KWMaskFeature::roads() const
 {
@@ -24,16 +26,22 @@ void KWMaskFeature::changeControls(KWControlTable *all)
     }
 }
 
-static const QString saves = QStringLiteral("保存"), seals = QStringLiteral("盖章");
+static const QString saves = QStringLiteral("保存"), seals = QStringLiteral("盖章"),
+                     closes = QStringLiteral("关闭");
 
 bool KWMaskFeature::maySave() { return mayLeaveMasks(saves); }
 
 bool KWMaskFeature::maySeal() { return mayLeaveMasks(seals); }
 
+bool KWMaskFeature::mayLoseMasks() { return mayLeaveMasks(closes); }
+
 bool KWMaskFeature::mayLeaveMasks(const QString &verb)
 {
     if (!document() || m_accepted.contains(verb) || !hasMasks())
         return true;
+    KWNavigationBar *tabs = window()->titleBar()->navigationBar();
+    if (KWTitleBarTabItem *tab = tabs->findItem(frame()))
+        tabs->setCurrentItem(tab); // so that the user sees what the question is about
     const QPointer<KWMaskFeature> alive(this);
     const int goesOn = verb.isEmpty() ? 0 : KWMessageBox::No;
     KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre(),
@@ -65,6 +73,8 @@ void KWMaskFeature::saveMasked()
         || !document())
         return;
     const bool saved = writeMaskedCopy(path);
+    if (saved && alive)
+        m_accepted.append(closes); // the copy has them
     if (saved && reader)
         reader->openFile(path);
     else if (alive && document())

@@ -25,6 +25,7 @@ protected:
 
     void maskAdded() { m_accepted.clear(); }
     bool mayLeaveMasks(const QString &verb); // behind, in this window; empty: only offers the copy
+    bool mayLoseMasks();
 
 private:
     void saveMasked();

@@ -84,8 +84,9 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
     const QPoint reach(GraphicsEditRectItem::reach, GraphicsEditRectItem::reach);
     const QRectF near = QRectF(toPage(page, viewport - reach), toPage(page, viewport + reach)).normalized();
     const QVector<stPageObject> objects = m_objects.value(page);
-    int found = -1;
+    int found = -1, text = -1;
     double least = 0;
+    bool beside = false;
     for (int place = 0; place < objects.size(); ++place) {
         const stPageObject &object = objects.at(place);
         if (object.rect.isEmpty() || !object.rect.intersects(near))
@@ -93,13 +94,23 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
         const GraphicsEditRectItem frame(this, page, object);
         if (!frame.contains(viewport))
             continue;
-        const QSizeF size = frame.rect().size();
-        const double area = frame.comesFirst(viewport) ? 0 : size.width() * size.height();
+        const QRectF rect = frame.rect().adjusted(-1, -1, 1, 1); // a line has no room
+        const double area = frame.comesFirst(viewport) ? 0 : rect.width() * rect.height();
+        const bool isBeside = !rect.contains(viewport);
         if (found < 0 || area < least) {
             found = place;
             least = area;
+            beside = isBeside;
         }
+        if (frame.objectType() == 0 && !isBeside)
+            text = place;
     }
+    // Who points at a word in a table doesn't mean the handles of the lines beside it, which show only once
+    // their line is chosen.
+    const bool isChosen = found >= 0 && m_chosen && m_chosen->page() == page
+        && m_chosen->objectIndex() == objects.at(found).index;
+    if (beside && text >= 0 && least > 0 && !isChosen)
+        found = text;
     return found < 0 ? nullptr : frameOf(page, found);
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
 
@@ -196,7 +197,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
-        if (m_edit->document()->toPlainText().isRightToLeft())
+        if (m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft)
             m_fromRight = widthOnPage();
         keepRightEnd();
     }

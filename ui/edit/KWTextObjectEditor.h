@@ -90,7 +90,9 @@ private:
 
     // _Lines
     void orderAsTyped(QVector<Character> *line) const;
+    void partWords(QVector<Character> *line) const;
     void fill(const QList<stTextObjectInfo> &runs);
+    QVector<double> blanksOf(const Line &line) const;
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
     void fitLines();

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include <QAbstractTextDocumentLayout>
 #include <QFontMetricsF>
@@ -13,7 +14,7 @@
 #include "document/KWShownFont.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 
-static const double marginMM = 19.1;     // kept free at the page's edge
+static const double marginMM = 19.1;     // kept free at the page's edge, if it is
 static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
@@ -63,6 +64,36 @@ void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
     }
 }
 
+// A text may have grown over the one beside it. From the left, their letters would be mixed: the covered one
+// goes on behind the other.
+void KWTextObjectEditor::partWords(QVector<Character> *line) const
+{
+    const QTransform toLayout = toPage().inverted();
+    const auto letterOf = [this](const Character &one) -> const stTextChar & {
+        return m_runs[one.run].characters[one.index];
+    };
+    QHash<int, int> numbers; // of objects, from the left
+    QVector<int> groups;     // 1 where one begins behind others, then how many have
+    const auto numberOf = [&](const Character &one) { return numbers.value(letterOf(one).objectId); };
+    for (int i = 0; i < line->size(); ++i) {
+        const Character &letter = line->at(i), &before = line->at(qMax(0, i - 1));
+        if (!numbers.contains(letterOf(letter).objectId)) {
+            numbers[letterOf(letter).objectId] = groups.size();
+            groups.append(0);
+        }
+        if (numberOf(letter) == numberOf(before) || letterOf(letter).code == ' '
+            || letterOf(before).code == ' ')
+            continue;
+        const QRectF one = toLayout.mapRect(letterOf(before).rect),
+                     other = toLayout.mapRect(letterOf(letter).rect);
+        if (qMin(one.right(), other.right()) - other.left() > qMin(one.width(), other.width()) / 2)
+            groups[qMax(numberOf(letter), numberOf(before))] = 1;
+    }
+    std::partial_sum(groups.begin(), groups.end(), groups.begin());
+    std::stable_sort(line->begin(), line->end(),
+        [&](const Character &a, const Character &b) { return groups[numberOf(a)] < groups[numberOf(b)]; });
+}
+
 void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 {
     // Characters in lines, from the first one's baseline.
@@ -101,10 +132,12 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QVector<Character> &all = line.characters;
         line.left = std::min_element(all.begin(), all.end(), isLeft)->place.x();
         line.shaped = std::any_of(all.begin(), all.end(), isShaped); // these come as they are read
-        if (line.shaped)
+        if (line.shaped) {
             orderAsTyped(&all);
-        else
+        } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
+            partWords(&all);
+        }
         left = qMin(left, line.left);
     }
     QTextCursor cursor(m_edit->document());
@@ -118,6 +151,9 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QTextBlockFormat format;
         format.setLeftMargin(lines[i].left - left);
         format.setLineHeight(above, QTextBlockFormat::FixedHeight);
+        if (lines[i].shaped) // it may begin with a word of the other direction
+            format.setLayoutDirection(
+                all.last().place.x() < all.first().place.x() ? Qt::RightToLeft : Qt::LeftToRight);
         if (i)
             cursor.insertBlock(format);
         else
@@ -130,8 +166,36 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     m_start += turn.map(QPointF(left, lines.first().baseline) / parts);
 }
 
+// How wide the room behind each letter is where two texts stand apart, as in the cells of a table. It becomes
+// a blank: who takes letters away beside it doesn't join two numbers.
+QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
+{
+    const double widestGap = 0.5; // em, beside what all letters of the line keep between them
+    const QTransform toLayout = toPage().inverted();
+    const auto letterAt = [&](int i) -> const stTextChar & {
+        return m_runs[line.characters[i].run].characters[line.characters[i].index];
+    };
+    QVector<double> gaps;
+    for (int i = 0; i + 1 < line.characters.size(); ++i) {
+        const QRectF one = toLayout.mapRect(letterAt(i).rect), next = toLayout.mapRect(letterAt(i + 1).rect);
+        gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
+    }
+    QVector<double> sorted = gaps;
+    std::sort(sorted.begin(), sorted.end());
+    const double usual = qMax(0.0, sorted.value(sorted.size() / 2));
+    for (int i = 0; i < gaps.size(); ++i) {
+        const Character &one = line.characters[i], &next = line.characters[i + 1];
+        const double em = emOf(m_runs[one.run].font) * parts;
+        if (line.shaped || one.run == next.run || gaps[i] < usual + widestGap * em || letterAt(i).code == ' '
+            || letterAt(i + 1).code == ' ')
+            gaps[i] = 0;
+    }
+    return gaps;
+}
+
 void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
 {
+    const QVector<double> blanks = blanksOf(line);
     double spacing = 0, before = 0;
     for (int i = 0; i < line.characters.size(); ++i) {
         const Character &character = line.characters[i];
@@ -143,10 +207,11 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         // The last one stands as loosely as the two before, so that text added there does, too.
         const bool last = i + 1 == line.characters.size();
         const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
-        const double now = line.shaped       ? 0
-            : !last                          ? qMax(room - own, -0.9 * own)
-            : std::abs(spacing - before) < 1 ? spacing
-                                             : 0;
+        const double blank = blanks.value(i);
+        const double now = line.shaped || blank > 0 || room < 0 ? 0
+            : !last                                             ? qMax(room - own, -0.9 * own)
+            : std::abs(spacing - before) < 1                    ? spacing
+                                                                : 0;
         before = spacing;
         spacing = now;
         format.setFontLetterSpacing(spacing);
@@ -155,6 +220,11 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         if (i == 0)
             cursor->setBlockCharFormat(formatOf(run));
         cursor->insertText(text, format);
+        if (blank <= 0)
+            continue;
+        const QString space(QLatin1Char(' '));
+        format.setFontLetterSpacing(blank - QFontMetricsF(format.font()).horizontalAdvance(space));
+        cursor->insertText(space, format);
     }
 }
 
@@ -318,7 +388,17 @@ void KWTextObjectEditor::setWidth()
     reach(along.x(), start.x(), page.width());
     reach(along.y(), start.y(), page.height());
     const bool followed = isFollowed();
-    room -= (followed ? leastMarginMM : marginMM) * 96 / 25.4;
+    const double margin = marginMM * 96 / 25.4;
+    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
+    const bool isFree = std::none_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
+        const QRectF &rect = object.rect;
+        const double left = qAbs(along.x()) > 0.5
+            ? (along.x() > 0 ? page.width() - rect.right() : rect.left())
+            : along.y() > 0 ? page.height() - rect.bottom()
+                            : rect.top();
+        return object.type == objectType() && left > 0 && left < margin;
+    });
+    room -= followed || !isFree ? leastMarginMM * 96 / 25.4 : margin;
     const double least = 4 * emOf(looks().font);
     const double widest = qMax(
         m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);

@@ -48,6 +48,8 @@ public:
     virtual void documentShown() { } // all of it is here, and on the screen
     // Before the user's document is saved, whatever he did that for: false gives it up.
     virtual bool maySave() { return true; }
+    // Before the user closes an unchanged document: what he made in this window alone goes with it.
+    virtual bool mayClose() { return true; }
     virtual void documentEnds() { }                            // it closes next: stop threads, let go
     virtual void updateControls(int parts) { Q_UNUSED(parts) } // what the rows do not say; parts: Controls
 

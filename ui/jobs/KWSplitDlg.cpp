@@ -185,7 +185,7 @@ KWSplitDlg::KWSplitDlg(QWidget *parent, int sourceKind)
     table()->verticalHeader()->setDefaultSectionSize(dpiScaled(76));
     table()->setColumnWidth(CountColumn, dpiScaled(60));
     table()->setColumnWidth(SpanColumn, dpiScaled(130));
-    table()->setColumnWidth(table()->columnCount() - 1, dpiScaled(110));
+    table()->setColumnWidth(table()->columnCount() - 1, dpiScaled(160));
     resize(dpiScaled(860), dpiScaled(550));
     addOpenDocument(-1);
 }

@@ -225,6 +225,7 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
     if (!seals) // as the engine does with seals
         topLeft = cornerOnPage(view(), page, topLeft, m_size);
     StampSeal toSign;
+    m_isDeclined = false;
     const bool done = seals ? sign(mode, page, centre, topLeft)
                             : mayStamp(mode) && alive && document()
             && stamp(mode, page, topLeft.toPoint(), m_size.toSize(), &toSign);
@@ -235,8 +236,8 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
     if (done)
         view()->reloadPages(seals ? -1 : page);
     m_hasPlaced = done;
-    if (done && mode == SealTool && signsAgain())
-        return; // the next one
+    if (m_isDeclined || (done && mode == SealTool && signsAgain()))
+        return; // a better place, or the next one
     view()->setMouseMode(HandTool);
     emit view()->SignFinished();
     if (done && toSign.wanted)
@@ -270,6 +271,7 @@ bool KWDocViewSignature::mayBeDoubtful()
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     const bool may = question.exec() == KWMessageBox::Yes;
     QApplication::restoreOverrideCursor();
+    m_isDeclined = !may;
     return may;
 }
 

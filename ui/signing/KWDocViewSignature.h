@@ -77,6 +77,7 @@ private:
     AffixPlacement m_stamp;
     int m_rotation = 0;
     bool m_isPressed = false, m_hasPlaced = false; // with the present tool
+    bool m_isDeclined = false;                     // the place, by the user who was asked
     QElapsedTimer m_shown;
 };
 

@@ -52,14 +52,13 @@ static double commonHeight(const QRectF &a, const QRectF &b)
     return qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top());
 }
 
-// As letters and blanks of vertical text do.
-static bool goesOnBelow(const QRectF &above, const QRectF &next)
+// As letters and blanks of vertical text do, and those of text that was turned to run up the page.
+static bool goesOnInColumn(const QRectF &before, const QRectF &next)
 {
-    const double height = qMin(above.height(), next.height()), width = qMin(above.width(), next.width());
-    const double down = commonHeight(above, next);
-    const double across = qMin(above.right(), next.right()) - qMax(above.left(), next.left());
-    return down <= height / 4 && across > width / 2 && next.top() > above.top()
-        && -down < qMax(height / 4, width * 0.35);
+    const double height = qMin(before.height(), next.height()), width = qMin(before.width(), next.width());
+    const double down = commonHeight(before, next);
+    const double across = qMin(before.right(), next.right()) - qMax(before.left(), next.left());
+    return down <= height / 4 && across > width / 2 && -down < qMax(height / 4, width * 0.35);
 }
 
 // Letters further apart than this, by their height, belong to two columns.
@@ -90,7 +89,7 @@ static QString between(const stTextChars &characters, int before, int next)
     const double across = qMin(left.right(), right.right()) - qMax(left.left(), right.left());
     if (commonHeight(left, right) > height / 4)
         return QString(-across > height * widestGap(characters, before, next) ? " " : "");
-    return QString(goesOnBelow(left, right) ? "" : "\n");
+    return QString(goesOnInColumn(left, right) ? "" : "\n");
 }
 
 // Where the direction of reading changes, what is read next stands behind other words of its line: these fill
@@ -138,7 +137,7 @@ QString textOf(const stTextChars &characters)
         text += QString::fromUcs4(&code, 1);
         if (!blank
             || (before >= 0 && !character.rect.isEmpty()
-                && goesOnBelow(characters[before].rect, character.rect)))
+                && goesOnInColumn(characters[before].rect, character.rect)))
             before = i;
     }
     return text;

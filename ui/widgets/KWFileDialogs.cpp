@@ -45,6 +45,13 @@ public:
             if (!places.contains(url) && QFileInfo(url.toLocalFile()).isDir())
                 places.append(url);
         }
+        // Desktops mount a stick that was plugged in below one of these.
+        const QString user = QFileInfo(QDir::homePath()).owner();
+        for (const char *mounts : { "/media/", "/run/media/" }) {
+            for (const QFileInfo &stick :
+                QDir(mounts + user).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+                places.append(QUrl::fromLocalFile(stick.filePath()));
+        }
         setSidebarUrls(places);
         setViewMode(Detail);
         const QScreen *screen = parent ? parent->screen() : QGuiApplication::primaryScreen();
@@ -83,7 +90,8 @@ QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const Q
 {
     const QFileInfo start(startPath);
     const bool folderOnly = start.isDir();
-    FileDialog dialog(parent, title, folderOnly ? startPath : start.path(), filters);
+    const QString folder = folderOnly ? startPath : start.path();
+    FileDialog dialog(parent, title, QFileInfo(folder).isWritable() ? folder : QString(), filters);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setFileMode(QFileDialog::AnyFile);
     if (!folderOnly)

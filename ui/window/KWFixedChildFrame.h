@@ -104,7 +104,7 @@ private:
 
     // _Save
     QString suffix() const; // of the files that it is saved to
-    bool featuresLetSave();
+    bool featuresLet(bool (KWFrameFeature::*may)());
     bool saveInPlace();
     bool isOwnFile(const QString &path) const;
     bool mayCopy(); // tells when not
@@ -150,6 +150,7 @@ private:
     bool m_saveRight = true, m_printRight = true;
     bool m_opening = false, m_closing = false, m_saving = false;
     bool m_onlyAsked = false; // the answer before closing does not close it yet
+    bool m_isSettled = false; // he has said what becomes of his work
     bool m_givenUp = false;   // the window may close although something still works on the document
     bool m_panelOpen = false;
     int m_currentTool = 0;

@@ -19,6 +19,7 @@
 #include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/panel/KWDocPropDecrypt.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -299,6 +300,7 @@ bool KWFixedChildFrame::close()
 bool KWFixedChildFrame::mayClose()
 {
     m_onlyAsked = true;
+    m_isSettled = false;
     return settleChanges();
 }
 
@@ -317,10 +319,7 @@ bool KWFixedChildFrame::settleChanges()
     }
     if (!m_document)
         return true;
-    const auto wouldLoseChanges = [this] {
-        return m_document->isModified() && m_saveRight && setting("SaveEnable").toBool();
-    };
-    if (m_closeQuestion && wouldLoseChanges()) {
+    if (m_closeQuestion && m_document->isModified() && m_saveRight && setting("SaveEnable").toBool()) {
         m_closeQuestion->raise();
         return false;
     }
@@ -329,8 +328,15 @@ bool KWFixedChildFrame::settleChanges()
         question->close();
     }
     m_view->finishAnnotDrawing();
-    if (!wouldLoseChanges())
+    if (!setting("SaveEnable").toBool())
         return true;
+    const QPointer<KWFixedChildFrame> alive(this);
+    if (!m_document->isModified() || !m_saveRight) {
+        const bool closes = m_isSettled || isHostCalling() || featuresLet(&KWFrameFeature::mayClose);
+        if (!closes && alive)
+            m_window->onChildFrameClosed(this, false);
+        return closes;
+    }
     // What has no place of its own asks for a file when it is saved: the user may want none.
     const bool hasPlace = !m_document->isTemporary()
         && (!m_document->isCloudFile() || m_creationFlag || !m_saveUrl.isEmpty());
@@ -339,7 +345,6 @@ bool KWFixedChildFrame::settleChanges()
         return false;
     }
     const bool mayCancel = !m_document->foreignFile().isEmpty(); // then saving asks by itself
-    const QPointer<KWFixedChildFrame> alive(this);
     if (save() && !m_document->isModified())
         return true;
     if (!alive)
@@ -398,6 +403,7 @@ void KWFixedChildFrame::onCloseFile()
     const bool closes = answer == KWMessageBox::No
         || (answer == KWMessageBox::Yes && save() && !m_document->isModified());
     m_closing = false;
+    m_isSettled = closes;
     if (closes && !m_onlyAsked) {
         releaseDocument();
         emit OnClose();

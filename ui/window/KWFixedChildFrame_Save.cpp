@@ -40,7 +40,7 @@ bool KWFixedChildFrame::save()
     const auto goOnTyping = m_view->finishAnnotDrawing();
     const QPointer<KWFixedChildFrame> alive(this);
     const QPointer<IKWDocument> document(m_document);
-    const bool saved = m_document->isModified() && featuresLetSave()
+    const bool saved = m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
         && saveFile(m_document->filePath(), false);
     if (goOnTyping && alive && document && m_document == document && isVisible()) // else he is elsewhere
         goOnTyping();
@@ -48,12 +48,12 @@ bool KWFixedChildFrame::save()
 }
 
 // Users are asked here; what hosts save by name goes past it.
-bool KWFixedChildFrame::featuresLetSave()
+bool KWFixedChildFrame::featuresLet(bool (KWFrameFeature::*may)())
 {
     const QPointer<KWFixedChildFrame> alive(this);
     const QVector<KWFrameFeature *> features = m_features;
     for (KWFrameFeature *feature : features)
-        if (!feature->maySave() || !alive || !m_document)
+        if (!(feature->*may)() || !alive || !m_document)
             return false;
     return true;
 }
@@ -125,7 +125,7 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     const QString withFonts = QStringLiteral("带嵌入字体文档(*.ofd)");
     QString target = fileName, filter;
     if (target.isEmpty()) {
-        if (!featuresLetSave())
+        if (!featuresLet(&KWFrameFeature::maySave))
             return false;
         QString filters = QString::fromUtf8(m_document->format().files);
         if (m_document->can(KWDocAbility::EmbedFonts))

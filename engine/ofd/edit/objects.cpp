@@ -47,9 +47,7 @@ bool isColumn(const kwpw_object *object)
     ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
     if (!fz_xml_att(code, "DeltaY") && !fz_xml_find_next(code, "TextCode"))
         return false;
-    const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object->element, "CTM"));
-    const float size = ofd_float_attribute(object->element, "Size", 0) * fz_matrix_expansion(matrix);
-    return object->seen.y1 - object->seen.y0 > 2.5f * size;
+    return object->seen.y1 - object->seen.y0 > 2.5f * object->size;
 }
 
 fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
@@ -62,7 +60,9 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
     const kwpw_object *first = block->objects[0];
-    return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
+    // Columns of a page or a table may stand as close as a letter is large.
+    const float near = 0.75f * std::max(first->size, object->size);
+    return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + near && box.x1 >= line.x0 - near
         && first->part == object->part // what a template shows belongs to other pages, too
         && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !isColumn(first)
         && !isColumn(object);
@@ -206,6 +206,8 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
     object->seen = object->box;
     object->turned = ofd_object_get_rotation(object);
+    object->size = ofd_float_attribute(object->element, "Size", 0)
+        * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
     const fz_matrix matrix = fz_concat(
@@ -220,9 +222,9 @@ void findSeen(fz_context *ctx, kwpw_object *object)
             bounds = boundsOfPath(ctx, object, matrix);
     }
     fz_catch(ctx) bounds = fz_empty_rect;
-    bounds = fz_intersect_rect(bounds, object->box);
-    if (!fz_is_empty_rect(bounds))
-        object->seen = bounds;
+    const fz_rect inside = fz_intersect_rect(bounds, object->box);
+    if (!fz_is_empty_rect(bounds)) // a page number may stand beside its page
+        object->seen = fz_is_empty_rect(inside) ? bounds : inside;
 }
 
 void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part,

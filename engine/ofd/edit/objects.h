@@ -17,6 +17,7 @@ struct kwpw_object {
     fz_rect box;       // its Boundary, in millimetres of the page
     fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
     float turned = 0;  // degrees clockwise
+    float size = 0;    // of its letters, in millimetres
     int opaque = -1;   // its picture; -1 until somebody asks
     int covers = -1;   // whether it may hide what lies below; likewise
     ofd_own_unit *unit = nullptr; // that it stands in

@@ -38,6 +38,8 @@ fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
         width = std::min(std::hypot(glyph.dx, glyph.dy), size * style.hscale);
     if ((!glyph.font && glyph.glyph >= 0) || kw_is_full_width(glyph.unicode))
         width = kw_is_joiner(glyph.unicode) ? 0 : (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
+    if (glyph.unicode == ' ' && (glyph.dx != 0 || glyph.dy != 0)) // it is the room that it takes
+        width = std::min(width, std::hypot(glyph.dx, glyph.dy));
     const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(
         upright, fz_concat(fz_rotate(float(style.char_direction)), fz_translate(glyph.x, glyph.y)));
@@ -60,8 +62,9 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     const fz_rect clip = fz_intersect_rect(fz_transform_rect(ofd_box_rect(box), parent), reader.visible);
     const int id = ofd_int_attribute(element, "ID", 0);
     ofd_begin_text_line(reader.text,
-        layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0 && !matrix.b && !matrix.c);
-    fz_rect sign = {}; // the latest glyph, and the letters that it shows
+        layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0
+            && !matrix.b); // slanted letters are level, too
+    fz_rect sign = {};     // the latest glyph, and the letters that it shows
     int part = 0, parts = 1;
     bool seen = false;
     for (size_t i = 0; i < layout->glyphs.size(); ++i) {
@@ -82,8 +85,9 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
             shown = ofd_part_of_sign(sign, part, parts);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
         // What lies outside or under a mask is not seen, so it can neither be found nor copied. A vowel
-        // without room of its own may stand beside its letter, and goes with that.
-        if (i == 0 || shown.x1 > shown.x0)
+        // without room of its own may stand beside its letter, and goes with that; so does a blank, which
+        // may reach beyond its object where the font has none.
+        if (i == 0 || (shown.x1 > shown.x0 && glyph.unicode != ' '))
             seen = x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1
                 && !ofd_is_covered(*reader.masks, { x, y });
         if (seen)

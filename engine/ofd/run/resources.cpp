@@ -53,6 +53,7 @@ template <class Chosen> static void dropBuilt(fz_context *ctx, ofd_document *doc
     if (!doc->resources)
         return;
     auto &built = doc->resources->built;
+    fz_defer_reap_start(ctx); // else each picture has the whole store searched for what was made of it
     for (auto it = built.begin(); it != built.end();) {
         if (!chosen(it->first)) {
             ++it;
@@ -62,6 +63,7 @@ template <class Chosen> static void dropBuilt(fz_context *ctx, ofd_document *doc
             it->first.kind->drop(ctx, it->second.data);
         it = built.erase(it);
     }
+    fz_defer_reap_end(ctx);
 }
 
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc)

@@ -52,11 +52,13 @@ void drawCells(fz_context *ctx, fz_device *to, const ofd_recording &tile, Grid g
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// A picture of one step of the pattern, with what reaches into it from the cells around.
+// A picture of one step of the pattern, with what reaches into it from the cells around. Small ones are
+// finer: hatching is looked at closely, too.
 int cellPicture(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile)
 {
-    const float size = fz_matrix_expansion(tile.ctm) * OFD_PICTURE_DPI / 25.4f;
-    const float most = 2000;
+    const float least = 64, most = 2000;
+    const float size = std::max(
+        fz_matrix_expansion(tile.ctm) * OFD_PICTURE_DPI / 25.4f, least / std::max(tile.x_step, tile.y_step));
     const int w = int(std::clamp(std::ceil(tile.x_step * size), 1.f, most));
     const int h = int(std::clamp(std::ceil(tile.y_step * size), 1.f, most));
     fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), w, h, nullptr, 1);

@@ -5,6 +5,7 @@
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
+#include "engine/records/text.h"
 
 #include <algorithm>
 #include <cmath>
@@ -116,7 +117,9 @@ int characterOf(fz_context *ctx, const Run &run, int item)
         return kw_no_letter;
     const bool misnamed = run.seen && run.font->embed && it.gid >= 0 && kw_is_unseen(it.ucs)
         && hasShape(ctx, run, it.gid);
-    return misnamed ? 0xfffd : kw_radical_letter(it.ucs);
+    if (misnamed)
+        return 0xfffd;
+    return it.ucs == '\t' ? ' ' : kw_radical_letter(it.ucs); // as some programs name the blank
 }
 
 // Whether readers find the glyph by its character alone. The first glyph of a character is the one.
@@ -139,24 +142,36 @@ float endBehind(fz_context *ctx, const Run &run, int item, float end)
     return std::max(end, placeOf(run, item).x + advanceOf(ctx, run, item));
 }
 
-// What all letters of the run keep between them.
-float letterSpacing(fz_context *ctx, const Run &run)
+// Between the letters of a run, by their size.
+struct Gaps {
+    std::vector<float> *all;
+    float usual = -1, least = 0; // not asked for yet
+};
+
+void findGaps(fz_context *ctx, const Run &run, Gaps *gaps)
 {
-    float least = run.size, end = placeOf(run, run.from).x;
+    float end = placeOf(run, run.from).x;
+    gaps->all->clear();
     for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next) {
         end = endBehind(ctx, run, item, end);
-        least = std::min(least, placeOf(run, next).x - end);
+        gaps->all->push_back((placeOf(run, next).x - end) / run.size);
     }
-    return std::max(least, 0.f);
+    gaps->least = std::max(*std::min_element(gaps->all->begin(), gaps->all->end()), 0.f);
+    gaps->usual = ofd_usual_gap(*gaps->all);
 }
 
 // Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
-void addBlank(fz_context *ctx, const Run &run, float end, int item, std::vector<ofd_text_code> *codes)
+void addBlank(
+    fz_context *ctx, const Run &run, float end, int item, Gaps *gaps, std::vector<ofd_text_code> *codes)
 {
-    if (run.span->wmode || isBlank(characterOf(ctx, run, item)) || isBlank(codes->back().character))
+    const int before = codes->back().character, next = characterOf(ctx, run, item);
+    const float gap = (placeOf(run, item).x - end) / run.size;
+    if (run.span->wmode || gap <= ofd_least_word_gap || isBlank(before) || isBlank(next))
         return;
-    const float gap = placeOf(run, item).x - end, least = run.size * 0.18f;
-    if (gap > least && gap - letterSpacing(ctx, run) > least)
+    if (gaps->usual < 0)
+        findGaps(ctx, run, gaps);
+    // A title has room between all of its letters.
+    if (gap > ofd_word_gap(before, next, gaps->usual) && gap - gaps->least > ofd_least_word_gap)
         codes->push_back({ ' ', double(end), 0, 0, false });
 }
 
@@ -195,7 +210,7 @@ bool takesNoRoom(fz_context *ctx, const Run &run, int item)
         && std::fabs(placeOf(run, next).x - placeOf(run, item).x) < 0.05f * run.size;
 }
 
-void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *codes)
+void readCodes(fz_context *ctx, const Run &run, Gaps gaps, std::vector<ofd_text_code> *codes)
 {
     codes->clear();
     float reached = placeOf(run, run.from).x;
@@ -203,7 +218,7 @@ void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *code
         if (takesNoRoom(ctx, run, item) && item > run.from)
             continue;
         if (item > run.from)
-            addBlank(ctx, run, reached, item, codes);
+            addBlank(ctx, run, reached, item, &gaps, codes);
         addGroup(ctx, run, item, endOfGroup(run, item), codes);
         reached = endBehind(ctx, run, item, reached);
     }
@@ -305,7 +320,7 @@ void putRun(fz_context *ctx, ofd_page_device *device, const Run &run, fz_rect bo
 {
     fz_buffer *out = device->out;
     std::vector<ofd_text_code> &codes = device->resources->codes;
-    readCodes(ctx, run, &codes);
+    readCodes(ctx, run, { &device->resources->gaps }, &codes);
     fz_append_string(ctx, out, "<ofd:TextObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_object_id(ctx, device->resources));
     ofd_put_boundary(ctx, device);

@@ -192,7 +192,8 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
 
 } // namespace
 
-// Letters that are drawings may be measured in pixels, a hundred to the em: font files have no room for them.
+// Letters that are drawings may be measured in pixels, a hundred to the em: font files have no room for them,
+// and some programs leave out text that is much smaller than its letters.
 static float unitOf(fz_context *ctx, fz_font *font)
 {
     float largest = 0;
@@ -202,8 +203,8 @@ static float unitOf(fz_context *ctx, fz_font *font)
         if (!fz_is_empty_rect(box) && !fz_is_infinite_rect(box))
             largest = std::max({ largest, box.x1 - box.x0, box.y1 - box.y0 });
     }
-    const int usual = 2, power = largest > 0 ? int(std::lround(std::log2(largest))) : 0;
-    return std::abs(power) > usual ? std::ldexp(1.f, power) : 1;
+    const int power = largest > 0 ? int(std::lround(std::log2(largest))) : 0;
+    return power < -2 || power > 1 ? std::ldexp(1.f, power) : 1;
 }
 
 static ofd_written_font *newFont(fz_context *ctx, ofd_resource_writer *resources, fz_font *font)

@@ -49,6 +49,7 @@ struct ofd_resource_writer {
     std::vector<std::pair<int, std::string>> media; // IDs and file names
     std::vector<ofd_text_code> codes;               // kept for its room
     std::vector<fz_text_item> letters;              // the same
+    std::vector<float> gaps;                        // likewise
     int page;                                       // that is being written
     std::vector<ofd_tagged_object> tagged;          // of one source
 };

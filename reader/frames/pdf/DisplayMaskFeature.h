@@ -20,6 +20,7 @@ public:
     void changeControls(KWControlTable *all) override;
     void updateControls(int parts) override;
     void partsMade() override;
+    bool mayClose() override { return mayLoseMasks(); }
     void documentEnds() override;
 
     bool saveFileWithDispMask(const QString &path);
