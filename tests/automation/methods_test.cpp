@@ -95,6 +95,14 @@ TEST_F(Methods, OpenWhatTheFileHoldsNow)
     EXPECT_EQ(reader.call("getPageCount", {}), 2);
 }
 
+TEST_F(Methods, TellTheHostWhyNothingWasPrintedWhereAUserLooksOn)
+{
+    open("a.ofd", ofdOf({ "one" }));
+    reader.show();
+    EXPECT_EQ(reader.call("PrintOut", { "no printer", "", 0, 1, "" }), false);
+    EXPECT_EQ(reader.call("getLastMessage", {}), "没有这台打印机") << "no dialog tells the user";
+}
+
 TEST_F(Methods, CoverTheReaderWhileItsHostIsBusy)
 {
     reader.show();

@@ -250,6 +250,20 @@ TEST_F(ChosenPages, CutTheFontsOfTheirPackage)
     EXPECT_EQ(ops->save_document(doc), KWPW_OK);
     EXPECT_TRUE(has(part, 0x9f9a));
     ops->drop_page(page);
+
+    // Nor do words that were revised away, once no mark asks for a change any more.
+    open(whole);
+    page = ops->load_page(doc, 2);
+    line = ops->page_first_object(page);
+    EXPECT_EQ(ops->object_set_text(ops->object_first_child(line), "甲", "", 0, baseline), KWPW_OK);
+    kwpw_annot *const marks[] = { ops->page_create_annot(page, KWPW_ANNOT_REPLACE),
+        ops->page_create_annot(page, KWPW_ANNOT_INSERT_LINE) };
+    for (kwpw_annot *mark : marks) {
+        EXPECT_EQ(ops->page_delete_annot(mark), KWPW_OK);
+        EXPECT_EQ(ops->save_document_as(doc, part.c_str()), KWPW_OK);
+        EXPECT_EQ(has(part, 0x9f9a), mark == marks[0]);
+    }
+    ops->drop_page(page);
 }
 
 namespace {

@@ -312,6 +312,13 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     EXPECT_TRUE(frame->save()); // by a host, while the question waits
     frame->closeTab();
     EXPECT_TRUE(goes(frame)) << "nothing is left to be asked";
+
+    frame = open(path);
+    change();
+    EXPECT_FALSE(frame->closeTab());
+    frame->invoke("setSaveRight", { 0 }); // a host gives the changes up
+    frame->closeTab();
+    EXPECT_TRUE(goes(frame));
 }
 
 TEST_F(DocumentWindow, aCancelledExitClosesNothing)

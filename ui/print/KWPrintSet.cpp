@@ -70,8 +70,9 @@ QString KWPrintSet::refusal()
 // A host sees the answer, and may ask for the reason.
 bool KWPrintSet::refuseHost(const QString &reason)
 {
+    KW_INFO(KWLogPrint, reason);
     if (m_silent)
-        goesUnheard(windowOf(), reason);
+        tellHost(windowOf(), reason);
     return false;
 }
 
@@ -271,17 +272,13 @@ void KWPrintSet::onRunFinished()
     delete m_progress;
     if (run->isComplete())
         countCopies(m_document, m_copies);
-    if (!run->error().isEmpty()) {
-        KW_INFO(KWLogPrint, run->error());
+    if (!run->error().isEmpty())
         refuseHost(run->error());
-    }
     const QPointer<KWPrintSet> self(this);
     emit endPrint();
     if (self && !run->error().isEmpty() && !m_silent)
         KWMessageBox::showMessage(
             windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
-    else if (self && !run->error().isEmpty())
-        tellHost(windowOf(), run->error());
     else if (self && run->isComplete() && !run->file().isEmpty() && !m_silent)
         showStatusTip(QStringLiteral("已打印到文件\n%1").arg(run->file()), windowOf());
     if (self)

@@ -319,11 +319,11 @@ bool KWFixedChildFrame::settleChanges()
     }
     if (!m_document)
         return true;
-    if (m_closeQuestion && m_document->isModified()) {
+    if (m_closeQuestion && m_document->isModified() && m_saveRight && setting("SaveEnable").toBool()) {
         m_closeQuestion->raise();
         return false;
     }
-    if (const QPointer<KWMessageBox> question = m_closeQuestion) { // a host has saved them since
+    if (const QPointer<KWMessageBox> question = m_closeQuestion) { // a host has saved or given them up since
         m_closeQuestion = nullptr;
         question->close();
     }

@@ -137,6 +137,12 @@ int ofd_annot_get_kind(const ofd_annot *annot)
     return row->kind == KWPW_ANNOT_SCREEN_MASK && !annot->visible ? KWPW_ANNOT_PAPER_MASK : row->kind;
 }
 
+bool ofd_annot_is_revision(const ofd_annot *annot)
+{
+    const int kind = ofd_annot_get_kind(annot);
+    return kind >= KWPW_ANNOT_INCREASE_SPACE && kind <= KWPW_ANNOT_MOVED_IN;
+}
+
 bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype)
 {
     for (const Kind &row : kinds) {

@@ -1,6 +1,7 @@
 #include "engine/ofd/write/deleted_page.h"
 
 #include "engine/ofd/protect/encryption.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -344,6 +345,21 @@ void deleteUnused(fz_context *ctx, ofd_document *doc)
     doc->deleted_resources.clear();
 }
 
+// Who goes on revising the text may need any of its letters again.
+bool isBeingRevised(fz_context *ctx, ofd_document *doc)
+{
+    bool isRevised = false;
+    for (const auto &[page, path] : ofd_list_annot_paths(ctx, doc)) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+        ofd_annot annot;
+        for (annot.element = fz_xml_down(entry ? entry->xml : nullptr); annot.element && !isRevised;
+             annot.element = fz_xml_next(annot.element))
+            isRevised = ofd_annot_is_revision(&annot);
+        ofd_drop_entry(ctx, entry);
+    }
+    return isRevised;
+}
+
 } // namespace
 
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix)
@@ -422,7 +438,8 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
     if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
         deleteUnused(ctx, doc);
     // Each time, for what was written since has letters of its own.
-    if (doc->pages_gone && doc->bodies.size() == 1 && isOpen(doc))
+    if ((doc->pages_gone || (doc->revisions_gone && !isBeingRevised(ctx, doc))) && doc->bodies.size() == 1
+        && isOpen(doc))
         ofd_cut_fonts(ctx, doc);
 }
 

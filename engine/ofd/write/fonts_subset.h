@@ -17,9 +17,9 @@ typedef std::vector<ofd_embedded_font> ofd_embedded_fonts;
 void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added);
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added);
 
-// Leaves the fonts of the package only the letters that are left in it: the others would tell of pages that
-// are gone, in the order in which these could be read. Whoever goes on with the document still has the fonts
-// that it was opened with. A signed package is left alone. Never raises.
+// Leaves the fonts of the package only the letters that are left in it: the others would tell of pages and
+// words that are gone, in the order in which these could be read. Whoever goes on with the document still has
+// the fonts that it was opened with. A signed package is left alone. Never raises.
 void ofd_cut_fonts(fz_context *ctx, ofd_document *doc);
 
 #endif
