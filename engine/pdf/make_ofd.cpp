@@ -616,7 +616,7 @@ int ofd_make_pages(
             {
                 runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
-                const int missing = ofd_end_page(ctx, writer);
+                const int missing = ofd_end_page(ctx, writer, pages[i]);
                 if (missing)
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
