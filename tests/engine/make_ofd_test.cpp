@@ -616,6 +616,19 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
 }
 
+// Else a converted plan would be paler where its lines were joined.
+TEST_F(MakeOfd, ShowsHatchingAlikeHoweverItsLinesAreWritten)
+{
+    std::string lines = "1 0 1 RG .1 w\n", path = lines;
+    for (int i = 0; i < 300; ++i) {
+        const std::string x = std::to_string(i * 0.2);
+        const std::string line = x + " 20 m " + x + " 0 0 20 100 80 c ";
+        lines += line + "S\n";
+        path += line;
+    }
+    EXPECT_LT(difference(squares(pdfFile({ lines }), 1), squares(pdfFile({ path + "S" }), 1)), 3);
+}
+
 // A plan that draws a million lines made a page of 700 MB, which nobody could open.
 TEST_F(MakeOfd, JoinsTheLinesOfLargePlans)
 {
