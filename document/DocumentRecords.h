@@ -146,6 +146,12 @@ enum KWPrintFlag : quint32 {
                                // document
 };
 
+struct stDispMask { // of a window; nothing below it goes into a copy
+    int page = 0;
+    QRectF rect; // px
+    QColor color;
+};
+
 struct KWPrintPageParams {
     quint32 flags = 0;          // of KWPrintFlag
     float scale = 1;            // image pixels a page pixel

@@ -108,7 +108,9 @@ public:
     // margins: left, top, right, bottom; all -1 keeps them
     virtual bool clipPage(int page, const QRectF &margins, QSizeF size) = 0;
     // The suffix names the format. On any thread; the reason of a failure is for the user.
-    virtual bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) = 0;
+    virtual bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr,
+        const QVector<stDispMask> &masks = {})
+        = 0;
     // The pictures on its pages, but for seals, as files.
     virtual bool exportPictures(const QString &folder, const QString &pages, QString *reason) = 0;
     virtual int pageNoToId(int page) = 0;

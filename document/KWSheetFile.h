@@ -15,9 +15,6 @@ struct kwpw_sheets;
 // A further flag of KWPrintPageParams for sheets: the place becomes a picture, so that nothing of the page
 // beside the clip is in the file.
 constexpr quint32 PrintAsPicture = 0x800;
-// Another one: adds the page as its document has it, or not at all. One with annotations, fields or layers
-// may look otherwise on the screen than on paper.
-constexpr quint32 PrintPlainOnly = 0x2000;
 
 // On any thread, and on one at a time. The document stays open meanwhile.
 class KW_EXPORT KWSheetFile {
@@ -32,7 +29,6 @@ public:
     // Shows params.clip in that place of the sheet, in points. Text stays text where the engine can hand it
     // over; pictures get params.dpiX dots per inch.
     bool addPage(int page, const KWPrintPageParams &params, const QRectF &place);
-    bool addPicture(const QImage &picture, const QRectF &place); // false for none
     bool finish();
 
 private:

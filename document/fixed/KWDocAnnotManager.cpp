@@ -38,13 +38,17 @@ kwpw_page *KWDocAnnotManager::pageData(int page) { return m_document->d->getPage
 
 // ---- making one ----
 
-KWNewAnnot KWDocAnnotManager::create(int page, int annotType, const QRectF &box)
+static KWNewAnnot newAnnot(kwpw_page *page, int annotType, const QRectF &box)
 {
-    kwpw_page *data = pageData(page);
-    KWNewAnnot annot(data ? kwEngine()->page_create_annot(data, kwEngineKindOf(annotType)) : nullptr);
+    KWNewAnnot annot(page ? kwEngine()->page_create_annot(page, kwEngineKindOf(annotType)) : nullptr);
     if (annot && !kwSetAnnotRect(annot.get(), box))
         annot.reset();
     return annot;
+}
+
+KWNewAnnot KWDocAnnotManager::create(int page, int annotType, const QRectF &box)
+{
+    return newAnnot(pageData(page), annotType, box);
 }
 
 KWNewAnnot KWDocAnnotManager::draw(int page, int annotType, const KWAnnotOutline &outline)
@@ -108,7 +112,7 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPointF> &points, int page)
         switch (type) {
         case AnnotPrintMask:
         case AnnotDisplayMask:
-            annot = from == to ? nullptr : drawMask(page, box, type);
+            annot = from == to ? nullptr : kwDrawMask(pageData(page), type, box);
             break;
         case AnnotTextBox:
             annot = points.size() < 2 ? nullptr : writeTextBox(page, box);
@@ -139,17 +143,17 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPointF> &points, int page)
     return true;
 }
 
-KWNewAnnot KWDocAnnotManager::drawMask(int page, const QRectF &rect, int maskKind)
+KWNewAnnot kwDrawMask(kwpw_page *page, int maskKind, const QRectF &rect, const QColor &color)
 {
     if (maskKind != AnnotPrintMask && maskKind != AnnotDisplayMask && maskKind != AnnotKeywordMask)
         return nullptr;
-    const KWEngineColor white(Qt::white);
-    KWNewAnnot annot = create(page, maskKind, rect);
+    const KWEngineColor fill(color);
+    KWNewAnnot annot = newAnnot(page, maskKind, rect);
     if (!annot
         || kwEngine()->annot_set_rectangle_path(
                annot.get(), float(rect.left()), float(rect.top()), float(rect.right()), float(rect.bottom()))
             != KWPW_OK
-        || kwEngine()->annot_set_fill_color(annot.get(), white.parts, 4) != KWPW_OK
+        || kwEngine()->annot_set_fill_color(annot.get(), fill.parts, 4) != KWPW_OK
         || (maskKind == AnnotPrintMask && kwEngine()->annot_set_invisible(annot.get()) != KWPW_OK))
         return nullptr;
     return annot;
@@ -165,8 +169,9 @@ bool KWDocAnnotManager::addMasks(const QVector<QPair<int, QRectF>> &places, int 
         all = true;
         for (const auto &place : places) {
             const QPoint from = place.second.topLeft().toPoint(), to = place.second.bottomRight().toPoint();
-            KWNewAnnot mask = from == to ? nullptr
-                                         : drawMask(place.first, QRectF(from, to).normalized(), maskKind);
+            KWNewAnnot mask = from == to
+                ? nullptr
+                : kwDrawMask(pageData(place.first), maskKind, QRectF(from, to).normalized());
             if (mask && sign(mask.get()) && kwEngine()->annot_notify(mask.get()) == KWPW_OK) {
                 mask.release(); // the document's
                 masked.insert(place.first);

@@ -18,6 +18,9 @@ struct KWAnnotDiscard {
 };
 using KWNewAnnot = std::unique_ptr<kwpw_annot, KWAnnotDiscard>;
 
+// Null for what is no mask, and without a page.
+KWNewAnnot kwDrawMask(kwpw_page *page, int maskKind, const QRectF &rect, const QColor &color = Qt::white);
+
 // Adding shapes is in the file of this name; _Text has boxes with text and marks on it, _Stamps has pictures
 // and the marks at one character, _Query finds and deletes, _Property changes.
 class KWDocAnnotManager : public IKWDocAnnotManager {
@@ -88,7 +91,6 @@ private:
     // Null when it cannot be made there.
     KWNewAnnot create(int page, int annotType, const QRectF &box);
     KWNewAnnot draw(int page, int annotType, const KWAnnotOutline &outline);
-    KWNewAnnot drawMask(int page, const QRectF &rect, int maskKind);
     bool sign(kwpw_annot *annot); // who made it, and when
     bool addWriter(kwpw_annot *annot);
     bool date(kwpw_annot *annot); // it was changed now

@@ -19,7 +19,7 @@ KWFixedDocument::KWFixedDocument(kwpw_document *handle, QObject *parent)
         connect(this, changed, this, &KWFixedDocument::forget);
     connect(this, &IKWDocument::openCloudFileFinished, this, [this] {
         forget();
-        m_openedOutsidePeriod = !validPeriod().holds();
+        m_openedWithin = validPeriod();
     });
 }
 

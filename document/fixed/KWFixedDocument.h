@@ -83,7 +83,8 @@ public:
     bool save(bool anew) override;
     bool saveAs(const QString &path, bool embedFonts, bool switchToPath) override;
     bool saveAsGraySeal(const QString &path) override;
-    bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) override;
+    bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr,
+        const QVector<stDispMask> &masks = {}) override;
     bool exportPictures(const QString &folder, const QString &pages, QString *reason) override;
     bool uploadFile(const QString &url, const QString &fileName) override;
     QString uploadFileWithResponse(const QString &url) override;
@@ -157,9 +158,12 @@ private:
     kwpw_document *openCopy();
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);
-    bool convertPages(const QString &path, const QByteArray &pages, QString *reason);
-    bool takeOut(const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason);
-    bool exportPages(const QString &path, const QVector<int> &pages, QString *reason);
+    bool convertPages(
+        const QString &path, const QByteArray &pages, const QVector<stDispMask> &masks, QString *reason);
+    bool takeOut(const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason,
+        bool changes = false); // a copy alone
+    bool exportPages(
+        const QString &path, const QVector<int> &pages, const QVector<stDispMask> &masks, QString *reason);
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();
@@ -187,8 +191,8 @@ private:
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;
-    bool m_openedOutsidePeriod = false; // hosts ask while the user still reads that
-    bool m_showsWhileLoading = false;   // a download that opened before its end
+    KWValidPeriod m_openedWithin;     // the period that it came with; a window may stay open longer
+    bool m_showsWhileLoading = false; // a download that opened before its end
 };
 
 #endif

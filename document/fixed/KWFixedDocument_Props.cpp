@@ -101,7 +101,7 @@ void withhold(QObject *document, KWRight right, bool allowed)
 
 void KWFixedDocument::learn()
 {
-    m_openedOutsidePeriod = !validPeriod().holds();
+    m_openedWithin = validPeriod();
     for (const Right &right : s_rights)
         known(right.get);
     for (Question wish :
@@ -145,7 +145,7 @@ bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)
         return false;
     if (effective && m_passwordAccepted)
         return true;
-    if (withOthers && right == KWRight::Exports && m_openedOutsidePeriod)
+    if (withOthers && right == KWRight::Exports && !m_openedWithin.holds())
         return false;
     const bool readOnly = edit && m_readOnly && effective && asked != KWRightAsked::ByHost;
     return isAllowed(known(row->get)) && !readOnly;

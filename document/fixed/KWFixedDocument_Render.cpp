@@ -206,12 +206,9 @@ bool KWFixedDocument::addToSheet(
             sheets, upright.transformed(QTransform().rotate(double(-params.rotation))), "PNG", place);
     };
     IKWDocWatermarkManager *marks = m_watermarkManager;
-    const bool plain = params.flags & PrintPlainOnly;
-    if (plain && marks && (marks->hasRuntimeWatermarks() || marks->hasPrintWatermarks()))
-        return false;
     QImage picture;
     if (hiddenPageImage(page, clip, zoom, &picture))
-        return !plain && (picture.isNull() || addPicture(picture));
+        return picture.isNull() || addPicture(picture);
 
     const float rect[4] = { float(clip.left()), float(clip.top()), float(clip.right()),
         float(clip.bottom()) };

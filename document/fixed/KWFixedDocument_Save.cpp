@@ -14,6 +14,8 @@
 #include "base/KWProgress.h"
 #include "base/KWText.h"
 #include "base/ProcessFolder.h"
+#include "document/AnnotRecords.h"
+#include "document/fixed/KWDocAnnotManager.h"
 #include "document/fixed/KWDocWatermarkManager.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocEncryptManager.h"
@@ -317,7 +319,8 @@ bool KWFixedDocument::exportPictures(const QString &folder, const QString &pages
     return done;
 }
 
-bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QString *reason)
+bool KWFixedDocument::exportToFile(
+    const QString &path, const QString &pages, QString *reason, const QVector<stDispMask> &masks)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
     if (!mayLeave(reason))
@@ -331,7 +334,7 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QS
     bool done = false;
     const QPointer<QObject> alive(this);
     QString why;
-    work(saving, [&] { done = !shown.isEmpty() && exportPages(path, shown, &why); });
+    work(saving, [&] { done = !shown.isEmpty() && exportPages(path, shown, masks, &why); });
     const QString text = withReason(QStringLiteral("文档导出失败"), why);
     if (!done && reason)
         *reason = text;
@@ -341,37 +344,61 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QS
 }
 
 // With the traces that a host has laid over them.
-bool KWFixedDocument::exportPages(const QString &path, const QVector<int> &pages, QString *reason)
+bool KWFixedDocument::exportPages(
+    const QString &path, const QVector<int> &pages, const QVector<stDispMask> &masks, QString *reason)
 {
     const QByteArray numbers = pageList(pages);
     const int kind = docKindOfName(path);
     auto *marks = static_cast<KWDocWatermarkManager *>(m_watermarkManager.load());
     if (!marks || !marks->hasRuntimeWatermarks() || (kind != OfdDocument && kind != PdfDocument))
-        return convertPages(path, numbers, reason);
+        return convertPages(path, numbers, masks, reason);
     const QTemporaryDir own(processPath()); // where nobody else finds them without
     const QString bare = own.filePath(QStringLiteral("pages.") + QFileInfo(path).suffix());
-    return own.isValid() && convertPages(bare, numbers, reason) && marks->writeTraces(bare, pages, path);
+    return own.isValid() && convertPages(bare, numbers, masks, reason)
+        && marks->writeTraces(bare, pages, path);
 }
 
-bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages, QString *reason)
+static bool addMasks(kwpw_document *copy, const QVector<stDispMask> &masks)
+{
+    return std::all_of(masks.begin(), masks.end(), [copy](const stDispMask &mask) {
+        kwpw_page *page = kwEngine()->load_page(copy, mask.page);
+        KWNewAnnot annot = kwDrawMask(page, AnnotDisplayMask, mask.rect, mask.color);
+        const bool added = annot && kwEngine()->annot_notify(annot.get()) == KWPW_OK;
+        if (added)
+            annot.release(); // the copy's
+        annot.reset();
+        kwEngine()->drop_page(page);
+        return added;
+    });
+}
+
+bool KWFixedDocument::convertPages(
+    const QString &path, const QByteArray &pages, const QVector<stDispMask> &masks, QString *reason)
 {
     const auto convert = [&](kwpw_document *source) {
+        if (!addMasks(source, masks))
+            return kwpw_result(KWPW_FAILED);
         return kwEngine()->document_convert_range(source, path.toUtf8().constData(),
             QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
     };
-    return takeOut(convert, reason);
+    return takeOut(convert, reason, !masks.isEmpty());
 }
 
 // Without the reason when it is none that the user could know.
-bool KWFixedDocument::takeOut(const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason)
+bool KWFixedDocument::takeOut(
+    const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason, bool changes)
 {
     KWDocumentUse use(d);
     if (!use)
         return false;
     // On a thread of its own it takes a copy, so that the user can read on. The engine converts nothing that
-    // is protected: who has opened a document gets a copy without the protection.
+    // is protected: who has opened a document gets a copy without the protection. What changes it gets one,
+    // too.
     const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
-    kwpw_document *copy = QThread::currentThread() == thread() && !isProtected ? nullptr : openCopy();
+    const bool needsCopy = isProtected || changes;
+    kwpw_document *copy = QThread::currentThread() == thread() && !needsCopy ? nullptr : openCopy();
+    if (!copy && changes)
+        return false;
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());

@@ -93,7 +93,10 @@ public:
     bool movePage(int, int) override { return false; }
     bool copyPage(int, int) override { return false; }
     bool clipPage(int, const QRectF &, QSizeF) override { return false; }
-    bool exportToFile(const QString &, const QString &, QString *) override { return false; }
+    bool exportToFile(const QString &, const QString &, QString *, const QVector<stDispMask> &) override
+    {
+        return false;
+    }
     bool exportPictures(const QString &, const QString &, QString *) override { return false; }
     int pageNoToId(int) override { return -1; }
     int pageIdToNo(int) override { return 0; }

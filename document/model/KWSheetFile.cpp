@@ -29,11 +29,6 @@ bool KWSheetFile::addPage(int page, const KWPrintPageParams &params, const QRect
     return m_sheets && m_document->addToSheet(m_sheets, page, params, place);
 }
 
-bool KWSheetFile::addPicture(const QImage &picture, const QRectF &place)
-{
-    return m_sheets && KWDocument::addPictureToSheet(m_sheets, picture, nullptr, place);
-}
-
 bool KWSheetFile::finish()
 {
     kwpw_sheets *sheets = m_sheets;

@@ -24,8 +24,8 @@ void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document
 // takes none of that along.
 bool kw_are_all_pages(fz_context *ctx, fz_document *doc, const std::vector<int> &pages);
 
-// Which attachments go along with these pages (from 1): all with the whole document, else those that the
-// pages lead to. `linked` gets the latter's IDs.
+// Which attachments go along with these pages (from 1): all with the whole document, unless masks cover
+// something that they may say, else those that the pages lead to. `linked` gets the latter's IDs.
 bool kw_takes_all_attachments(
     fz_context *ctx, fz_document *doc, const std::vector<int> &pages, std::set<int> *linked);
 

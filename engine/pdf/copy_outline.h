@@ -33,7 +33,8 @@ void kw_copy_outline(fz_context *ctx, fz_document *source, const fz_outline *ent
     for (; entry; entry = entry->next) {
         if (!kw_outline_stays(ctx, source, entry, pages))
             continue;
-        const bool tells = kw_repeats_covered(covered, entry->title);
+        const bool tells = kw_tells_covered(
+            ctx, source, kw_outline_page(ctx, source, entry), covered, entry->title);
         kwpw_outline *const above = tells ? parent
                                           : add(parent, entry, kw_outline_place(ctx, source, entry, pages));
         if (tells || above)

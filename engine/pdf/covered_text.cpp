@@ -53,20 +53,84 @@ bool isWord(const std::string &text)
     return std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }) > 1;
 }
 
+void addLetter(std::string *text, int code)
+{
+    char bytes[8];
+    if (code > ' ' && code != 0xa0 && code != 0x3000)
+        text->append(bytes, size_t(fz_runetochar(bytes, code)));
+}
+
 void addLine(
     const kw_letter *letter, const kw_letter *end, const std::vector<fz_rect> &masks, std::string *covered)
 {
     for (; letter != end; ++letter) {
         const fz_rect box = letter->box();
-        char bytes[8];
         if (letter->code == ' ')
             continue;
         if (ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
-            covered->append(bytes, size_t(fz_runetochar(bytes, letter->code)));
+            addLetter(covered, letter->code);
         else if (!covered->empty() && covered->back() != '\n')
             *covered += '\n';
     }
     *covered += '\n';
+}
+
+bool repeats(const std::string &covered, const std::string &said)
+{
+    for (size_t at = 0, end; (end = covered.find('\n', at)) != std::string::npos; at = end + 1) {
+        const std::string word = covered.substr(at, end - at);
+        if ((isWord(word) && said.find(word) != std::string::npos)
+            || (isWord(said) && word.find(said) != std::string::npos))
+            return true;
+    }
+    return false;
+}
+
+// What was read from a scan stands in the right line, but its letters not always over those that are seen.
+bool isBeside(const ofd_text_line &line, const std::vector<fz_rect> &masks)
+{
+    const bool level = line.box.x1 - line.box.x0 >= line.box.y1 - line.box.y0;
+    return std::none_of(masks.begin(), masks.end(), [&](const fz_rect &mask) {
+        return level ? mask.y0 < line.box.y1 && mask.y1 > line.box.y0
+                     : mask.x0 < line.box.x1 && mask.x1 > line.box.x0;
+    });
+}
+
+// In lines that no mask touches.
+bool canBeRead(fz_context *ctx, fz_document *source, int number, const std::string &said)
+{
+    fz_page *page = number > 0 ? fz_load_page(ctx, source, number - 1) : nullptr;
+    std::vector<fz_rect> *masks = nullptr;
+    std::string *readable = new std::string;
+    fz_var(masks);
+    fz_try(ctx)
+    {
+        if (page) {
+            const fz_rect bounds = fz_bound_page(ctx, page);
+            masks = kw_new_masks(ctx, page);
+            for (fz_rect &mask : *masks)
+                mask = fz_transform_rect(
+                    mask, fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0));
+            kwpw_text *text = kw_page_text_out(ctx, page);
+            for (const ofd_text_line &line : text->lines)
+                for (int i = 0; i < line.count && isBeside(line, *masks); ++i)
+                    addLetter(readable, text->chars[size_t(line.first + i)].code);
+            ofd_page_drop_text(text);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_page(ctx, page);
+        delete masks;
+    }
+    fz_catch(ctx)
+    {
+        delete readable;
+        fz_rethrow(ctx);
+    }
+    const bool found = readable->find(said) != std::string::npos;
+    delete readable;
+    return found;
 }
 
 } // namespace
@@ -121,17 +185,26 @@ void kw_add_covered_text(
     }
 }
 
-bool kw_repeats_covered(const std::string &covered, const char *text)
+bool kw_tells_covered(
+    fz_context *ctx, fz_document *source, int page, const std::string &covered, const char *title)
 {
-    std::string said = text ? text : "";
-    said.erase(std::remove(said.begin(), said.end(), ' '), said.end());
-    if (covered.find(anything) != std::string::npos)
-        return !said.empty();
-    for (size_t at = 0, end; (end = covered.find('\n', at)) != std::string::npos; at = end + 1) {
-        const std::string word = covered.substr(at, end - at);
-        if ((isWord(word) && said.find(word) != std::string::npos)
-            || (isWord(said) && word.find(said) != std::string::npos))
-            return true;
+    std::string *said = new std::string;
+    for (int code; title && *title;) {
+        title += fz_chartorune(&code, title);
+        addLetter(said, code);
     }
-    return false;
+    bool tells = repeats(covered, *said);
+    fz_var(tells);
+    fz_try(ctx)
+    {
+        if (!tells && !said->empty() && covered.find(anything) != std::string::npos)
+            tells = !canBeRead(ctx, source, page, *said);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "a title stays behind: %s", fz_caught_message(ctx));
+        tells = true;
+    }
+    delete said;
+    return tells;
 }

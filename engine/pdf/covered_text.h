@@ -1,5 +1,6 @@
-// What masks cover on the pages that leave their document. A title or a bookmark that repeats it stays
-// behind, too, and where they cover a part of a picture, every one does: nobody knows what it says.
+// What masks cover on the pages that leave their document. A title, a bookmark or a remark that repeats it
+// stays behind, too. Where they cover a part of a picture, nobody knows what that says: then only those go
+// along that can be read on their page beside the masks.
 #ifndef ENGINE_PDF_COVERED_TEXT_H
 #define ENGINE_PDF_COVERED_TEXT_H
 
@@ -12,7 +13,9 @@
 void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered);
 void kw_add_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, std::string *covered); // from 1
-// Whether the text says something of that, or is part of it.
-bool kw_repeats_covered(const std::string &covered, const char *text);
+// Whether a title says something of that, or is part of it. `page`: the one of the source that it stands for,
+// from 1; 0: none.
+bool kw_tells_covered(
+    fz_context *ctx, fz_document *source, int page, const std::string &covered, const char *title);
 
 #endif

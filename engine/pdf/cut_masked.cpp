@@ -187,14 +187,22 @@ bool canBeCut(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 // ---- cutting ----
 
+struct Covered {
+    Masks masks; // in the document's units
+    bool lines;  // of unseen letters
+};
+
 // The middle of a letter: one that is covered there cannot be read. The box that MuPDF knows is that of all
 // letters of the font, which may reach over several lines.
-int isCovered(fz_context *, void *masks, int *, int, fz_matrix trm, fz_matrix ctm, fz_rect box)
+int isCovered(fz_context *, void *user, int *, int, fz_matrix trm, fz_matrix ctm, fz_rect box)
 {
+    const Covered *covered = static_cast<const Covered *>(user);
+    if (covered->lines && kw_is_in_covered_line(covered->masks, fz_concat(trm, ctm), false))
+        return true;
     const float width = box.x1 - box.x0;
     const fz_rect middle = { box.x0 + width / 5, std::max(box.y0, 0.1f), box.x1 - width / 5,
         std::min(box.y1, 0.6f) };
-    return isTouched(*static_cast<const Masks *>(masks), fz_transform_rect(middle, fz_concat(trm, ctm)));
+    return isTouched(covered->masks, fz_transform_rect(middle, fz_concat(trm, ctm)));
 }
 
 void whiten(fz_context *ctx, fz_pixmap *pixels, fz_matrix ctm, const Masks &masks)
@@ -238,7 +246,7 @@ fz_image *newWhitened(fz_context *ctx, fz_image *image, fz_matrix ctm, const Mas
 // Null: nothing of it is seen.
 fz_image *cutPicture(fz_context *ctx, void *user, fz_matrix ctm, const char *, fz_image *image)
 {
-    const Masks &masks = *static_cast<const Masks *>(user);
+    const Masks &masks = static_cast<const Covered *>(user)->masks;
     const fz_rect place = fz_transform_rect(fz_unit_rect, ctm);
     if (!isTouched(masks, place))
         return fz_keep_image(ctx, image);
@@ -260,12 +268,11 @@ fz_image *cutPicture(fz_context *ctx, void *user, fz_matrix ctm, const char *, f
     return rest;
 }
 
-// `masks`: in the document's units.
-void cutContents(fz_context *ctx, pdf_page *page, Masks *masks)
+void cutContents(fz_context *ctx, pdf_page *page, Covered *covered)
 {
-    kw_pdf_take_own_contents(ctx, page, masks);
+    kw_pdf_take_own_contents(ctx, page, &covered->masks);
     pdf_filter_options options = {};
-    options.opaque = masks;
+    options.opaque = covered;
     options.text_filter = isCovered;
     options.image_filter = cutPicture;
     options.recurse = options.instance_forms = options.sanitize = 1;
@@ -302,14 +309,14 @@ bool looksAlike(const fz_pixmap *before, const fz_pixmap *after, fz_rect bounds,
 }
 
 // False, with the page as it was, when MuPDF cannot do it: then it can still become a picture.
-bool cut(fz_context *ctx, pdf_page *page, const Masks *masks)
+bool cut(fz_context *ctx, pdf_page *page, const Masks *masks, bool lines)
 {
     pdf_obj *contents = pdf_keep_obj(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Contents)));
     pdf_obj *resources = pdf_keep_obj(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Resources)));
     fz_pixmap *before = nullptr, *after = nullptr;
-    Masks *places = new Masks;
+    Covered *covered = new Covered{ {}, lines };
     for (const fz_rect &mask : *masks)
-        places->push_back(fz_transform_rect(mask, kw_pdf_to_document(ctx, page)));
+        covered->masks.push_back(fz_transform_rect(mask, kw_pdf_to_document(ctx, page)));
     bool done = !contents;
     fz_var(done);
     fz_var(before);
@@ -318,7 +325,7 @@ bool cut(fz_context *ctx, pdf_page *page, const Masks *masks)
     {
         if (contents) {
             before = drawContents(ctx, page);
-            cutContents(ctx, page, places);
+            cutContents(ctx, page, covered);
             after = drawContents(ctx, page);
             done = looksAlike(before, after, pdf_bound_page(ctx, page), *masks)
                 && !tells(ctx, page, masks, true);
@@ -327,7 +334,7 @@ bool cut(fz_context *ctx, pdf_page *page, const Masks *masks)
     fz_catch(ctx) fz_warn(ctx, "what masks cover cannot be cut out: %s", fz_caught_message(ctx));
     fz_drop_pixmap(ctx, before);
     fz_drop_pixmap(ctx, after);
-    delete places;
+    delete covered;
     if (!done) {
         pdf_dict_put(ctx, page->obj, PDF_NAME(Contents), contents);
         if (resources)
@@ -479,10 +486,11 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
     fz_var(list);
     fz_try(ctx)
     {
-        bool isCut = canBeCut(ctx, page, masks);
+        const int lines = kw_covered_lines(ctx, &page->super, *masks);
+        bool isCut = !(lines & COVERS_UPRIGHT_LINES) && canBeCut(ctx, page, masks);
         if (isCut) {
             list = recordMasks(ctx, page);
-            isCut = cut(ctx, page, masks);
+            isCut = cut(ctx, page, masks, lines);
         }
         if (!isCut) {
             fz_drop_display_list(ctx, list);

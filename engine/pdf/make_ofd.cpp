@@ -188,6 +188,8 @@ void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, 
     }
     fz_always(ctx) fz_drop_device(ctx, probe);
     fz_catch(ctx) fz_rethrow(ctx);
+    if (kw_tells_covered(ctx, making.source, 0, ofd_covered_text(making.writer), annot.remark))
+        annot.remark = nullptr;
     fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
     run(device);
     fz_close_device(ctx, device);
@@ -527,7 +529,8 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
             continue;
-        if (kw_repeats_covered(ofd_covered_text(making.writer), entry->title)) {
+        if (kw_tells_covered(ctx, making.source, kw_outline_page(ctx, making.source, entry),
+                ofd_covered_text(making.writer), entry->title)) {
             addEntries(ctx, making, parent, entry->down, depth + 1);
             continue;
         }
@@ -572,8 +575,11 @@ void addBookmarks(fz_context *ctx, const Making &making)
     kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
         ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
-        place.page_id = making.idOf(place.page_id);
-        if (!place.page_id || kw_repeats_covered(ofd_covered_text(making.writer), mark->title.c_str()))
+        const int page = place.page_id;
+        place.page_id = making.idOf(page);
+        if (!place.page_id
+            || kw_tells_covered(
+                ctx, making.source, page, ofd_covered_text(making.writer), mark->title.c_str()))
             continue;
         const ofd_document_part document(ctx, ofd_written_document(making.writer));
         ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
@@ -614,6 +620,7 @@ int ofd_make_pages(
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
+                kw_add_covered_text(ctx, page, &ofd_covered_text(writer)); // which its remarks don't repeat
                 runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
                 const int missing = ofd_end_page(ctx, writer, pages[i]);
@@ -621,7 +628,6 @@ int ofd_make_pages(
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;
                 addFiles(ctx, *making, page);
-                kw_add_covered_text(ctx, page, &ofd_covered_text(writer));
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -687,14 +693,18 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     char value[4096] = "";
     for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
-            && !kw_repeats_covered(ofd_covered_text(writer), value))
+            && !kw_tells_covered(ctx, source, 1, ofd_covered_text(writer), value))
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
-    const auto addCustom = [](fz_context *ctx, void *made, const char *name, const char *value) {
-        const auto writer = static_cast<ofd_package_writer *>(made);
-        if (!kw_repeats_covered(ofd_covered_text(writer), value))
-            ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
+    struct Made {
+        ofd_package_writer *writer;
+        fz_document *source;
+    } made = { writer, source };
+    const auto addCustom = [](fz_context *ctx, void *user, const char *name, const char *value) {
+        const Made *made = static_cast<Made *>(user);
+        if (!kw_tells_covered(ctx, made->source, 1, ofd_covered_text(made->writer), value))
+            ofd_set_custom_data(ctx, ofd_written_document(made->writer), name, value);
     };
-    kw_each_custom_info(ctx, source, addCustom, writer);
+    kw_each_custom_info(ctx, source, addCustom, &made);
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

@@ -628,6 +628,23 @@ pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *p
     return pdf;
 }
 
+// A page of a PDF document takes its remarks along, which may say what is covered.
+static void forgetRemarks(fz_context *ctx, kw_pdf_maker *maker, int firstPage, int count)
+{
+    for (int i = 0; i < count && !maker->covered.empty(); ++i) {
+        pdf_obj *annots = pdf_dict_get(
+            ctx, pdf_lookup_page_obj(ctx, maker->pdf, firstPage - 1 + i), PDF_NAME(Annots));
+        for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
+            pdf_obj *annot = pdf_array_get(ctx, annots, at);
+            const char *words = pdf_dict_get_text_string(ctx, annot, PDF_NAME(Contents));
+            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(FreeText)) // shown
+                && kw_tells_covered(ctx, nullptr, 0, maker->covered, words))
+                for (const char *key : { "Contents", "RC", own_annot_key })
+                    pdf_dict_dels(ctx, annot, key);
+        }
+    }
+}
+
 kw_pdf_maker *kw_pdf_new_file_maker(int making)
 {
     kw_pdf_maker *maker = new kw_pdf_maker;
@@ -650,6 +667,7 @@ void kw_pdf_make_pages(
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker);
             kw_add_covered_text(ctx, source, pages, &maker->covered);
+            forgetRemarks(ctx, maker, firstPage, int(pages.size()));
         } else {
             drawPages(ctx, maker, source, pages, firstPage);
         }
@@ -678,7 +696,8 @@ void kw_pdf_add_bookmarks(
         for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
             go->dest = kw_shown_dest(ctx, package, mark->dest);
             const auto found = std::find(pages.begin(), pages.end(), go->dest.page_id);
-            if (found == pages.end() || kw_repeats_covered(maker->covered, mark->title.c_str()))
+            if (found == pages.end()
+                || kw_tells_covered(ctx, source, go->dest.page_id, maker->covered, mark->title.c_str()))
                 continue;
             go->dest.page_id = firstPage + int(found - pages.begin());
             if (!heading)

@@ -57,6 +57,7 @@ struct TextDevice {
     const std::vector<fz_rect> *masks; // in the target's units
     std::vector<Picture> *pictures;
     int texts; // so far
+    int lines; // of letters that are not seen
 };
 
 bool isCovered(const TextDevice *device, fz_rect box)
@@ -70,19 +71,6 @@ bool isHidden(const TextDevice *device, fz_point at)
 {
     return std::any_of(device->pictures->begin(), device->pictures->end(), [=](const Picture &picture) {
         return picture.texts >= device->texts && fz_is_point_inside_rect(at, picture.area);
-    });
-}
-
-// What was read from a scan stands in the right line, but its letters not always over those that are seen.
-bool isInCoveredLine(const TextDevice *device, fz_matrix letter, bool upright)
-{
-    fz_matrix toLetter;
-    if (fz_try_invert_matrix(&toLetter, letter))
-        return true;
-    const float below = -0.2f, above = 1;
-    return std::any_of(device->masks->begin(), device->masks->end(), [=](const fz_rect &mask) {
-        const fz_rect area = fz_transform_rect(mask, toLetter);
-        return upright ? area.x0 <= above && area.x1 >= below : area.y0 <= above && area.y1 >= below;
     });
 }
 
@@ -106,10 +94,13 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
                 if (item.gid >= 0) { // else it belongs to the one before
                     const fz_point at = fz_transform_point_xy(item.x, item.y, ctm);
                     const fz_matrix letter = fz_concat(place, ctm);
-                    covered = unseen || isHidden(device, at)
-                        ? isInCoveredLine(device, letter, span->wmode)
-                        : isCovered(device,
-                            fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at));
+                    const bool seen = !unseen && !isHidden(device, at);
+                    covered = seen
+                        ? isCovered(device,
+                            fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at))
+                        : kw_is_in_covered_line(*device->masks, letter, span->wmode);
+                    if (covered && !seen)
+                        device->lines |= span->wmode ? COVERS_UPRIGHT_LINES : COVERS_LINES;
                 }
                 if (!covered)
                     fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
@@ -149,12 +140,14 @@ void notePicture(fz_context *, fz_device *super, fz_image *image, fz_matrix ctm,
         device->pictures->push_back({ fz_transform_rect(fz_unit_rect, ctm), device->texts });
 }
 
-void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
+int runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
     const std::vector<fz_rect> *masks)
 {
     std::vector<Picture> *pictures = new std::vector<Picture>;
     TextDevice *device = nullptr;
+    int lines = 0;
     fz_var(device);
+    fz_var(lines);
     fz_try(ctx) for (fz_device *to : { static_cast<fz_device *>(nullptr), target })
     {
         fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
@@ -169,6 +162,7 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
         device->super.fill_image = notePicture;
         fz_run_display_list(ctx, list, &device->super, ctm, fz_infinite_rect, nullptr);
         fz_close_device(ctx, &device->super);
+        lines = device->lines;
     }
     fz_always(ctx)
     {
@@ -176,6 +170,7 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
         delete pictures;
     }
     fz_catch(ctx) fz_rethrow(ctx);
+    return lines;
 }
 
 // ---- the picture ----
@@ -395,6 +390,40 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
     fz_always(ctx) delete masks;
     fz_catch(ctx) fz_rethrow(ctx);
     return first;
+}
+
+bool kw_is_in_covered_line(const std::vector<fz_rect> &masks, fz_matrix letter, bool upright)
+{
+    fz_matrix toLetter;
+    if (fz_try_invert_matrix(&toLetter, letter))
+        return true;
+    const float below = -0.2f, above = 1;
+    return std::any_of(masks.begin(), masks.end(), [=](const fz_rect &mask) {
+        const fz_rect area = fz_transform_rect(mask, toLetter);
+        return upright ? area.x0 <= above && area.x1 >= below : area.y0 <= above && area.y1 >= below;
+    });
+}
+
+int kw_covered_lines(fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks)
+{
+    fz_display_list *list = kw_record_whole_page(ctx, page, false, false);
+    fz_device *nowhere = nullptr;
+    int lines = 0;
+    fz_var(nowhere);
+    fz_var(lines);
+    fz_try(ctx)
+    {
+        nowhere = fz_new_device_of_size(ctx, sizeof(fz_device));
+        lines = runText(ctx, list, nowhere, fz_identity, &masks);
+        fz_close_device(ctx, nowhere);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, nowhere);
+        fz_drop_display_list(ctx, list);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return lines;
 }
 
 void kw_run_page_out(

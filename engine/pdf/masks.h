@@ -17,6 +17,12 @@ bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pa
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot); // one that kw_new_masks tells of
 
+// What was read from a scan stands unseen in the right line, but its letters not always over those that are
+// seen: a line that a mask touches is covered as a whole.
+bool kw_is_in_covered_line(const std::vector<fz_rect> &masks, fz_matrix letter, bool upright);
+enum { COVERS_LINES = 1, COVERS_UPRIGHT_LINES = 2 };
+int kw_covered_lines(fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks); // which there are
+
 // Whether a mask was put on this field. A seal is never hidden.
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
 

@@ -107,10 +107,6 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (flags & PRINT_PLAIN_ONLY
-        && (pdf_count_layers(ctx, page->doc)
-            || pdf_array_len(ctx, pdf_dict_get(ctx, page->obj, PDF_NAME(Annots)))))
-        return false;
     if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
     if (flags & PRINT_CONTENT) {
@@ -188,8 +184,6 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
         if (!(flags & (PRINT_GRAY | PRINT_AS_PICTURE)))
             makeForms(sheets);
     }
-    if (flags & PRINT_PLAIN_ONLY && !sheets->hasForms)
-        return KWPW_FAILED;
     const int turn = turnOf(rotation, flags);
     const float resolution = dpi * (to.x1 - to.x0) / (turn % 180 ? from.y1 - from.y0 : from.x1 - from.x0);
     const kwpw_result result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {

@@ -37,6 +37,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case TWO_FACED:
     case OTHER_READING:
     case UNTOLD:
+    case PART_LOCKED:
     case SIGN_IN_DOUBT:
         return KWPW_PARTLY_COVERED;
     case SIGN_UNKNOWN_SIGNER:

@@ -18,7 +18,6 @@ enum print_flags {
     PRINT_AT_CORNER = 0x400,
     PRINT_AS_PICTURE = 0x800,    // on sheets: nothing beside the area is in the file
     PRINT_HIDDEN_BLANK = 0x1000, // what masks cover on the screen is white: it is no paper, but a file
-    PRINT_PLAIN_ONLY = 0x2000, // on sheets: fails unless screen and paper show nothing but the page's content
 };
 
 // One page made ready for paper: what to draw, and how it lies on the paper.

@@ -67,7 +67,7 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
             [](QSessionManager &session) { session.setRestartHint(QSessionManager::RestartNever); });
         new WindowBorder(this);
         const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
-        const QSize least(dpiScaled(800), dpiScaled(560));
+        const QSize least(dpiScaled(600), dpiScaled(560)); // two stand side by side
         setMinimumSize(room.size().boundedTo(least));
         QRect place(QPoint(), room.size().boundedTo({ dpiScaled(1280), dpiScaled(800) }));
         place.moveCenter(room.center());

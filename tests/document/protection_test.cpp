@@ -209,6 +209,28 @@ TEST(Protection, HoldsWhereverContentIsTakenFromAFile)
     }
 }
 
+// Round the world it is 25 hours from one midnight to the last.
+TEST(Protection, EndsAtMidnightAlsoForADocumentThatIsOpen)
+{
+    const QByteArray before = qgetenv("TZ");
+    const auto travel = [](const QByteArray &zone) {
+        zone.isEmpty() ? qunsetenv("TZ") : qputenv("TZ", zone);
+        tzset();
+    };
+    travel("WEST11");
+    const QString path = writeTestFile("lastday.ofd", ofdOf({ "one" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    document->setValidPeriod({ QDate(), QDate::currentDate() });
+    EXPECT_TRUE(document->save());
+    docManager()->close(document);
+    document = docManager()->open(path, nullptr);
+    EXPECT_TRUE(document->grants(KWRight::Exports));
+    travel("EAST-14");
+    EXPECT_FALSE(document->grants(KWRight::Exports));
+    docManager()->close(document);
+    travel(before);
+}
+
 TEST(Protection, PartsOfAnOpenedDocumentMayBeCutAgainUntilTheirFileIsAnother)
 {
     const QString whole = writeTestFile("whole.ofd", ofdOf({ "one", "two" }));

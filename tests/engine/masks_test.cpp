@@ -427,6 +427,41 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
     }
 }
 
+// Where a picture is covered nobody knows what it says: of titles and remarks only what can be read beside
+// the masks goes along, and no attachment.
+TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
+{
+    const std::string source = writeFile("titled.pdf",
+        revisedPdf(
+            readFile(
+                PdfFile({ "" }, 50, 50, "/Outlines 7 0 R/Names<</EmbeddedFiles<</Names[(a)11 0 R]>>>>").name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                  "/Resources<</Font<</F 5 0 R>>/XObject<</X 6 0 R>>>>/Annots[10 0 R]>>" },
+                { 4,
+                    pdfStream("",
+                        "q 142 0 0 142 0 0 cm /X Do Q "
+                        "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (Find ings) Tj ET") },
+                { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" },
+                { 6,
+                    pdfStream(
+                        "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xee") },
+                { 7, "<</Type/Outlines/First 8 0 R/Last 9 0 R/Count 2>>" },
+                { 8, "<</Title(Findings)/Parent 7 0 R/Next 9 0 R/Dest[3 0 R/Fit]>>" },
+                { 9, "<</Title(person)/Parent 7 0 R/Prev 8 0 R/Dest[3 0 R/Fit]>>" },
+                { 10, "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(person)/F 4>>" },
+                { 11, "<</Type/Filespec/F(a.txt)/UF(a.txt)/EF<</F 12 0 R>>>>" },
+                { 12, pdfStream("/Type/EmbeddedFile", "person") } }));
+    for (const std::string format : { "pdf", "ofd" }) {
+        openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/titles." + format;
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
+        const std::string content = contentOf(target);
+        EXPECT_TRUE(has(content, "Findings")) << format;
+        EXPECT_FALSE(has(content, "person")) << format;
+    }
+}
+
 // Whether its covered parts could be cut out or not, and however it lies.
 TEST_F(Masks, LeaveTheirPageAsItLooked)
 {

@@ -235,8 +235,6 @@ TEST_F(Print, LeavesHiddenLayersBehind)
     kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
     EXPECT_EQ(ops->sheets_begin(sheets, 72, 144), KWPW_OK);
     EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | ANNOTS, 96), KWPW_OK);
-    const unsigned asOnTheScreen = 0x2000; // which may have other layers
-    EXPECT_NE(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT | asOnTheScreen, 96), KWPW_OK);
     EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
     const std::string shown = pixels();
     EXPECT_NE(shown.find(std::string("\0\0\xff\xff\0\xff\0", 7)), shown.npos); // the two halves of the page

@@ -43,7 +43,7 @@ protected:
     }
 };
 
-TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
+TEST_F(Masks, areBurntIntoTheCopyAndNothingBelowThemIsInIt)
 {
     IKWFixedChildFrame *frame = openSecrets();
     const QColor ink = frame->getDoc()->annotManager()->annotStyle()->color;
@@ -63,7 +63,8 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
         ASSERT_TRUE(copy);
         EXPECT_EQ(copy->pageCount(), 2);
         for (int page : { 1, 2 }) {
-            EXPECT_TRUE(copy->textManager()->getText(page).isEmpty());
+            EXPECT_TRUE(placeOf(copy, page, "secret").isNull()) << name;
+            EXPECT_FALSE(placeOf(copy, page, "public").isNull()) << name;
             const QSize size = copy->pageSize(page) - frame->getDoc()->pageSize(page);
             EXPECT_LE(qMax(qAbs(size.width()), qAbs(size.height())), 1);
             const QImage picture = copy->getThumbnail(page, 1);
@@ -247,12 +248,10 @@ TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
     EXPECT_FALSE(isCovered(1)) << "the mask went with its page";
 }
 
-TEST_F(Masks, aPageThatShowsNothingLeavesNoCopy)
+TEST_F(Masks, areBurntIntoCopiesAlone)
 {
     IKWFixedChildFrame *frame = openPages(2, "a.pdf");
-    frame->getDoc()->visiblePages("2", false, QString());
     write("copy.pdf", "was there");
-    EXPECT_FALSE(save(frame, folder.filePath("copy.pdf")));
     EXPECT_FALSE(save(frame, folder.filePath("a.pdf"))) << "the document itself";
     EXPECT_FALSE(save(frame, folder.filePath("copy.png")));
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.pdf");

@@ -29,6 +29,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/signing/SignatureActions.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -146,6 +147,19 @@ TEST_F(HostSeals, StayValidBelowAProtection)
         EXPECT_TRUE(verdict.contains("<SignatureVerify>True")) << verdict.toStdString();
     }
     EXPECT_EQ(told, 0);
+
+    // Who gets the file has no password yet: nothing speaks against the seal.
+    ASSERT_TRUE(QFile::copy(folder.filePath("a.ofd"), folder.filePath("b.ofd")));
+    ASSERT_TRUE(window->openFile(folder.filePath("b.ofd")));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && frame->getDoc());
+    const auto isSeal = [&](int status) {
+        IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+        return QTest::qWaitFor([&] { return signatures->recordAt(0).status == status; });
+    };
+    EXPECT_TRUE(isSeal(SignatureDoubtful));
+    EXPECT_TRUE(frame->getDoc()->encryptManager()->openEncryptDoc("admin", "secret"));
+    EXPECT_TRUE(isSeal(SignatureValid)) << "checked again by itself";
 }
 
 TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
@@ -412,6 +426,7 @@ TEST_F(HostSeals, HearNothingGoodOfAnUnknownFormat)
     frame = open("b.pdf", file.readAll().replace("/GM.sm2seal", "/GM.sm2what"));
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>False"), 1);
+    EXPECT_FALSE(lastUnheard(window.get()).isEmpty()) << "nor why";
 }
 
 // A sheet with other text lies over the signed page, as an annotation that the document had left room for.
@@ -526,7 +541,7 @@ TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
     EXPECT_EQ(verdict("-md sha256 -noattr", -9), "0 证书不在有效期内");
     EXPECT_EQ(verdict("-md sha1 -noattr", -9), "0 证书不在有效期内") << "a doubt hides no fault";
 
-    // Its field may show the seal of anybody: that gets no tick.
+    // Its field may show the seal of anybody: that gets no tick, and the verdict names who has signed.
     const std::string pdf = signedPdf(there, "-md sha256", "adbe.pkcs7.detached", time(nullptr));
     IKWFixedChildFrame *frame = open("marked.pdf", QByteArray::fromStdString(pdf));
     ASSERT_TRUE(frame);
@@ -541,6 +556,8 @@ TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
     QImage paper = around;
     paper.fill(Qt::white);
     EXPECT_EQ(around, paper);
+    const QString said = frame->findChild<QWidget *>("verdictBar")->accessibleName();
+    EXPECT_TRUE(said.endsWith("签章者：Signer。")) << qPrintable(said);
 }
 
 // A seal is made of the picture, and signs.

@@ -6,6 +6,7 @@
 
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
+#include "tests/ui/painted.h"
 #include "tests/ui/view.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWTextEdit.h"
@@ -108,6 +109,39 @@ TEST(EditText, WhoSavesWhileHeTypesGoesOnWhereHeWas)
         view.finishAnnotDrawing();
         EXPECT_EQ(view.pageText().toStdString(), "xonex linxeanother");
     }
+}
+
+TEST(EditText, WhoSavesGoesOnInHisTextThoughALineCrossesIt)
+{
+    EditedView view(ofdOfObjects("<ofd:TextObject ID=\"10\" Boundary=\"20 50 40 10\" Font=\"2\" "
+                                 "Size=\"8\"><ofd:TextCode X=\"0\" Y=\"7\" "
+                                 "DeltaX=\"g 5 4\">first</ofd:TextCode></ofd:TextObject>"
+                                 "<ofd:PathObject ID=\"12\" Boundary=\"44 54 50 1\" "
+                                 "LineWidth=\"0.3\"><ofd:AbbreviatedData>M 0 0.5 L 50 0.5"
+                                 "</ofd:AbbreviatedData></ofd:PathObject>"));
+    view.open();
+    for (const char *all : { "firstnnnn", "firstnnnnnnnn" }) {
+        view.typeAtEnd("nnnn");
+        view.finishAnnotDrawing()();
+        ASSERT_TRUE(view.text->edit());
+        EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), all);
+    }
+}
+
+TEST(EditText, OnlyTheCursorIsPaintedWhenItBlinks)
+{
+    const int usual = QApplication::cursorFlashTime();
+    QApplication::setCursorFlashTime(20);
+    EditedView view;
+    view.open();
+    Painted painted(view.text->edit()->viewport());
+    QTest::qWait(50);
+    painted.take();
+    QTest::qWait(100);
+    QApplication::setCursorFlashTime(usual);
+    const QRect area = painted.take().boundingRect();
+    EXPECT_GT(area.width(), 0);
+    EXPECT_LT(area.width(), view.text->edit()->width() / 2);
 }
 
 TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)

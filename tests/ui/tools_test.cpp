@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QClipboard>
 #include <QApplication>
 #include <QFileDialog>
 #include <QLabel>
@@ -70,6 +71,21 @@ TEST(Tools, NumbersAreReadAsTheyAreTyped)
         box.selectAll();
         box.findChild<QLineEdit *>()->insert(typed);
         EXPECT_EQ(box.value(), 100.5) << typed;
+    }
+}
+
+TEST(Tools, PastedPasswordsLoseTheEndOfTheirLine)
+{
+    prepareWindows();
+    QLineEdit password;
+    password.setEchoMode(QLineEdit::Password);
+    password.show();
+    for (const char *copied : { "开标 密码", "开标 密码\n", "开标 密码\r\n" }) {
+        QGuiApplication::clipboard()->setText(copied);
+        password.clear();
+        password.paste();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(password.text(), "开标 密码");
     }
 }
 

@@ -573,11 +573,16 @@ TEST(View, ProtectedPageOpensWithItsPassword)
 
     View view(file.readAll(), "ofd");
     view.gotoPage(2);
+    const auto lock = [&] {
+        return (view.pageRect(2).translated(0, -view.verticalScrollBar()->value()) & view.viewport()->rect())
+            .center();
+    };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(lock()) != QColor(Qt::white).rgb(); }));
+    Painted painted(view.viewport());
+    view.verticalScrollBar()->setValue(view.verticalScrollBar()->value() - 30);
+    QTest::qWait(100);
+    EXPECT_TRUE(painted.take().contains(lock())) << "it stays in the middle, where a click finds it";
     const QPoint square = view.pagePointToViewport(2, QPointF(20, 20)).toPoint();
-    const QRect page = view.pageRect(2).translated(0, -view.verticalScrollBar()->value())
-        & view.viewport()->rect();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(page.center()) != QColor(Qt::white).rgb(); }))
-        << "the lock";
     EXPECT_EQ(view.seen().pixel(square), QColor(Qt::white).rgb());
     QTimer::singleShot(100, [] {
         QWidget *question = QApplication::activeModalWidget();
@@ -588,7 +593,7 @@ TEST(View, ProtectedPageOpensWithItsPassword)
         question->findChild<QLineEdit *>()->setText("secret");
         QTest::keyClick(question, Qt::Key_Return);
     });
-    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, page.center());
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, lock());
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(2); }));
 }
 

@@ -76,7 +76,7 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameOf(int page, int place)
     return frame;
 }
 
-GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
+GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport, int type)
 {
     const int page = view()->pageAt(viewport);
     if (!m_objects.contains(page))
@@ -89,7 +89,7 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
     bool beside = false;
     for (int place = 0; place < objects.size(); ++place) {
         const stPageObject &object = objects.at(place);
-        if (object.rect.isEmpty() || !object.rect.intersects(near))
+        if (object.rect.isEmpty() || !object.rect.intersects(near) || (type >= 0 && object.type != type))
             continue;
         const GraphicsEditRectItem frame(this, page, object);
         if (!frame.contains(viewport))
@@ -372,8 +372,9 @@ std::function<void()> KWFixedDocEditScene::finish()
     const bool keepsPlace = m_open->staysOpen();
     endEdit();
     return [=] {
-        const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret);
-        const bool isThere = text && text->objectType() == type && text->page() == page;
+        // Lines and pictures may lie there, too.
+        const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret, type);
+        const bool isThere = text && text->page() == page;
         beginEdit(page, keepsPlace ? index : isThere ? text->objectIndex() : -1, caret, type, true);
     };
 }

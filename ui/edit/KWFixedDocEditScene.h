@@ -42,7 +42,7 @@ public:
     IKWDocViewScene *docView() const { return view(); }
     QRectF toViewport(int page, const QRectF &px) const;
     QPointF toPage(int page, QPointF viewport) const { return view()->viewportToPagePoint(page, viewport); }
-    GraphicsEditRectItem *frameAt(QPoint viewport); // the smallest one there
+    GraphicsEditRectItem *frameAt(QPoint viewport, int type = -1); // the smallest one there
 
     QVector<int> mouseModes() const override { return { EditObjectTool, InsertTextTool }; }
     bool mousePress(QMouseEvent *event) override;

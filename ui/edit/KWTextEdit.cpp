@@ -91,7 +91,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setAlignment(Qt::AlignLeft | Qt::AlignTop);
     setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing);
-    setViewportUpdateMode(FullViewportUpdate);
+    setViewportUpdateMode(MinimalViewportUpdate); // the cursor blinks, perhaps at the end of a slow line
     setStyleSheet(QStringLiteral("QGraphicsView{background:transparent;border:none;}"));
     this->viewport()->setAutoFillBackground(false);
     this->viewport()->setCursor(Qt::IBeamCursor);
@@ -203,6 +203,7 @@ void KWTextEdit::fit()
                             .adjusted(-margin, -margin, margin, margin);
     setGeometry(place);
     setSceneRect(place);
+    viewport()->update(); // its frame, too
 }
 
 void KWTextEdit::dry()

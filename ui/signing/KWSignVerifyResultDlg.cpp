@@ -27,12 +27,6 @@ static QString period(const QDateTime &from, const QDateTime &to)
     return from.isValid() ? QStringLiteral("%1 至 %2").arg(timeToText(from), timeToText(to)) : QString();
 }
 
-static QString signerOf(const stSignVerifyInfo &report)
-{
-    yCertificate certificate;
-    return certificate.open(report.certData) ? text(certificate.getSubjectName()) : QString();
-}
-
 KWSignVerifyResultDlg::KWSignVerifyResultDlg(bool batch, QWidget *parent)
     : KWDialog(parent)
     , m_list(new QListWidget)

@@ -6,11 +6,11 @@
 #include <QMenu>
 
 #include "base/KWLog.h"
+#include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
-#include "seal/format/yCertificate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/signing/KWSealingFeature.h"
@@ -19,6 +19,7 @@
 #include "ui/signing/SignatureState.h"
 #include "ui/signing/VerdictBar.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWTools.h"
 
 using Feature = KWVerifyingFeature;
@@ -74,6 +75,12 @@ void KWVerifyingFeature::partsMade()
     for (auto saved : { &IKWDocument::documentSave, &IKWDocument::documentSaveAs })
         connect(document(), saved, this, &Feature::documentShown);
     connect(document(), &IKWDocument::downloadCloudFileFinished, this, &Feature::documentComplete);
+    if (IKWDocEncryptManager *protection = document()->encryptManager())
+        connect(protection, &IKWDocEncryptManager::decryptFinished, this, [this] {
+            if (view()->document()
+                && !document()->isModified()) // what the password has opened is signed, too
+                documentShown();
+        });
 }
 
 void KWVerifyingFeature::documentShown()
@@ -263,16 +270,6 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     menu->popup(global);
 }
 
-// Other programs leave no more than a certificate in a PDF document.
-static QByteArray signerOf(const eSeal *seal, const stSignVerifyInfo &report)
-{
-    yCertificate certificate;
-    if (seal)
-        return QByteArray::fromStdString(seal->getSignerName());
-    return certificate.open(report.certData) ? QByteArray::fromStdString(certificate.getSubjectName())
-                                             : QByteArray();
-}
-
 // For hosts: XML of one line an element. -1: all signatures.
 QString KWVerifyingFeature::signatureItems(int index)
 {
@@ -284,6 +281,7 @@ QString KWVerifyingFeature::signatureItems(int index)
     const bool strangers = document()->can(KWDocAbility::HoldSealsOfStrangers);
     const QString root = QStringLiteral("Signature_") + QLatin1String(document()->format().name);
     QString xml = QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<%1>\n").arg(root);
+    QStringList doubts;
     const auto add = [&](const char *name, const QString &value) {
         xml += QStringLiteral("<%1>%2</%1>\n")
                    .arg(QLatin1String(name),
@@ -294,7 +292,9 @@ QString KWVerifyingFeature::signatureItems(int index)
         const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
         if ((index != -1 && index != i) || (!seal && !strangers))
             continue;
-        const QByteArray signer = signerOf(seal.get(), report);
+        // Other programs leave no more than a certificate in a PDF document.
+        const QByteArray signer = seal ? QByteArray::fromStdString(seal->getSignerName())
+                                       : signerOf(report).toUtf8();
         xml += QStringLiteral("<Item>\n");
         add("SignatureName", seal ? QString::fromStdString(seal->getName()) : QString());
         add("SignatureSigner", QString::fromUtf8(strangers ? signer : signer.toBase64()));
@@ -303,6 +303,10 @@ QString KWVerifyingFeature::signatureItems(int index)
         add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());
         add("SignatureVerify", isGood(report.status) ? QStringLiteral("True") : QStringLiteral("False"));
         xml += QStringLiteral("</Item>\n");
+        if (!isGood(report.status))
+            doubts.append(report.message);
     }
+    if (!doubts.isEmpty())
+        tellHost(frame(), doubts.join(QLatin1Char('\n')));
     return xml + QStringLiteral("</%1>\n").arg(root);
 }

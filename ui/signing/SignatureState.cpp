@@ -1,6 +1,7 @@
 #include "ui/signing/SignatureState.h"
 
 #include "document/SealRecords.h"
+#include "seal/format/yCertificate.h"
 #include "ui/widgets/KWTools.h"
 
 QPixmap SignatureState::pixmap(int size, bool large) const
@@ -40,4 +41,11 @@ QString verdictText(const stSignVerifyInfo &report)
     return !isWrong(report.status) || reason.startsWith(invalid)
         ? reason
         : QStringLiteral("%1，%2").arg(invalid, reason);
+}
+
+QString signerOf(const stSignVerifyInfo &report)
+{
+    yCertificate certificate;
+    return certificate.open(report.certData) ? QString::fromStdString(certificate.getSubjectName())
+                                             : QString();
 }

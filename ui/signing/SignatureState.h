@@ -19,6 +19,7 @@ struct SignatureState {
 
 const SignatureState &signatureState(int status);    // a SignatureStatus
 QString verdictText(const stSignVerifyInfo &report); // for everybody; its message is that of whoever checked
+QString signerOf(const stSignVerifyInfo &report);    // by his certificate; empty without one
 inline bool isWrong(int status) { return status == SignatureInvalid || status == SignedContentChanged; }
 
 #endif

@@ -133,10 +133,24 @@ void VerdictBar::showVerdict(
         said = QStringLiteral("签章有效，受保护的内容未被修改。");
     else if (reports.size() > 1)
         said = QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said);
+    // The page may show the picture of anybody's seal.
+    QStringList signers;
+    for (const stSignVerifyInfo &report : reports) {
+        const bool isTimestamp = report.signKind == QLatin1String("Sign") && !report.sealName.isEmpty();
+        signers.append(isTimestamp ? QString() : signerOf(report));
+    }
+    signers.removeAll(QString());
+    signers.removeDuplicates();
+    QString text = said + warning + remark;
+    if (good && !unfinished && !signers.isEmpty()) {
+        if (!text.endsWith(QStringLiteral("。")))
+            text += QStringLiteral("。");
+        text += QStringLiteral("签章者：%1。").arg(signers.join(QStringLiteral("、")));
+    }
     showNotice(unfinished                ? int(NotVerified)
             : good && !warning.isEmpty() ? int(SignatureDoubtful)
                                          : worst->status,
-        said + warning + remark);
+        text);
     m_action->setText(QStringLiteral("查看详情"));
     m_action->show();
 }

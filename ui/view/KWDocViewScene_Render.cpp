@@ -348,7 +348,9 @@ void KWDocViewScene::scrollContentsBy(int x, int y)
     const auto children = viewport()->findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly);
     const bool typing = std::any_of(
         children.begin(), children.end(), [](const QWidget *child) { return !child->isHidden(); });
-    if (typing || showsPointer())
+    // A lock or another notice stays in the middle of what is seen, and that is where a click finds it.
+    const bool notices = d && !(d->lockedPages.isEmpty() && d->unreadablePages.isEmpty());
+    if (typing || notices || showsPointer())
         viewport()->update();
     else
         viewport()->scroll(x, y, viewport()->rect());

@@ -130,7 +130,7 @@ bool KWFindDialog::find(bool backward)
     if (result != 0 && hasLockedPages(frame))
         m_message->setText(QStringLiteral("未找到，受保护的页面没有查找"));
     else if (const int pages = result == 1 ? pagesWithoutText(frame) : 0)
-        m_message->setText(QStringLiteral("未找到：有%1页没有文字，扫描件无法查找").arg(pages));
+        m_message->setText(QStringLiteral("未找到；有%1页没有文字（空白页或扫描件）").arg(pages));
     else if (result == 1)
         m_message->setText(QStringLiteral("未找到要查找的内容"));
     else if (result == 2)

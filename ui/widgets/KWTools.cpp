@@ -9,6 +9,7 @@
 #include <QFontDatabase>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
 #include <QPointer>
@@ -60,10 +61,20 @@ public:
             static_cast<QLabel *>(watched)->setTextFormat(Qt::PlainText);
         else if (auto *choice = qobject_cast<QComboBox *>(watched))
             polish(choice);
+        else if (auto *line = qobject_cast<QLineEdit *>(watched))
+            connect(
+                line, &QLineEdit::textEdited, line, [line] { dropLineEnd(line); }, Qt::QueuedConnection);
         return false;
     }
 
 private:
+    // A password or a number that was copied from a table or a message brings the end of its line along.
+    static void dropLineEnd(QLineEdit *line)
+    {
+        const auto isEnd = [](QChar sign) { return sign == QLatin1Char('\n') || sign == QLatin1Char('\r'); };
+        while (line->cursorPosition() > 0 && isEnd(line->text().at(line->cursorPosition() - 1)))
+            line->backspace();
+    }
     static void polish(QComboBox *choice)
     {
         if (!qobject_cast<QStyledItemDelegate *>(choice->itemDelegate())) // Qt's own knows no style sheet

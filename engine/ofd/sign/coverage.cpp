@@ -67,6 +67,7 @@ static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
     if (code) {
         fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", reference.file);
+        covered->erase(place);
         return code;
     }
     if (isDigest(place->second, reference.value))
@@ -106,9 +107,14 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
             parts.push_back(ofd_find_saved_part(doc, file));
     }
     ofd_digest_ahead(ctx, doc, method, parts);
-    for (size_t i = 0; i < stated.size(); ++i)
-        if (const int code = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered))
+    const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
+    for (size_t i = 0; i < stated.size(); ++i) {
+        const int code = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered);
+        if (code && !(isLocked && code == OFD_ERROR_NO_PART))
             return code;
+        if (code && !fault)
+            fault = PART_LOCKED;
+    }
     return fault;
 }
 

@@ -16,12 +16,13 @@ enum {                    // further codes: kwpw_verdict and crypto/ses.h
     TWO_FACED = 207,      // the same: paper says something else than the screen
     OTHER_READING = 208,  // the same: other programs may read something else in the file
     UNTOLD = 209,         // the same: a check did not come to its end
+    PART_LOCKED = 210,    // the same: what it covers can only be read with a password
 };
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
 
 // Of the Signature.xml at that path: compares the covered parts with their digests; 0 or the code of the
-// first that differs.
+// first that differs, else PART_LOCKED where one cannot be read yet.
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
     ofd_xml *references, ofd_covered_parts *covered);
 // 0, PARTLY_COVERED, OTHER_READING or OTHER_DOCUMENT. The signature gets what it leaves open, should it be

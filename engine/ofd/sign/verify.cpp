@@ -42,6 +42,7 @@ const char *ofd_verify_text(int code)
         { TWO_FACED, "签章有效，但有的内容打印出来或在其他程序中与屏幕上显示的不同。" },
         { OTHER_READING, "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。" },
         { UNTOLD, "签章有效，但有的内容在本机无法检查。" },
+        { PART_LOCKED, "签章保护的部分页面已加密，输入口令打开后才能验证。" },
         { WEAK_DIGEST,
             "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -66,8 +67,8 @@ const char *ofd_verify_text(int code)
 bool ofd_is_wrong(int code)
 {
     static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
-        OTHER_READING, UNTOLD, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED, SIGN_UNKNOWN_SIGNER,
-        SIGN_IN_DOUBT, NO_SIGNED_VALUE };
+        OTHER_READING, UNTOLD, PART_LOCKED, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED,
+        SIGN_UNKNOWN_SIGNER, SIGN_IN_DOUBT, NO_SIGNED_VALUE };
     return std::find(std::begin(others), std::end(others), code) == std::end(others);
 }
 
@@ -289,6 +290,8 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     }
     if (parts == SIGN_PROVIDER_FAILED) // the digest is one that nobody here knows
         parts = isFalse ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
+    if (parts == PART_LOCKED && ofd_is_wrong(value))
+        parts = 0;
     const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER || value == SIGN_IN_DOUBT);
     int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
     if (isOpen && !code)

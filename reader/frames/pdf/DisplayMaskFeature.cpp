@@ -2,11 +2,14 @@
 
 #include <utility>
 
+#include <QFileInfo>
+
 #include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
-#include "reader/frames/pdf/MaskedCopy.h"
+#include "reader/frames/pdf/DisplayMasks.h"
 #include "ui/annot/KWAnnotFeature.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -101,14 +104,18 @@ bool DisplayMaskFeature::saveFileWithDispMask(const QString &path)
     IKWDocument *document = this->document();
     // A copy shows what the document's rights keep from leaving it, and no copy takes the place of a document
     // that is open.
-    if (!document || !document->grants(KWRight::Exports) || kwGlobal()->docManager()->documentIn(path))
+    const QString suffix = QFileInfo(path).suffix().toLower();
+    if (!document || !document->grants(KWRight::Exports) || kwGlobal()->docManager()->documentIn(path)
+        || (suffix != QLatin1String("pdf") && suffix != QLatin1String("ofd")))
         return false;
     bool saved = false;
     const auto progress = std::make_shared<KWProgress>(); // outlives this window
     m_progress = progress;
     const auto save = [&, masks = m_masks->masks()] {
         const std::lock_guard<std::mutex> lock(m_saving);
-        saved = !progress->stopped && saveMaskedCopy(document, masks, path, progress.get());
+        watchProgress(progress.get());
+        saved = !progress->stopped && document->exportToFile(path, QStringLiteral("all"), nullptr, masks);
+        watchProgress(nullptr);
     };
     doLongWork(window(), QStringLiteral("正在保存..."), save, progress.get());
     return saved;

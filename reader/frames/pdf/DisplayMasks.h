@@ -5,13 +5,8 @@
 
 #include <functional>
 
+#include "document/DocumentRecords.h"
 #include "ui/view/ViewLayer.h"
-
-struct stDispMask {
-    int page = 0;
-    QRectF rect; // px
-    QColor color;
-};
 
 class DisplayMasks : public ViewLayer {
     Q_OBJECT
