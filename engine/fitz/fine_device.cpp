@@ -127,6 +127,7 @@ struct Hatching {
     float alpha;
     fz_color_params params;
     fz_path *line; // null before the first one
+    bool closed;   // it goes round something: what follows may be a hole in it
 };
 
 void endLine(fz_context *ctx, Hatching *lines)
@@ -140,8 +141,11 @@ void endLine(fz_context *ctx, Hatching *lines)
 
 const fz_path_walker lineByLine = { [](fz_context *ctx, void *arg, float x, float y) {
                                        Hatching *lines = static_cast<Hatching *>(arg);
-                                       endLine(ctx, lines);
-                                       lines->line = fz_new_path(ctx);
+                                       if (!lines->line || !lines->closed) {
+                                           endLine(ctx, lines);
+                                           lines->line = fz_new_path(ctx);
+                                       }
+                                       lines->closed = false;
                                        fz_moveto(ctx, lines->line, x, y);
                                    },
     [](fz_context *ctx, void *arg, float x, float y) {
@@ -150,8 +154,12 @@ const fz_path_walker lineByLine = { [](fz_context *ctx, void *arg, float x, floa
     [](fz_context *ctx, void *arg, float x1, float y1, float x2, float y2, float x3, float y3) {
         fz_curveto(ctx, static_cast<Hatching *>(arg)->line, x1, y1, x2, y2, x3, y3);
     },
-    [](fz_context *ctx, void *arg) { fz_closepath(ctx, static_cast<Hatching *>(arg)->line); }, nullptr,
-    nullptr, nullptr, nullptr };
+    [](fz_context *ctx, void *arg) {
+        Hatching *lines = static_cast<Hatching *>(arg);
+        fz_closepath(ctx, lines->line);
+        lines->closed = true;
+    },
+    nullptr, nullptr, nullptr, nullptr };
 
 // ---- patterns ----
 
@@ -247,7 +255,7 @@ void kw_stroke_plainly(fz_context *ctx, fz_device *device, const fz_path *path, 
         return;
     }
     // Pale ones are darker where several share a pixel, whether they were written as one path or as many.
-    Hatching lines = { device, stroke, matrix, colorspace, color, alpha, params, nullptr };
+    Hatching lines = { device, stroke, matrix, colorspace, color, alpha, params, nullptr, false };
     fz_var(lines);
     fz_try(ctx)
     {
