@@ -13,6 +13,11 @@ void ofd_throw(fz_context *ctx, int code, const char *format, ...)
 
 void kw_refuse_page(fz_context *ctx, int number) { ofd_throw(ctx, OFD_ERROR_PAGE, "第%d页无法读取", number); }
 
+void kw_refuse_large_page(fz_context *ctx, int number)
+{
+    ofd_throw(ctx, OFD_ERROR_SLOW_PAGE, "第%d页过于复杂，无法处理", number);
+}
+
 int ofd_caught(fz_context *ctx)
 {
     const int code = fz_caught(ctx);

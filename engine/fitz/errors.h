@@ -22,7 +22,7 @@ enum ofd_error {
     OFD_ERROR_UNPACKED = 111,     // an unpacked package is read only
     OFD_ERROR_PAGE = 112,         // a page cannot be read; the message names it, for the user
     OFD_ERROR_DAMAGED = 113,      // saving would lose something; the message says what, for the user
-    OFD_ERROR_SLOW_PAGE = 114,    // a page takes too long; the message names it, for the user
+    OFD_ERROR_SLOW_PAGE = 114,    // a page is too much; the message names it, for the user
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.
@@ -33,6 +33,8 @@ enum ofd_error {
 const int kw_content_lost = 1 << 30;
 // That this page, counted from 1, cannot be read: it must not pass for a blank one.
 [[noreturn]] void kw_refuse_page(fz_context *ctx, int number);
+// That it takes more time or room than a page may.
+[[noreturn]] void kw_refuse_large_page(fz_context *ctx, int number);
 // The code of the caught error: an engine code as it was thrown; MuPDF's "try later" is OFD_ERROR_TRY_LATER.
 int ofd_caught(fz_context *ctx);
 

@@ -115,8 +115,51 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
     alpha *= width >= 1 || width <= 0 ? 1 // without width it has a pixel everywhere
         : kw_draws_tiny_cell(device)  ? width
                                       : kw_strength_of_line(ctx, width, colorspace, color);
-    strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+    kw_stroke_plainly(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
 }
+
+struct Hatching {
+    fz_device *device;
+    const fz_stroke_state *stroke;
+    fz_matrix matrix;
+    fz_colorspace *colorspace;
+    const float *color;
+    float alpha;
+    fz_color_params params;
+    fz_path *line; // null before the first one
+    bool closed;   // it goes round something: what follows may be a hole in it
+};
+
+void endLine(fz_context *ctx, Hatching *lines)
+{
+    if (lines->line)
+        strokePath.load()(ctx, lines->device, lines->line, lines->stroke, lines->matrix, lines->colorspace,
+            lines->color, lines->alpha, lines->params);
+    fz_drop_path(ctx, lines->line);
+    lines->line = nullptr;
+}
+
+const fz_path_walker lineByLine = { [](fz_context *ctx, void *arg, float x, float y) {
+                                       Hatching *lines = static_cast<Hatching *>(arg);
+                                       if (!lines->line || !lines->closed) {
+                                           endLine(ctx, lines);
+                                           lines->line = fz_new_path(ctx);
+                                       }
+                                       lines->closed = false;
+                                       fz_moveto(ctx, lines->line, x, y);
+                                   },
+    [](fz_context *ctx, void *arg, float x, float y) {
+        fz_lineto(ctx, static_cast<Hatching *>(arg)->line, x, y);
+    },
+    [](fz_context *ctx, void *arg, float x1, float y1, float x2, float y2, float x3, float y3) {
+        fz_curveto(ctx, static_cast<Hatching *>(arg)->line, x1, y1, x2, y2, x3, y3);
+    },
+    [](fz_context *ctx, void *arg) {
+        Hatching *lines = static_cast<Hatching *>(arg);
+        fz_closepath(ctx, lines->line);
+        lines->closed = true;
+    },
+    nullptr, nullptr, nullptr, nullptr };
 
 // ---- patterns ----
 
@@ -206,7 +249,21 @@ bool kw_draws_tiny_cell(const fz_device *device)
 void kw_stroke_plainly(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *stroke,
     fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+    const float width = stroke->linewidth * fz_matrix_expansion(fz_concat(matrix, kw_draw_transform(device)));
+    if (alpha >= 1 || width > 1) {
+        strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+        return;
+    }
+    // Pale ones are darker where several share a pixel, whether they were written as one path or as many.
+    Hatching lines = { device, stroke, matrix, colorspace, color, alpha, params, nullptr, false };
+    fz_var(lines);
+    fz_try(ctx)
+    {
+        fz_walk_path(ctx, path, &lineByLine, &lines);
+        endLine(ctx, &lines);
+    }
+    fz_always(ctx) fz_drop_path(ctx, lines.line);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // Tables and plans have lines that no screen could show otherwise: dark ones keep their colour down to a

@@ -55,7 +55,7 @@ void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps
             fz_rethrow(ctx);
     }
     if (over && page)
-        ofd_throw(ctx, OFD_ERROR_SLOW_PAGE, "第%d页过于复杂，无法处理", page);
+        kw_refuse_large_page(ctx, page);
     if (over)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
 }

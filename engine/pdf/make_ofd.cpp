@@ -623,7 +623,7 @@ int ofd_make_pages(
                 kw_add_covered_text(ctx, page, &ofd_covered_text(writer)); // which its remarks don't repeat
                 runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
-                const int missing = ofd_end_page(ctx, writer);
+                const int missing = ofd_end_page(ctx, writer, pages[i]);
                 if (missing)
                     fz_warn(ctx, "page %d lacks %d objects", pages[i], missing);
                 lost += missing;

@@ -439,6 +439,34 @@ TEST_F(MakeOfd, FollowsTheFunctionsOfMasks)
     }
 }
 
+// Office programs fill each room of a plan with a gradient that has no end, within a clip: a hundred rooms
+// became a hundred pictures of the whole plan.
+TEST_F(MakeOfd, MakesPicturesOfGroupsNoLargerThanTheirClips)
+{
+    std::string bytes = readFile(pdfFile({ "/H gs /S Do" }));
+    bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(40,
+            stream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency>>/Resources<<>>",
+                "q 24 24 48 48 re W n 1 0 0 rg 0 0 200 100 re f Q 0 0 1 rg 24 24 48 24 re f")));
+    const std::string pdf = writeFile("room.pdf", bytes);
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16);
+
+    const TestContext ctx;
+    fz_archive *package = fz_open_archive(ctx, target.c_str());
+    const std::string written = textOf(
+        ctx, fz_read_archive_entry(ctx, package, "Doc_0/Pages/Page_0/Content.xml"));
+    fz_drop_archive(ctx, package);
+    const size_t picture = written.find("<ofd:ImageObject");
+    ASSERT_NE(picture, std::string::npos);
+    const std::string boundary = "Boundary=\"";
+    float x = 0, y = 0, width = 0, height = 0;
+    sscanf(written.c_str() + written.find(boundary, picture) + boundary.size(), "%f %f %f %f", &x, &y, &width,
+        &height);
+    EXPECT_NEAR(width, 48 * 25.4 / 72, 1);
+    EXPECT_NEAR(height, 48 * 25.4 / 72, 1);
+}
+
 // Programs give photos another height than they have.
 TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
 {
@@ -586,6 +614,19 @@ TEST_F(MakeOfd, FindsLettersThatStandAsRadicals)
         "BT /F 20 Tf 10 60 Td (abc) Tj ET", "<61> <7532> <62> <2F45> <63> <2F3E>");
     for (const std::string &file : { pdf, convert(pdf) })
         EXPECT_EQ(text(file).substr(0, 9), "甲方户") << file;
+}
+
+// Else a converted plan would be paler where its lines were joined.
+TEST_F(MakeOfd, ShowsHatchingAlikeHoweverItsLinesAreWritten)
+{
+    std::string lines = "1 0 1 RG .1 w\n", path = lines;
+    for (int i = 0; i < 300; ++i) {
+        const std::string x = std::to_string(i * 0.2);
+        const std::string line = x + " 20 m " + x + " 0 0 20 100 80 c ";
+        lines += line + "S\n";
+        path += line;
+    }
+    EXPECT_LT(difference(squares(pdfFile({ lines }), 1), squares(pdfFile({ path + "S" }), 1)), 3);
 }
 
 // A plan that draws a million lines made a page of 700 MB, which nobody could open.

@@ -16,8 +16,16 @@ ofd_page_device *self(fz_device *device) { return reinterpret_cast<ofd_page_devi
 
 bool isOver(const ofd_page_device *device) { return device->wants_backdrop || device->error; }
 
+// Enters a clip, mask or group of the recording. What lies too deep is cut by those above it.
+void enter(ofd_recording *recording, fz_rect clip = fz_infinite_rect)
+{
+    if (++recording->depth < OFD_DEEPEST_GROUP)
+        recording->clips[recording->depth] = fz_intersect_rect(recording->clips[recording->depth - 1], clip);
+}
+
 void noteObject(ofd_recording *recording, fz_rect bounds)
 {
+    bounds = fz_intersect_rect(bounds, recording->clips[std::min(recording->depth, OFD_DEEPEST_GROUP - 1)]);
     if (fz_is_empty_rect(bounds))
         return;
     const int known = std::min(recording->objects, 16);
@@ -322,7 +330,7 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
     ofd_write_object(ctx, device, [&] {
         if (device->recording) {
             passOn(device->recording->device);
-            ++device->recording->depth;
+            enter(device->recording, path ? fz_bound_path(ctx, path, stroke, ctm) : fz_infinite_rect);
             pushed = true;
             return;
         }
@@ -347,7 +355,7 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
             device->recording->clip = true;
             device->recording->shape = made;
             passOn(device->recording->device);
-            ++device->recording->depth;
+            enter(device->recording);
             pushed = true;
             return;
         }
@@ -398,7 +406,7 @@ void clipLetters(fz_context *ctx, fz_device *super, const PassOn &passOn, const 
             device->recording->masks = true;
             device->recording->area = fz_bound_text(ctx, text, stroke, ctm);
             passOn(device->recording->device);
-            ++device->recording->depth;
+            enter(device->recording);
         });
         return;
     }
@@ -456,7 +464,7 @@ void clipImageMask(fz_context *ctx, fz_device *super, fz_image *mask, fz_matrix 
             device->recording->mask = fz_keep_image(ctx, mask);
         }
         fz_clip_image_mask(ctx, device->recording->device, mask, ctm, scissor);
-        ++device->recording->depth;
+        enter(device->recording, fz_transform_rect(fz_unit_rect, ctm));
     });
 }
 
@@ -472,7 +480,7 @@ void beginMask(fz_context *ctx, fz_device *super, fz_rect area, int luminosity, 
             device->recording->masks = true;
         }
         fz_begin_mask(ctx, device->recording->device, area, luminosity, colorspace, color, params);
-        ++device->recording->depth;
+        enter(device->recording);
     });
 }
 
@@ -516,7 +524,7 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
             device->recording->blends = true;
         }
         fz_begin_group(ctx, device->recording->device, area, colorspace, isolated, knockout, blend, alpha);
-        ++device->recording->depth;
+        enter(device->recording);
     });
 }
 
@@ -554,7 +562,7 @@ int beginTile(fz_context *ctx, fz_device *super, fz_rect area, fz_rect view, flo
             recording->y_step = y_step;
             recording->ctm = ctm;
         }
-        ++device->recording->depth;
+        enter(device->recording);
     });
     return known;
 }

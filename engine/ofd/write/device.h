@@ -37,15 +37,16 @@ struct ofd_clip {
 struct ofd_recording {
     fz_display_list *list;
     fz_device *device;
-    int depth;          // clips, masks and groups open in it
-    bool blends;        // with what lies below the group
-    bool masks;         // holds a mask, or a group of its own kind
-    bool overlaps;      // objects lie on each other
-    float alpha;        // of the group
-    int objects, texts; // the latter unseen
-    fz_rect bounds;     // of all objects
-    fz_rect places[16]; // of the first ones
-    fz_image *image;    // of the last object, which the list holds
+    int depth;                        // clips, masks and groups open in it
+    bool blends;                      // with what lies below the group
+    bool masks;                       // holds a mask, or a group of its own kind
+    bool overlaps;                    // objects lie on each other
+    float alpha;                      // of the group
+    int objects, texts;               // the latter unseen
+    fz_rect bounds;                   // of all objects
+    fz_rect places[16];               // of the first ones
+    fz_rect clips[OFD_DEEPEST_GROUP]; // by depth: nothing outside shows
+    fz_image *image;                  // of the last object, which the list holds
     fz_matrix image_ctm;
     float image_alpha;
     fz_image *mask; // that the recording began with

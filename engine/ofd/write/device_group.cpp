@@ -14,6 +14,7 @@ void ofd_begin_recording(fz_context *ctx, ofd_page_device *device)
     {
         recording->alpha = 1;
         recording->bounds = fz_empty_rect;
+        recording->clips[0] = fz_infinite_rect;
         recording->list = fz_new_display_list(ctx, fz_infinite_rect);
         recording->device = fz_new_list_device(ctx, recording->list);
     }

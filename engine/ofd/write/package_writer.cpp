@@ -361,7 +361,7 @@ void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer)
         fz_append_string(ctx, writer->annots, "</ofd:Appearance>\n</ofd:Annot>\n");
 }
 
-int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
+int ofd_end_page(fz_context *ctx, ofd_package_writer *writer, int number)
 {
     const ofd_page_device *device = reinterpret_cast<ofd_page_device *>(writer->device);
     const int lost = device->lost;
@@ -371,7 +371,7 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
     writer->device = nullptr;
     fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
     if (kw_is_xml_too_large(writer->content->data, writer->content->len))
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "a page draws more than can be read again");
+        kw_refuse_large_page(ctx, number); // nobody could read it again
     const int part = writer->parts++;
     if (writer->units->len > 0)
         writeUnits(ctx, writer, part);

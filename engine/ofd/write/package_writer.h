@@ -4,7 +4,7 @@
 //     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, embed_installed);
 //     fz_device *device = ofd_begin_page(ctx, writer, width, height, id, false);   // millimetres
 //     ... run a page into it ...
-//     ofd_end_page(ctx, writer);
+//     ofd_end_page(ctx, writer, 1);
 //     ofd_close_package_writer(ctx, writer);
 //     ofd_drop_package_writer(ctx, writer);
 #ifndef ENGINE_OFD_WRITE_PACKAGE_WRITER_H
@@ -32,8 +32,9 @@ fz_device *ofd_begin_page(
 bool ofd_page_wants_backdrop(const ofd_package_writer *writer);
 // Adds an area of the page that carries out the action on a click; its destination is a page's ID.
 void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_action &action);
-// Answers how many objects could not be written. Raises when memory or room ran out.
-int ofd_end_page(fz_context *ctx, ofd_package_writer *writer);
+// Answers how many objects could not be written. Raises when memory or room ran out; the error names the page
+// by the number that users know.
+int ofd_end_page(fz_context *ctx, ofd_package_writer *writer, int number);
 
 // What an annotation says of itself. Texts may be null.
 struct ofd_written_annot {
