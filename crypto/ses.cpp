@@ -300,15 +300,19 @@ int ses_kind(const ses_seal &seal)
     return standard.rsa_kind && useOf(seal.method) == IN_RSA_SEALS ? standard.rsa_kind : standard.kind;
 }
 
+bool ses_knows_method(const seal_standard &standard, der_bytes method)
+{
+    const seal_use use = useOf(method);
+    return use == IN_SEALS || (use == IN_RSA_SEALS && standard.rsa_kind);
+}
+
 static bool isSigned(const seal_standard &standard, der_bytes certificate, der_bytes method, der_bytes data,
     der_bytes signature)
 {
     const x509_ptr signer = x509_read(certificate);
     const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
     const algorithm *known = algorithm_find(der_oid_text(method));
-    const bool allowed = known
-        && (known->use == IN_SEALS || (known->use == IN_RSA_SEALS && standard.rsa_kind));
-    return key && allowed && EVP_PKEY_is_a(key, known->key)
+    return key && ses_knows_method(standard, method) && EVP_PKEY_is_a(key, known->key)
         && signature_verify(signer.get(), known->digest, source_of(data), signature);
 }
 

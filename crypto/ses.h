@@ -62,6 +62,8 @@ bool ses_is_listed(const ses_seal &seal, der_bytes certificate);
 
 int ses_kind(const ses_seal &seal); // of seal_kind
 
+// Whether seals of this standard are signed so. Of another method nobody here can tell whether it is genuine.
+bool ses_knows_method(const seal_standard &standard, der_bytes method);
 // Whether the seal was signed with its maker's key, the value with its signer's.
 bool ses_is_genuine(const ses_seal &seal);
 bool ses_is_genuine(const ses_signature &signature);

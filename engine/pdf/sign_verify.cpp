@@ -296,7 +296,7 @@ std::string doubtAbout(int changes, bool strangers)
 {
     const bool filled = (changes & PDF_FILLED_IN) && !(changes & PDF_CERTIFIED);
     if (strangers)
-        return "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+        return "签章有效，但之后有来源无法确认的签章，其图案可能遮盖文档内容。";
     if (changes & PDF_CHANGED_OTHERWISE)
         return "签章有效，但之后文档有其他改动，所显示的内容可能与签章时不同。";
     if (changes & PDF_ATTACHED)

@@ -127,6 +127,8 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
 {
     if (!digest.size || !(value.hash == digest))
         return SoftOtherData;
+    if (!ses_knows_method(*value.standard, value.method) || !ses_knows_method(*seal.standard, seal.method))
+        return SoftUnsupported;
     if (!ses_is_genuine(value))
         return SoftBadSeal;
     if (!ses_is_listed(seal, value.signer))

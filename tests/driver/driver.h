@@ -24,7 +24,7 @@ class Document {
 public:
     using Right = int (*kwpw_ops::*)(kwpw_document *);
 
-    explicit Document(const std::string &name, Right right = nullptr);
+    explicit Document(const std::string &name, Right right = nullptr, bool may_be_locked = false);
     ~Document() { ops->close_document(handle); }
     Document(const Document &) = delete;
     Document &operator=(const Document &) = delete;

@@ -33,13 +33,17 @@ static std::string today()
     return text;
 }
 
-Document::Document(const std::string &name, Right right)
+Document::Document(const std::string &name, Right right, bool may_be_locked)
 {
     const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
     if (result != KWPW_OK)
         fail(name + ": " + message(nullptr, result));
-    if (ops->document_encrypt_type(handle) > 0 && ops->count_pages(handle) <= 0)
-        return; // nothing can be read without its password
+    if (ops->document_encrypt_type(handle) > 0 && ops->count_pages(handle) <= 0) {
+        if (may_be_locked)
+            return;
+        ops->close_document(handle); // else it would seem to have neither text nor signatures
+        fail(name + ": " + message(nullptr, KWPW_ENCRYPTED));
+    }
     char first[30] = "", last[30] = "";
     ops->get_perm_valid_start(handle, first, sizeof first - 1);
     ops->get_perm_valid_end(handle, last, sizeof last - 1);
@@ -109,7 +113,7 @@ static int kindOf(const Document &doc)
 
 static void info(const Arguments &arguments)
 {
-    const Document doc(arguments[0]);
+    const Document doc(arguments[0], nullptr, true);
     Json sizes = Json::array();
     const int pages = ops->count_pages(doc);
     for (int page = 1; page <= pages; ++page) {
@@ -248,6 +252,7 @@ static void pages(const Arguments &arguments)
         doc.check(ops->delete_page(doc, number(3)));
     else if (action == "insert" && arguments.size() > 4) {
         const Document source(arguments[4], &kwpw_ops::get_perm_export);
+        useSealJudge();
         doc.check(ops->insert_page_from_file(doc, arguments[4].c_str(), nullptr, number(3)));
     } else if (action == "insert") {
         kwpw_page *page = ops->insert_default_page(doc, number(3));
@@ -260,7 +265,7 @@ static void pages(const Arguments &arguments)
 
 static void save(const Arguments &arguments)
 {
-    const Document doc(arguments[0], &kwpw_ops::get_perm_export);
+    const Document doc(arguments[0], &kwpw_ops::get_perm_export, true);
     doc.check(ops->save_document_as(doc, arguments[1].c_str()));
 }
 

@@ -54,4 +54,14 @@ TEST_P(Signing, RefusesAValueWithAnyByteChanged)
     }
 }
 
+// Nothing speaks against what is signed by a method that is not known here.
+TEST_P(Signing, IsInDoubtWithAnotherMethod)
+{
+    const int unsupported = 0x0D003011;
+    const QByteArray method = QByteArray::fromHex("2a811ccf55018375");
+    QByteArray value = signWith(GetParam(), digest);
+    ++value.data()[value.lastIndexOf(method) + method.size() - 1];
+    EXPECT_EQ(verify(sealOf(GetParam()), digest, value), unsupported);
+}
+
 INSTANTIATE_TEST_SUITE_P(Kinds, Signing, testing::Values("1001", "1002"));
