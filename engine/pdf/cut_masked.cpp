@@ -17,7 +17,7 @@ fz_display_list *recordPicture(fz_context *ctx, pdf_page *page)
 {
     kw_pdf_fill_fields(ctx, &page->super);
     return kw_record(ctx, pdf_bound_page(ctx, page),
-        [&](fz_device *device) { kw_run_page_out(ctx, &page->super, device, fz_identity, false, false); });
+        [&](fz_device *device) { kw_run_page_out(ctx, &page->super, device, fz_identity, true, false); });
 }
 
 // It is drawn in a document of its own: its fonts, cut down to what it shows, must not be taken for those of
@@ -99,18 +99,32 @@ void removeAnnot(fz_context *ctx, pdf_page *page, pdf_annot *annot)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// The masks themselves, and all that the picture shows in their place.
+// Those stay that are seen beside the masks, but not the files that they have.
+bool stays(fz_context *ctx, const Masks &masks, pdf_annot *annot)
+{
+    const int flags = pdf_annot_flags(ctx, annot);
+    return kw_pdf_is_paper_mask(ctx, annot)
+        || (kw_is_beside_masks(masks, pdf_bound_annot(ctx, annot))
+            && !(flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
+            && !pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(FS)));
+}
+
+// Fields become part of the picture: others know their values, too.
 void removeAnnots(fz_context *ctx, pdf_page *page, const Masks *masks)
 {
     std::vector<pdf_annot *> *gone = new std::vector<pdf_annot *>;
     fz_try(ctx)
     {
-        for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot))
-            if (!kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+        for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
+            if (!stays(ctx, *masks, annot))
                 gone->push_back(annot);
+            pdf_obj *const looks = pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(AP));
+            for (pdf_obj *below : { PDF_NAME(D), PDF_NAME(R) }) // the pointer
+                if (looks)
+                    pdf_dict_del(ctx, looks, below);
+        }
         for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field))
-            if (kw_pdf_is_below_mask(ctx, field))
-                gone->push_back(field);
+            gone->push_back(field);
         for (pdf_annot *annot : *gone)
             removeAnnot(ctx, page, annot);
         removeLinks(ctx, page, masks);

@@ -164,22 +164,22 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
 void addLetter(
     fz_context *ctx, fz_text *rest, const fz_text_span *span, const fz_text_item &item, fz_matrix place)
 {
-    fz_font *font = span->font, *usual = nullptr;
-    int glyph = item.gid;
-    fz_var(usual);
+    const auto add = [&](fz_font *font, int glyph, float width) {
+        fz_show_glyph(ctx, rest, font, fz_pre_scale(place, width, 1), glyph, item.ucs, span->wmode,
+            span->bidi_level, fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+    };
+    if (!fz_font_t3_procs(ctx, span->font)) {
+        add(span->font, item.gid, 1);
+        return;
+    }
+    fz_font *const usual = fz_new_base14_font(ctx, "Times-Roman");
     fz_try(ctx)
     {
-        if (fz_font_t3_procs(ctx, font)) {
-            usual = fz_new_base14_font(ctx, "Times-Roman");
-            const int found = fz_encode_character_with_fallback(ctx, usual, item.ucs, 0, 0, &font);
-            const float width = found > 0 ? fz_advance_glyph(ctx, font, found, 0) : 0;
-            if (width > 0 && glyph >= 0)
-                place = fz_pre_scale(place, fz_advance_glyph(ctx, span->font, glyph, 0) / width, 1);
-            glyph = std::min(glyph, found); // -1: it belongs to the one before
-        }
-        if (font)
-            fz_show_glyph(ctx, rest, font, place, glyph, item.ucs, span->wmode, span->bidi_level,
-                fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+        fz_font *font = nullptr;
+        const int glyph = fz_encode_character_with_fallback(ctx, usual, item.ucs, 0, 0, &font);
+        const float width = glyph > 0 ? fz_advance_glyph(ctx, font, glyph, 0) : 0;
+        if (width > 0 && item.gid >= 0)
+            add(font, glyph, fz_advance_glyph(ctx, span->font, item.gid, 0) / width);
     }
     fz_always(ctx) fz_drop_font(ctx, usual);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -309,8 +309,7 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
         return places;
     }
     fz_try(ctx) forEachMask(ctx, page, [&](pdf_annot *annot) {
-        if (paper ? !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN)
-                  : isSeen(ctx, annot))
+        if (paper ? kw_pdf_is_paper_mask(ctx, annot) : isSeen(ctx, annot))
             places->push_back(pdf_bound_annot(ctx, annot));
     });
     fz_catch(ctx)
@@ -353,6 +352,11 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
+}
+
+bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)
+{
+    return isMask(ctx, annot) && !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN);
 }
 
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
