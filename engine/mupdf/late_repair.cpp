@@ -1,11 +1,12 @@
 // MuPDF reads a damaged file anew from its first byte to its last, often only when a later page is shown.
-// This mends three things about that.
+// This mends four things about that.
 //
 // It forgets what was changed before, and tells nobody: the changed objects are put back. It takes the last
 // object of each number, wherever that stands, so pages would suddenly show what no table lists: all that the
 // old table still finds stays as it was, and only the rest comes from the repair. And where the repair fails,
-// nothing is left of a document that was shown before: it goes on as it was. Can go once MuPDF keeps all
-// that.
+// nothing is left of a document that was shown before: it goes on as it was. And one object whose text or
+// list has no end takes all that follow it along: it ends with its "endobj" instead. Can go once MuPDF keeps
+// all that.
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/redirect.h"
 
@@ -14,6 +15,7 @@
 
 KW_REDIRECT(pdf_repair_xref);
 KW_REDIRECT(pdf_repair_obj_stms);
+KW_REDIRECT(pdf_parse_dict);
 
 namespace {
 
@@ -178,6 +180,19 @@ void putBackRoot(fz_context *ctx, pdf_document *pdf, pdf_obj *root)
         pdf_dict_put(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root), root);
 }
 
+thread_local int64_t bytesToReadAgain = 0; // in the repair that is under way: every object may lack its end
+
+void skipObject(fz_context *ctx, fz_stream *file)
+{
+    static const char end[] = "endobj";
+    for (size_t found = 0; end[found];) {
+        const int next = fz_read_byte(ctx, file);
+        if (next == EOF)
+            return;
+        found = next == end[found] ? found + 1 : next == end[0];
+    }
+}
+
 // The older tables that the last one names were not read, because it leads back to a newer one or to no
 // place, and none of the others has all objects.
 bool isCutOff(fz_context *ctx, pdf_document *pdf)
@@ -222,6 +237,7 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
         }
         if (isLate)
             noteChanges(ctx, pdf, changes);
+        bytesToReadAgain = 16 * pdf->file_size;
         __real_pdf_repair_xref(ctx, pdf);
         repaired = true;
         putBackPlaces(ctx, pdf, *places);
@@ -233,6 +249,7 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
     }
     fz_always(ctx)
     {
+        bytesToReadAgain = 0;
         delete places;
         dropChanges(ctx, changes);
         pdf_drop_obj(ctx, root);
@@ -256,4 +273,22 @@ void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf)
     }
     fz_always(ctx) delete places;
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+pdf_obj *__wrap_pdf_parse_dict(fz_context *ctx, pdf_document *pdf, fz_stream *file, pdf_lexbuf *word)
+{
+    const int64_t start = bytesToReadAgain > 0 ? fz_tell(ctx, file) : 0;
+    pdf_obj *dict = nullptr;
+    fz_var(dict);
+    fz_try(ctx) dict = __real_pdf_parse_dict(ctx, pdf, file, word);
+    fz_catch(ctx)
+    {
+        if (bytesToReadAgain > 0 && file->eof) {
+            bytesToReadAgain -= fz_tell(ctx, file) - start;
+            fz_seek(ctx, file, start, SEEK_SET);
+            skipObject(ctx, file);
+        }
+        fz_rethrow(ctx);
+    }
+    return dict;
 }

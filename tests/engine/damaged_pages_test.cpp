@@ -276,13 +276,27 @@ TEST_F(DamagedPages, AreFoundWithoutTheTableThatListsThem)
     }
 }
 
-// The repair ends at a text without an end, and knows no page then.
+// To a repair, such an object goes on to the end of the file.
+TEST_F(DamagedPages, StandBehindAnObjectWithoutEnd)
+{
+    for (const char *endless : { "<</Title(Draft (2)/A 1>>", "<</A[1 2>>" }) {
+        Objects objects = threePages();
+        objects[2] = endless;
+        openBytes("endless.pdf", pdfOf(objects, false));
+        EXPECT_EQ(colours(), "rgb") << endless;
+        saveAndOpen();
+        EXPECT_EQ(colours(), "rgb") << endless;
+    }
+}
+
+// The repair ends at a text in an object without "endobj", and knows no page then.
 TEST_F(DamagedPages, DoNotKeepOthersFromBeingShownAndSaved)
 {
     Objects objects = threePages();
     objects[5] = "<</Type/Page/Parent 2 0 R/Resources 3 0 R/Contents 9 0 R>>";
     objects.push_back("<</A[(");
     std::string bytes = pdfOf(objects, true);
+    bytes.replace(bytes.rfind("endobj"), 6, 6, ' ');
     bytes.replace(bytes.find("3 0 obj"), 7, 7, ' '); // found when page 3 is shown
     openBytes("hopeless.pdf", bytes);
     EXPECT_EQ(comment(), KWPW_OK);

@@ -29,6 +29,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/signing/SignatureActions.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -425,6 +426,7 @@ TEST_F(HostSeals, HearNothingGoodOfAnUnknownFormat)
     frame = open("b.pdf", file.readAll().replace("/GM.sm2seal", "/GM.sm2what"));
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>False"), 1);
+    EXPECT_FALSE(lastUnheard(window.get()).isEmpty()) << "nor why";
 }
 
 // A sheet with other text lies over the signed page, as an annotation that the document had left room for.

@@ -206,6 +206,14 @@ TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
     EXPECT_FALSE(QFile::exists(path("合并OFD_1.ofd")));
 
     dialog.findChild<QPushButton *>("deleteButton")->click();
+    const QString damaged = write("damaged.pdf", pdfOf({ "6", "7" }).replace("/Contents ", "/Contents 9"));
+    dialog.addFiles({ damaged });
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, damaged), "有的页无法读取");
+    EXPECT_EQ(state(&dialog, x), "未合并");
+    EXPECT_FALSE(QFile::exists(path("合并OFD_1.ofd")));
+
+    dialog.findChild<QPushButton *>("deleteButton")->click();
     dialog.findChild<QPushButton *>("moveup")->click();
     EXPECT_EQ(dialog.files(), QStringList({ y, x }));
     run(&dialog);

@@ -4,6 +4,7 @@
 
 #include <QFileInfo>
 #include <QHBoxLayout>
+#include <QHash>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -19,30 +20,37 @@ static BatchResult merge(
     KWBatchThread *thread, IKWDocManager *documents, const QStringList &sources, const QString &target)
 {
     int pages = 0;
-    QStringList unreadable, forbidden;
+    QHash<QString, QString> faults; // of files
     for (const QString &source : sources) {
         const int count = documents->filePageCount(source, true);
-        if (count > 0 && !documents->mayExport(source, true))
-            forbidden.append(source);
         if (count <= 0)
-            unreadable.append(source);
+            faults[source] = QStringLiteral("无法读取或已加密");
+        else if (!documents->mayExport(source, true))
+            faults[source] = QStringLiteral("其中有文档不允许导出");
         pages += count;
     }
-    if (!unreadable.isEmpty() || !forbidden.isEmpty()) {
-        for (const QString &source : sources)
-            emit thread->reported(source,
-                unreadable.contains(source)
-                    ? BatchResult{ BatchState::Failed, QStringLiteral("无法读取或已加密"), {}, {} }
-                    : forbidden.contains(source)
-                    ? BatchResult{ BatchState::Failed, QStringLiteral("其中有文档不允许导出"), {}, {} }
-                    : BatchResult{ BatchState::Waiting, QStringLiteral("未合并"), {}, {} });
-        return {};
+    const auto join = [&](const QStringList &files) { // how many pages came along; -1: there is no file
+        return documents->docConvertFromMutilFile(target, QString(), files) ? documents->filePageCount(target)
+                                                                            : -1;
+    };
+    if (faults.isEmpty()) {
+        const int joined = join(sources);
+        if (joined == pages)
+            return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+        const BatchResult failed = failedIn(QFileInfo(target).path(), QStringLiteral("合并失败"));
+        // Whose pages are missing, only the same work with each file alone tells.
+        for (int i = 0; joined >= 0 && i < sources.size() && !thread->isStopped(); ++i)
+            if (join({ sources[i] }) != documents->filePageCount(sources[i], true) && !thread->isStopped())
+                faults[sources[i]] = QStringLiteral("有的页无法读取");
+        QFile::remove(target);
+        if (faults.isEmpty())
+            return failed;
     }
-    if (documents->docConvertFromMutilFile(target, QString(), sources)
-        && documents->filePageCount(target) == pages)
-        return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
-    QFile::remove(target);
-    return failedIn(QFileInfo(target).path(), QStringLiteral("合并失败"));
+    for (const QString &source : sources)
+        emit thread->reported(source,
+            faults.contains(source) ? BatchResult{ BatchState::Failed, faults[source], {}, {} }
+                                    : BatchResult{ BatchState::Waiting, QStringLiteral("未合并"), {}, {} });
+    return {};
 }
 
 KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)

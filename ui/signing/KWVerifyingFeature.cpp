@@ -19,6 +19,7 @@
 #include "ui/signing/SignatureState.h"
 #include "ui/signing/VerdictBar.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWTools.h"
 
 using Feature = KWVerifyingFeature;
@@ -280,6 +281,7 @@ QString KWVerifyingFeature::signatureItems(int index)
     const bool strangers = document()->can(KWDocAbility::HoldSealsOfStrangers);
     const QString root = QStringLiteral("Signature_") + QLatin1String(document()->format().name);
     QString xml = QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<%1>\n").arg(root);
+    QStringList doubts;
     const auto add = [&](const char *name, const QString &value) {
         xml += QStringLiteral("<%1>%2</%1>\n")
                    .arg(QLatin1String(name),
@@ -301,6 +303,10 @@ QString KWVerifyingFeature::signatureItems(int index)
         add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());
         add("SignatureVerify", isGood(report.status) ? QStringLiteral("True") : QStringLiteral("False"));
         xml += QStringLiteral("</Item>\n");
+        if (!isGood(report.status))
+            doubts.append(report.message);
     }
+    if (!doubts.isEmpty())
+        tellHost(frame(), doubts.join(QLatin1Char('\n')));
     return xml + QStringLiteral("</%1>\n").arg(root);
 }
