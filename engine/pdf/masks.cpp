@@ -152,7 +152,10 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
             return false;
         box = fz_transform_rect(around, letter);
     } else {
+        const bool drawing = fz_font_t3_procs(ctx, span->font); // it gets the looks of a letter as wide
+        const float width = drawing ? fz_advance_glyph(ctx, span->font, item.gid, 0) : 0;
         box = fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at);
+        box = fz_include_point_in_rect(box, fz_transform_point_xy(width, 0, letter));
         if (isCovered(*device->masks, box))
             return false;
     }
