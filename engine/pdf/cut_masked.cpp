@@ -4,10 +4,14 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/pages.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -147,6 +151,33 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+bool isOneOf(const char *name, std::initializer_list<const char *> names)
+{
+    return std::any_of(names.begin(), names.end(), [name](const char *one) { return !strcmp(name, one); });
+}
+
+// A page of a PDF document takes along what its annotations say, who wrote them and where they lead.
+void forgetTelling(fz_context *ctx, const std::string &covered, pdf_obj *holder, int depth = 0)
+{
+    const int deepest = 4;
+    for (int i = pdf_dict_len(ctx, holder) - 1; i >= 0; --i) {
+        pdf_obj *const value = pdf_dict_get_val(ctx, holder, i),
+                       *const key = pdf_dict_get_key(ctx, holder, i);
+        const char *const name = pdf_to_name(ctx, key);
+        if (!pdf_is_string(ctx, value)) {
+            const bool own = !pdf_is_indirect(ctx, value) || isOneOf(name, { "A", "AA" });
+            if (pdf_is_dict(ctx, value) && own && depth < deepest)
+                forgetTelling(ctx, covered, value, depth + 1);
+            continue;
+        }
+        const char *const words = pdf_to_text_string(ctx, value);
+        if (isOneOf(name, { "Contents", "RC", "T", "Subj" })
+                ? kw_tells_covered(ctx, nullptr, 0, covered, words)
+                : kw_repeats_covered(covered, words))
+            pdf_dict_del(ctx, holder, key);
+    }
+}
+
 } // namespace
 
 void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
@@ -168,4 +199,21 @@ void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
         fz_drop_page(ctx, page);
     }
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_pdf_forget_covered(
+    fz_context *ctx, pdf_document *pdf, int first, int count, const std::string &covered)
+{
+    for (int i = 0; i < count && !covered.empty(); ++i) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + i), PDF_NAME(Annots));
+        for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
+            pdf_obj *annot = pdf_array_get(ctx, annots, at),
+                    *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
+            const int entries = pdf_dict_len(ctx, annot);
+            if (kind != PDF_NAME(FreeText) && kind != PDF_NAME(Widget)) // they show it
+                forgetTelling(ctx, covered, annot);
+            if (pdf_dict_len(ctx, annot) < entries)
+                pdf_dict_dels(ctx, annot, own_annot_key);
+        }
+    }
 }

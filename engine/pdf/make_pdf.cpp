@@ -628,50 +628,6 @@ pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *p
     return pdf;
 }
 
-static bool isOneOf(const char *name, std::initializer_list<const char *> names)
-{
-    return std::any_of(names.begin(), names.end(), [name](const char *one) { return !strcmp(name, one); });
-}
-
-// A page of a PDF document takes along what its annotations say, who wrote them and where they lead.
-static void forgetTelling(fz_context *ctx, const std::string &covered, pdf_obj *holder, int depth = 0)
-{
-    const int deepest = 4;
-    for (int i = pdf_dict_len(ctx, holder) - 1; i >= 0; --i) {
-        pdf_obj *const value = pdf_dict_get_val(ctx, holder, i),
-                       *const key = pdf_dict_get_key(ctx, holder, i);
-        const char *const name = pdf_to_name(ctx, key);
-        if (!pdf_is_string(ctx, value)) {
-            const bool own = !pdf_is_indirect(ctx, value) || isOneOf(name, { "A", "AA" });
-            if (pdf_is_dict(ctx, value) && own && depth < deepest)
-                forgetTelling(ctx, covered, value, depth + 1);
-            continue;
-        }
-        const char *const words = pdf_to_text_string(ctx, value);
-        if (isOneOf(name, { "Contents", "RC", "T", "Subj" })
-                ? kw_tells_covered(ctx, nullptr, 0, covered, words)
-                : kw_repeats_covered(covered, words))
-            pdf_dict_del(ctx, holder, key);
-    }
-}
-
-static void forgetRemarks(fz_context *ctx, kw_pdf_maker *maker, int firstPage, int count)
-{
-    for (int i = 0; i < count && !maker->covered.empty(); ++i) {
-        pdf_obj *annots = pdf_dict_get(
-            ctx, pdf_lookup_page_obj(ctx, maker->pdf, firstPage - 1 + i), PDF_NAME(Annots));
-        for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
-            pdf_obj *annot = pdf_array_get(ctx, annots, at),
-                    *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
-            const int entries = pdf_dict_len(ctx, annot);
-            if (kind != PDF_NAME(FreeText) && kind != PDF_NAME(Widget)) // they show it
-                forgetTelling(ctx, maker->covered, annot);
-            if (pdf_dict_len(ctx, annot) < entries)
-                pdf_dict_dels(ctx, annot, own_annot_key);
-        }
-    }
-}
-
 kw_pdf_maker *kw_pdf_new_file_maker(int making)
 {
     kw_pdf_maker *maker = new kw_pdf_maker;
@@ -692,9 +648,7 @@ void kw_pdf_make_pages(
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
-            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker);
-            kw_add_covered_text(ctx, source, pages, &maker->covered);
-            forgetRemarks(ctx, maker, firstPage, int(pages.size()));
+            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker, &maker->covered);
         } else {
             drawPages(ctx, maker, source, pages, firstPage);
         }
