@@ -30,6 +30,13 @@ bool kw_outline_stays(
     return false;
 }
 
+bool kw_outline_tells_covered(
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::string &covered)
+{
+    return kw_tells_covered(ctx, source, kw_outline_page(ctx, source, entry), covered, entry->title)
+        || (entry->uri && fz_is_external_link(ctx, entry->uri) && kw_repeats_covered(covered, entry->uri));
+}
+
 static bool standsOpen(const fz_outline *entry) { return entry->is_open || !entry->down; }
 
 static bool hasAddress(fz_context *ctx, const fz_outline *entry)

@@ -18,6 +18,10 @@ int kw_outline_place(
 bool kw_outline_stays(
     fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages);
 
+// By its title or the address that it leads to.
+bool kw_outline_tells_covered(
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::string &covered);
+
 // Takes over what an entry says beside its title and page: whether it stands open, and the address that it
 // leads to. `added` has nothing below it yet.
 void kw_copy_outline_entry(fz_context *ctx, const fz_outline *entry, kwpw_outline *added);
@@ -33,8 +37,7 @@ void kw_copy_outline(fz_context *ctx, fz_document *source, const fz_outline *ent
     for (; entry; entry = entry->next) {
         if (!kw_outline_stays(ctx, source, entry, pages))
             continue;
-        const bool tells = kw_tells_covered(
-            ctx, source, kw_outline_page(ctx, source, entry), covered, entry->title);
+        const bool tells = kw_outline_tells_covered(ctx, source, entry, covered);
         kwpw_outline *const above = tells ? parent
                                           : add(parent, entry, kw_outline_place(ctx, source, entry, pages));
         if (tells || above)

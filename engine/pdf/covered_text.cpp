@@ -86,6 +86,16 @@ bool repeats(const std::string &covered, const std::string &said)
     return false;
 }
 
+std::string lettersOf(const char *text)
+{
+    std::string letters;
+    for (int code; text && *text;) {
+        text += fz_chartorune(&code, text);
+        addLetter(&letters, code);
+    }
+    return letters;
+}
+
 // What was read from a scan stands in the right line, but its letters not always over those that are seen.
 bool isBeside(const ofd_text_line &line, const std::vector<fz_rect> &masks)
 {
@@ -188,11 +198,7 @@ void kw_add_covered_text(
 bool kw_tells_covered(
     fz_context *ctx, fz_document *source, int page, const std::string &covered, const char *title)
 {
-    std::string *said = new std::string;
-    for (int code; title && *title;) {
-        title += fz_chartorune(&code, title);
-        addLetter(said, code);
-    }
+    const std::string *said = new std::string(lettersOf(title));
     bool tells = repeats(covered, *said);
     fz_var(tells);
     fz_try(ctx)
@@ -207,4 +213,9 @@ bool kw_tells_covered(
     }
     delete said;
     return tells;
+}
+
+bool kw_repeats_covered(const std::string &covered, const char *said)
+{
+    return repeats(covered, lettersOf(said));
 }

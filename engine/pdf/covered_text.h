@@ -17,5 +17,7 @@ void kw_add_covered_text(
 // from 1; 0: none.
 bool kw_tells_covered(
     fz_context *ctx, fz_document *source, int page, const std::string &covered, const char *title);
+// The same for what nobody reads on pages, such as an address.
+bool kw_repeats_covered(const std::string &covered, const char *said);
 
 #endif

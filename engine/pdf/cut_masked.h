@@ -4,9 +4,14 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The page (from 0) looks as before, and its masks are part of it. Texts, pictures and annotations beside
-// them stay what they are. Where a mask covers a drawing or a part of an annotation, the page becomes a
-// picture as kw_run_page_out has it. A page without masks stays as it is. Raises.
+#include <string>
+
+// The page (from 0) looks as before, but is a picture as kw_run_page_out has it: nobody can name all the ways
+// in which drawings, fonts and hidden layers tell of what they draw. Links, fields and annotations beside the
+// masks stay. A page without masks stays as it is. Raises.
 void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
+// Takes from the annotations of these pages what they say of `covered` text (covered_text.h).
+void kw_pdf_forget_covered(
+    fz_context *ctx, pdf_document *pdf, int first, int count, const std::string &covered);
 
 #endif

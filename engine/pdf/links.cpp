@@ -276,12 +276,22 @@ pdf_obj *kw_pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
 fz_link_dest kw_pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
 {
     fz_link_dest place = fz_make_link_dest_none();
-    char *uri = dest ? pdf_parse_link_dest(ctx, pdf, dest) : nullptr;
-    if (!uri)
-        return place;
-    fz_try(ctx) place = pdf_resolve_link_dest(ctx, pdf, uri);
+    char *uri = nullptr;
+    fz_var(uri);
+    fz_try(ctx)
+    {
+        uri = dest ? pdf_parse_link_dest(ctx, pdf, dest) : nullptr;
+        if (uri)
+            place = pdf_resolve_link_dest(ctx, pdf, uri);
+    }
     fz_always(ctx) fz_free(ctx, uri);
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        if (fz_caught(ctx) != FZ_ERROR_GENERIC)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "a link leads to no page: %s", fz_caught_message(ctx)); // such as one that was deleted
+        place = fz_make_link_dest_none();
+    }
     return place;
 }
 

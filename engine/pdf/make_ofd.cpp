@@ -188,8 +188,9 @@ void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, 
     }
     fz_always(ctx) fz_drop_device(ctx, probe);
     fz_catch(ctx) fz_rethrow(ctx);
-    if (kw_tells_covered(ctx, making.source, 0, ofd_covered_text(making.writer), annot.remark))
-        annot.remark = nullptr;
+    for (const char **words : { &annot.remark, &annot.creator })
+        if (kw_tells_covered(ctx, making.source, 0, ofd_covered_text(making.writer), *words))
+            *words = nullptr;
     fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
     run(device);
     fz_close_device(ctx, device);
@@ -477,7 +478,9 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
         for (ofd_action *action = first; action; action = action->next) {
             if (action->kind == KWPW_ACTION_GOTO)
                 action->dest.page_id = making.idOf(action->dest.page_id);
-            if (action->kind == KWPW_ACTION_URI || action->dest.page_id)
+            if (action->kind == KWPW_ACTION_URI
+                    ? !kw_repeats_covered(ofd_covered_text(making.writer), action->uri.c_str())
+                    : action->dest.page_id != 0)
                 ofd_add_page_action(ctx, making.writer, *action);
         }
     }
@@ -490,15 +493,15 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
     }
 }
 
-// Files that are pinned to the page.
+// Files that are pinned to the page. They may have what a mask covers there.
 void addFiles(fz_context *ctx, const Making &making, fz_page *page)
 {
-    pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
+    pdf_page *const pdf = kw_is_masked(ctx, page) ? nullptr : pdf_page_from_fz_page(ctx, page);
     for (pdf_annot *pin = pdf ? pdf_first_annot(ctx, pdf) : nullptr; pin; pin = pdf_next_annot(ctx, pin)) {
         pdf_obj *const file = pdf_dict_get(ctx, pdf_annot_obj(ctx, pin), PDF_NAME(FS));
         if (pdf_annot_type(ctx, pin) != PDF_ANNOT_FILE_ATTACHMENT || !pdf_is_embedded_file(ctx, file)
             || pdf_annot_flags(ctx, pin) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)
-            || kw_pdf_is_below_mask(ctx, pin) || kw_pdf_lists_file(ctx, pdf->doc, file))
+            || kw_pdf_lists_file(ctx, pdf->doc, file))
             continue;
         kwpw_attachment *attachment = kw_pdf_new_attachment(ctx, file);
         fz_try(ctx)
@@ -529,8 +532,7 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
             continue;
-        if (kw_tells_covered(ctx, making.source, kw_outline_page(ctx, making.source, entry),
-                ofd_covered_text(making.writer), entry->title)) {
+        if (kw_outline_tells_covered(ctx, making.source, entry, ofd_covered_text(making.writer))) {
             addEntries(ctx, making, parent, entry->down, depth + 1);
             continue;
         }

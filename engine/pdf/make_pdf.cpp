@@ -628,23 +628,6 @@ pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *p
     return pdf;
 }
 
-// A page of a PDF document takes its remarks along, which may say what is covered.
-static void forgetRemarks(fz_context *ctx, kw_pdf_maker *maker, int firstPage, int count)
-{
-    for (int i = 0; i < count && !maker->covered.empty(); ++i) {
-        pdf_obj *annots = pdf_dict_get(
-            ctx, pdf_lookup_page_obj(ctx, maker->pdf, firstPage - 1 + i), PDF_NAME(Annots));
-        for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
-            pdf_obj *annot = pdf_array_get(ctx, annots, at);
-            const char *words = pdf_dict_get_text_string(ctx, annot, PDF_NAME(Contents));
-            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(FreeText)) // shown
-                && kw_tells_covered(ctx, nullptr, 0, maker->covered, words))
-                for (const char *key : { "Contents", "RC", own_annot_key })
-                    pdf_dict_dels(ctx, annot, key);
-        }
-    }
-}
-
 kw_pdf_maker *kw_pdf_new_file_maker(int making)
 {
     kw_pdf_maker *maker = new kw_pdf_maker;
@@ -665,9 +648,7 @@ void kw_pdf_make_pages(
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source)) {
-            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker);
-            kw_add_covered_text(ctx, source, pages, &maker->covered);
-            forgetRemarks(ctx, maker, firstPage, int(pages.size()));
+            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages, layAside, maker, &maker->covered);
         } else {
             drawPages(ctx, maker, source, pages, firstPage);
         }

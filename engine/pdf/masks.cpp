@@ -43,7 +43,57 @@ bool isSeen(fz_context *ctx, pdf_annot *mask)
     return !(pdf_annot_flags(ctx, mask) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW));
 }
 
-// ---- the text beside the masks ----
+// ---- the picture ----
+
+struct Drawn {
+    fz_pixmap *pixels;
+    fz_matrix toPixels; // from the page
+};
+
+Drawn draw(fz_context *ctx, fz_display_list *list)
+{
+    const fz_rect bounds = fz_bound_display_list(ctx, list);
+    const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
+    const float zoom = std::min(finestPicture / 72, std::sqrt(mostPixels / std::max(1.f, width * height)));
+    const fz_matrix toPixels = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(zoom, zoom));
+    fz_pixmap *pixels = fz_new_pixmap_with_bbox(
+        ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 1);
+    fz_device *device = nullptr;
+    fz_var(device);
+    fz_try(ctx)
+    {
+        fz_clear_pixmap_with_value(ctx, pixels, 0xff);
+        device = kw_new_fine_device(ctx, pixels);
+        fz_run_display_list(ctx, list, device, toPixels, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx)
+    {
+        fz_drop_pixmap(ctx, pixels);
+        fz_rethrow(ctx);
+    }
+    return { pixels, toPixels };
+}
+
+// Else it has one colour there.
+bool showsSomething(const Drawn &drawn, fz_rect place)
+{
+    const int visible = 16, most = 32; // looks along each side: letters may be huge, and many
+    const fz_pixmap *const pixels = drawn.pixels;
+    const fz_irect area = fz_intersect_irect(
+        fz_irect_from_rect(fz_transform_rect(place, drawn.toPixels)), { 0, 0, pixels->w, pixels->h });
+    const int right = std::max(1, (area.x1 - area.x0) / most), down = std::max(1, (area.y1 - area.y0) / most);
+    const unsigned char *const first = pixels->samples + area.y0 * pixels->stride + area.x0 * pixels->n;
+    for (int y = 0; y < area.y1 - area.y0; y += down)
+        for (int x = 0; x < area.x1 - area.x0; x += right)
+            for (int i = 0; i < pixels->n; ++i)
+                if (std::abs(first[y * pixels->stride + x * pixels->n + i] - first[i]) > visible)
+                    return true;
+    return false;
+}
+
+// ---- the text that it shows ----
 
 // A picture hides the texts that were drawn before it.
 struct Picture {
@@ -53,16 +103,17 @@ struct Picture {
 
 struct TextDevice {
     fz_device super;
-    fz_device *target;                 // none while the pictures are looked for
-    const std::vector<fz_rect> *masks; // in the target's units
+    fz_device *target; // none while the pictures are looked for
+    fz_matrix toTarget;
+    const std::vector<fz_rect> *masks;
+    const Drawn *drawn;
     std::vector<Picture> *pictures;
     int texts; // so far
-    int lines; // of letters that are not seen
 };
 
-bool isCovered(const TextDevice *device, fz_rect box)
+bool isCovered(const std::vector<fz_rect> &masks, fz_rect box)
 {
-    return std::any_of(device->masks->begin(), device->masks->end(), [box](const fz_rect &mask) {
+    return std::any_of(masks.begin(), masks.end(), [box](const fz_rect &mask) {
         return box.x0 <= mask.x1 && box.x1 >= mask.x0 && box.y0 <= mask.y1 && box.y1 >= mask.y0;
     });
 }
@@ -72,6 +123,69 @@ bool isHidden(const TextDevice *device, fz_point at)
     return std::any_of(device->pictures->begin(), device->pictures->end(), [=](const Picture &picture) {
         return picture.texts >= device->texts && fz_is_point_inside_rect(at, picture.area);
     });
+}
+
+// What was read from a scan stands unseen in the right line, but its letters not always over those that are
+// seen: a line that a mask touches is covered as a whole.
+bool isInCoveredLine(const std::vector<fz_rect> &masks, fz_matrix letter, bool upright)
+{
+    fz_matrix toLetter;
+    if (fz_try_invert_matrix(&toLetter, letter))
+        return true;
+    const float below = -0.2f, above = 1;
+    return std::any_of(masks.begin(), masks.end(), [=](const fz_rect &mask) {
+        const fz_rect area = fz_transform_rect(mask, toLetter);
+        return upright ? area.x0 <= above && area.x1 >= below : area.y0 <= above && area.y1 >= below;
+    });
+}
+
+// Whether the picture shows it beside the masks. Other letters may repeat what is covered: white ones, those
+// cut off at the edge of their cell, or all that a program has read from a scan, put into its corner.
+bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, const fz_text_item &item,
+    fz_matrix letter, bool unseen)
+{
+    const fz_point at = { letter.e, letter.f };
+    const fz_rect around = { -1, -0.2f, 1.5f, 1 };
+    fz_rect box;
+    if (unseen || isHidden(device, at)) {
+        if (isInCoveredLine(*device->masks, letter, span->wmode))
+            return false;
+        box = fz_transform_rect(around, letter);
+    } else {
+        const bool drawing = fz_font_t3_procs(ctx, span->font); // it gets the looks of a letter as wide
+        const float width = drawing ? fz_advance_glyph(ctx, span->font, item.gid, 0) : 0;
+        box = fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at);
+        box = fz_include_point_in_rect(box, fz_transform_point_xy(width, 0, letter));
+        if (isCovered(*device->masks, box))
+            return false;
+    }
+    box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &device->super));
+    return item.ucs == ' ' || showsSomething(*device->drawn, box);
+}
+
+// Letters that are little drawings become those of a font, as wide as they were: MuPDF writes no others.
+void addLetter(
+    fz_context *ctx, fz_text *rest, const fz_text_span *span, const fz_text_item &item, fz_matrix place)
+{
+    const auto add = [&](fz_font *font, int glyph, float width) {
+        fz_show_glyph(ctx, rest, font, fz_pre_scale(place, width, 1), glyph, item.ucs, span->wmode,
+            span->bidi_level, fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+    };
+    if (!fz_font_t3_procs(ctx, span->font)) {
+        add(span->font, item.gid, 1);
+        return;
+    }
+    fz_font *const usual = fz_new_base14_font(ctx, "Times-Roman");
+    fz_try(ctx)
+    {
+        fz_font *font = nullptr;
+        const int glyph = fz_encode_character_with_fallback(ctx, usual, item.ucs, 0, 0, &font);
+        const float width = glyph > 0 ? fz_advance_glyph(ctx, font, glyph, 0) : 0;
+        if (width > 0 && item.gid >= 0)
+            add(font, glyph, fz_advance_glyph(ctx, span->font, item.gid, 0) / width);
+    }
+    fz_always(ctx) fz_drop_font(ctx, usual);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm, bool unseen)
@@ -85,32 +199,21 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
     fz_try(ctx)
     {
         for (const fz_text_span *span = text->head; span; span = span->next) {
-            bool covered = false;
+            bool shown = true;
             for (int i = 0; i < span->len; ++i) {
                 const fz_text_item &item = span->items[i];
                 fz_matrix place = span->trm;
                 place.e = item.x;
                 place.f = item.y;
-                if (item.gid >= 0) { // else it belongs to the one before
-                    const fz_point at = fz_transform_point_xy(item.x, item.y, ctm);
-                    const fz_matrix letter = fz_concat(place, ctm);
-                    const bool seen = !unseen && !isHidden(device, at);
-                    covered = seen
-                        ? isCovered(device,
-                            fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at))
-                        : kw_is_in_covered_line(*device->masks, letter, span->wmode);
-                    if (covered && !seen)
-                        device->lines |= span->wmode ? COVERS_UPRIGHT_LINES : COVERS_LINES;
-                }
-                if (!covered)
-                    fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
-                        span->bidi_level, fz_bidi_direction(span->markup_dir),
-                        fz_text_language(span->language));
+                if (item.gid >= 0) // else it belongs to the one before
+                    shown = isShown(ctx, device, span, item, fz_concat(place, ctm), unseen);
+                if (shown)
+                    addLetter(ctx, rest, span, item, place);
             }
         }
         if (rest->head)
-            fz_fill_text(
-                ctx, device->target, rest, ctm, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+            fz_fill_text(ctx, device->target, rest, fz_concat(ctm, device->toTarget), fz_device_gray(ctx),
+                &black, 1, fz_default_color_params);
     }
     fz_always(ctx) fz_drop_text(ctx, rest);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -140,29 +243,28 @@ void notePicture(fz_context *, fz_device *super, fz_image *image, fz_matrix ctm,
         device->pictures->push_back({ fz_transform_rect(fz_unit_rect, ctm), device->texts });
 }
 
-int runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
-    const std::vector<fz_rect> *masks)
+void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
+    const std::vector<fz_rect> *masks, const Drawn *drawn)
 {
     std::vector<Picture> *pictures = new std::vector<Picture>;
     TextDevice *device = nullptr;
-    int lines = 0;
     fz_var(device);
-    fz_var(lines);
     fz_try(ctx) for (fz_device *to : { static_cast<fz_device *>(nullptr), target })
     {
         fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
         device = nullptr;
         device = fz_new_derived_device(ctx, TextDevice);
         device->target = to;
+        device->toTarget = ctm;
         device->masks = masks;
+        device->drawn = drawn;
         device->pictures = pictures;
         device->super.fill_text = fillText;
         device->super.stroke_text = strokeText;
         device->super.ignore_text = ignoreText;
         device->super.fill_image = notePicture;
-        fz_run_display_list(ctx, list, &device->super, ctm, fz_infinite_rect, nullptr);
+        fz_run_display_list(ctx, list, &device->super, fz_identity, fz_infinite_rect, nullptr);
         fz_close_device(ctx, &device->super);
-        lines = device->lines;
     }
     fz_always(ctx)
     {
@@ -170,40 +272,27 @@ int runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix
         delete pictures;
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return lines;
 }
 
-// ---- the picture ----
-
-void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm)
+// The text first, below the picture.
+void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
+    const std::vector<fz_rect> *masks)
 {
-    const fz_rect bounds = fz_bound_display_list(ctx, list);
-    const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
-    const float zoom = std::min(finestPicture / 72, std::sqrt(mostPixels / std::max(1.f, width * height)));
-    const fz_matrix toPixels = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(zoom, zoom));
-    fz_pixmap *pixels = nullptr;
-    fz_device *device = nullptr;
+    const Drawn drawn = draw(ctx, list);
     fz_image *image = nullptr;
-    fz_var(pixels);
-    fz_var(device);
     fz_var(image);
     fz_try(ctx)
     {
-        pixels = fz_new_pixmap_with_bbox(
-            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 1);
-        fz_clear_pixmap_with_value(ctx, pixels, 0xff);
-        device = kw_new_fine_device(ctx, pixels);
-        fz_run_display_list(ctx, list, device, toPixels, fz_infinite_rect, nullptr);
-        fz_close_device(ctx, device);
-        image = kw_new_packed_image(ctx, pixels);
-        const fz_matrix place = { width, 0, 0, height, bounds.x0, bounds.y0 };
+        runText(ctx, list, target, ctm, masks, &drawn);
+        image = kw_new_packed_image(ctx, drawn.pixels);
+        const fz_rect bounds = fz_bound_display_list(ctx, list);
+        const fz_matrix place = { bounds.x1 - bounds.x0, 0, 0, bounds.y1 - bounds.y0, bounds.x0, bounds.y0 };
         fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
     }
     fz_always(ctx)
     {
         fz_drop_image(ctx, image);
-        fz_drop_device(ctx, device);
-        fz_drop_pixmap(ctx, pixels);
+        fz_drop_pixmap(ctx, drawn.pixels);
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -223,8 +312,7 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
         return places;
     }
     fz_try(ctx) forEachMask(ctx, page, [&](pdf_annot *annot) {
-        if (paper ? !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN)
-                  : isSeen(ctx, annot))
+        if (paper ? kw_pdf_is_paper_mask(ctx, annot) : isSeen(ctx, annot))
             places->push_back(pdf_bound_annot(ctx, annot));
     });
     fz_catch(ctx)
@@ -269,9 +357,9 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     return any;
 }
 
-bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot)
+bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)
 {
-    return isMask(ctx, annot) && isSeen(ctx, annot);
+    return isMask(ctx, annot) && !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN);
 }
 
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
@@ -392,40 +480,6 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
     return first;
 }
 
-bool kw_is_in_covered_line(const std::vector<fz_rect> &masks, fz_matrix letter, bool upright)
-{
-    fz_matrix toLetter;
-    if (fz_try_invert_matrix(&toLetter, letter))
-        return true;
-    const float below = -0.2f, above = 1;
-    return std::any_of(masks.begin(), masks.end(), [=](const fz_rect &mask) {
-        const fz_rect area = fz_transform_rect(mask, toLetter);
-        return upright ? area.x0 <= above && area.x1 >= below : area.y0 <= above && area.y1 >= below;
-    });
-}
-
-int kw_covered_lines(fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks)
-{
-    fz_display_list *list = kw_record_whole_page(ctx, page, false, false);
-    fz_device *nowhere = nullptr;
-    int lines = 0;
-    fz_var(nowhere);
-    fz_var(lines);
-    fz_try(ctx)
-    {
-        nowhere = fz_new_device_of_size(ctx, sizeof(fz_device));
-        lines = runText(ctx, list, nowhere, fz_identity, &masks);
-        fz_close_device(ctx, nowhere);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_device(ctx, nowhere);
-        fz_drop_display_list(ctx, list);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return lines;
-}
-
 void kw_run_page_out(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
 {
@@ -444,10 +498,7 @@ void kw_run_page_out(
                     kw_check_readable(ctx, page, &cookie, list);
                     return;
                 }
-                for (fz_rect &mask : *masks)
-                    mask = fz_transform_rect(mask, ctm);
-                runText(ctx, list, device, ctm, masks);
-                runPicture(ctx, list, device, ctm);
+                runPicture(ctx, list, device, ctm, masks);
             },
             kw_page_number(page));
     }

@@ -15,14 +15,8 @@ bool kw_is_masked(fz_context *ctx, fz_page *page);                              
 bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
-bool kw_pdf_is_screen_mask(fz_context *ctx, pdf_annot *annot); // one that kw_new_masks tells of
 
-// What was read from a scan stands unseen in the right line, but its letters not always over those that are
-// seen: a line that a mask touches is covered as a whole.
-bool kw_is_in_covered_line(const std::vector<fz_rect> &masks, fz_matrix letter, bool upright);
-enum { COVERS_LINES = 1, COVERS_UPRIGHT_LINES = 2 };
-int kw_covered_lines(fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks); // which there are
-
+bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);
 // Whether a mask was put on this field. A seal is never hidden.
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
 
@@ -54,8 +48,8 @@ void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz
 ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
 // Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
-// a picture of what the screen shows, over the text that is not covered. `fields`, `annots`: with the form
-// fields and the annotations beside the masks.
+// a picture of what the screen shows, over those letters that it shows beside the masks. `fields`, `annots`:
+// with the form fields and the annotations beside the masks.
 void kw_run_page_out(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true, bool annots = true);
 

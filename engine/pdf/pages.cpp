@@ -6,6 +6,7 @@
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/cut_fonts.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
@@ -627,7 +628,7 @@ void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 }
 
 void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
-    const std::vector<int> &pages, kw_pdf_page_added *added, void *user)
+    const std::vector<int> &pages, kw_pdf_page_added *added, void *user, std::string *covered)
 {
     const auto newPlace = [&](int page) {
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
@@ -643,6 +644,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
     kw_pdf_field_copies fields = { pdf, map };
+    std::string *said = new std::string;
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
@@ -661,11 +663,16 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         kw_pdf_labels_imported(ctx, pdf, to, source, pages);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
+        kw_add_covered_text(ctx, &source->super, pages, said);
+        kw_pdf_forget_covered(ctx, pdf, to, int(pages.size()), *said);
+        if (covered)
+            *covered += *said;
         if (!whole)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }
     fz_always(ctx)
     {
+        delete said;
         delete walk;
         kw_pdf_set_redacted(pdf, redacted); // nothing that its own file has was cut out
         kw_pdf_drop_field_copies(ctx, &fields);

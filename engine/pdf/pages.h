@@ -5,6 +5,7 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <string>
 #include <vector>
 
 // Whoever opens a document, or a copy, goes on with this: a file may claim any number of pages, and name
@@ -30,9 +31,10 @@ void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // From another document (pages from 1), with the look of its signatures, with its layers and form fields, and
 // with the links between these pages. All of them come, or none when it raises.
-// `added` is called after each.
+// `added` is called after each. `covered` gets what masks cover there (covered_text.h).
 typedef void kw_pdf_page_added(fz_context *ctx, void *user);
 void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
-    const std::vector<int> &pages, kw_pdf_page_added *added = nullptr, void *user = nullptr);
+    const std::vector<int> &pages, kw_pdf_page_added *added = nullptr, void *user = nullptr,
+    std::string *covered = nullptr);
 
 #endif

@@ -9,9 +9,9 @@ namespace {
 
 const float px = 96 / 25.4f; // of a millimetre
 
-std::string line(int id, int top, const std::string &text)
+std::string line(int id, int top, const std::string &text, const std::string &how = "")
 {
-    return "<ofd:TextObject ID=\"" + std::to_string(id) + "\" Boundary=\"5 " + std::to_string(top)
+    return "<ofd:TextObject ID=\"" + std::to_string(id) + "\"" + how + " Boundary=\"5 " + std::to_string(top)
         + " 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\" DeltaX=\"g 6 3\">" + text
         + "</ofd:TextCode></ofd:TextObject>";
 }
@@ -232,9 +232,10 @@ TEST_F(Masks, LeaveTheAnnotationsBesideThem)
     }
 }
 
-// Two pages, of which the first has a text, a form, a picture, a comment, a field and a link with "secret" at
-// its top, and what goes into `more` of its content.
-static std::string secretPdf(const std::string &more = "", const std::string &page = "")
+// Two pages, of which the first has a text, a form, a picture, a square, a comment, a field and a link with
+// "secret" at its top, and the word again where nobody sees it: in the colour of the paper, cut off, hidden,
+// as an author and an address.
+static std::string secretPdf(const std::string &page = "")
 {
     const auto stream = [](const std::string &entries, const std::string &content) {
         return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
@@ -245,16 +246,18 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
     while (pixels.size() < 600)
         pixels += "secret";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]>>/Outlines 14 0 R>>",
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R]>>/Outlines 14 0 R>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
-            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R]/Thumb 7 0 R>>",
+            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R 17 0 R 18 0 R 19 0 "
+              "R]/Thumb 7 0 R>>",
         "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
         stream("",
             "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td "
             "/Span<</ActualText(secret public)/Alt(secret)>>BDC (secret) Tj 0 -80 Td (public) Tj EMC "
             "/Span<</ActualText(joined)>>BDC (j) Tj EMC ET /X Do q 20 0 0 20 60 115 cm /Y Do Q "
-                + more),
+            "101.77 122 9 9 re f q 0.8 g BT /F 10 Tf 9 70 Td (secret) Tj ET 90 40 2 2 re W n 0 g "
+            "BT /F 10 Tf 70 40 Td (secret) Tj ET Q"),
         stream(
             "/Type/XObject/Subtype/Form/BBox[0 0 142 142]/PieceInfo<</A(secret)>>/Resources<<" + font + ">>",
             "BT /F 10 Tf 9 110 Td (secret) Tj 0 -60 Td (drawn) Tj ET"),
@@ -264,21 +267,23 @@ static std::string secretPdf(const std::string &more = "", const std::string &pa
         "<</Type/Annot/Subtype/Link/Rect[9 110 30 120]/A<</S/URI/URI(http://secret)>>>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[40 110 58 120]>>",
         stream("", "BT /F 10 Tf 9 120 Td (second) Tj ET"),
-        "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/F 4/IRT 8 0 R>>",
+        "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/T(secret)/F 4/IRT 8 0 R>>",
         "<</Type/Annot/Subtype/Popup/Rect[20 20 50 50]/Contents(secret)/Parent 8 0 R>>",
         "<</Type/Outlines/First 15 0 R/Last 15 0 R/Count 1>>",
         "<</Title(a secret)/Parent 14 0 R/Dest[3 0 R/Fit]>>",
         "<</Title(secret)>>",
+        "<</Type/Annot/Subtype/Link/Rect[9 30 30 40]/A<</S/URI/URI(http://secret)>>>>",
+        "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(secret)/F 2/Rect[40 10 58 20]>>",
+        "<</Type/Annot/Subtype/Text/Rect[110 20 120 30]/Contents(secret)/F 2>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile(more.empty() ? "secret.pdf" : "drawn.pdf",
-        text + "trailer<</Root 1 0 R/Info 16 0 R/Size 17>>\n%%EOF\n");
+    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 20>>\n%%EOF\n");
 }
 
 // The same with a text, a picture and a comment.
-static std::string secretPackage(const std::string &picture, const std::string &how = "")
+static std::string secretPackage(const std::string &picture)
 {
     PackageBuilder package;
     package.size = "0 0 50 50";
@@ -294,11 +299,8 @@ static std::string secretPackage(const std::string &picture, const std::string &
                            "<ofd:Bookmark Name=\"secret\"><ofd:Dest Type=\"Fit\" "
                            "PageID=\"100\"/></ofd:Bookmark>"
                            "</ofd:Bookmarks>";
-    std::string texts = line(8, 5, "secret") + line(9, 25, "public");
-    for (size_t at = 0; (at = texts.find(" Boundary", at)) != texts.npos; at += how.size() + 1)
-        texts.insert(at, how);
-    package.page(
-        texts + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
+    package.page(line(8, 5, "secret") + line(9, 25, "public")
+        + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
     package.page(line(11, 5, "second"));
     return package.file("secret.ofd");
 }
@@ -345,9 +347,7 @@ TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
             } },
     };
     const std::string picture = rgbPicture(9, 9, { 1, 2, 3, 4, 5, 6, 7 });
-    const std::string drawn = "9 110 m 15 130 l 20 110 l S ";
-    const std::string plain = secretPdf();
-    for (const std::string &source : { plain, secretPdf(drawn), secretPackage(picture) }) {
+    for (const std::string &source : { secretPdf(), secretPackage(picture) }) {
         openMasked(source, KWPW_ANNOT_SCREEN_MASK);
         const std::string masked = testFolder() + "/masked." + source.substr(source.size() - 3);
         ASSERT_EQ(ops->save_document_as(doc, masked.c_str()), KWPW_OK);
@@ -371,24 +371,10 @@ TEST_F(Masks, LeaveNothingOfWhatTheyCoverInOtherFiles)
                 EXPECT_TRUE(has(seen, "public")) << seen;
                 EXPECT_FALSE(has(seen, "second")) << seen;
                 EXPECT_TRUE(has(textOfFile(target, road.page + 1), "second"));
-                for (const char *text : { "(public)", "(drawn)", "(joined)" })
-                    EXPECT_EQ(content.find(text) != std::string::npos, kind == "pdf" && source == plain)
-                        << text << " stays text";
+                EXPECT_EQ(content.find("101.77"), std::string::npos) << "a drawing";
                 EXPECT_FALSE(showsInk(target, 5, 14, road.page));
                 EXPECT_TRUE(showsInk(target, 25, 36, road.page));
             }
-    }
-}
-
-// What a scanned page says is there as text that nobody sees.
-TEST_F(Masks, CoverTheUnseenTextOfScannedPages)
-{
-    openMasked(secretPackage("", " Fill=\"false\""), KWPW_ANNOT_SCREEN_MASK);
-    for (const std::string kind : { "pdf", "ofd" }) {
-        const std::string target = testFolder() + "/out." + kind;
-        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), kind.c_str(), 1, "1", 0), KWPW_OK);
-        EXPECT_EQ(contentOf(target).find("secret"), std::string::npos) << kind;
-        EXPECT_TRUE(has(textOfFile(target), "public")) << kind;
     }
 }
 
@@ -397,9 +383,10 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
 {
     const struct {
         const char *how;
-        bool scan, stays;
-    } texts[] = { { "", false, true }, { "", true, false }, { " Fill=\"false\"", false, false },
-        { " Alpha=\"0\"", false, false } };
+        bool scan, stays, beside;
+    } texts[] = { { "", false, true, true }, { "", true, false, true },
+        { " Fill=\"false\"", true, false, true }, { " Fill=\"false\"", false, false, false },
+        { " Alpha=\"0\"", false, false, false } };
     for (const auto &text : texts) {
         SCOPED_TRACE(std::string(text.how) + (text.scan ? " below a scan" : ""));
         PackageBuilder package;
@@ -409,11 +396,11 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
             PackageBuilder::root("Res")
                 + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png"
                   "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
-        package.part("Doc_0/a.png", rgbPicture(9, 9, { 1, 2, 3 }));
+        package.part("Doc_0/a.png", rgbPicture(90, 50, { 1, 222, 3, 99 }));
         package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"person\"/></ofd:Outlines>";
         package.page(std::string("<ofd:TextObject ID=\"8\" Boundary=\"5 5 80 10\" Size=\"5\"") + text.how
             + "><ofd:TextCode X=\"0\" Y=\"6\" DeltaX=\"g 6 9\">secret7</ofd:TextCode></ofd:TextObject>"
-            + line(9, 25, "public")
+            + line(9, 25, "public", text.how)
             + (text.scan ? "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 90 50\" CTM=\"90 0 0 50 0 0\" "
                            "ResourceID=\"7\"/>"
                          : ""));
@@ -421,7 +408,7 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
         const std::string target = testFolder() + "/out.ofd";
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "ofd", 1, "1", 0), KWPW_OK);
         EXPECT_EQ(has(textOfFile(target), "7"), text.stays);
-        EXPECT_TRUE(has(textOfFile(target), "public"));
+        EXPECT_EQ(has(textOfFile(target), "public"), text.beside) << "it may repeat what is covered";
         EXPECT_EQ(contentOf(target).find("person") != std::string::npos, !text.scan)
             << "may stand on the scan";
     }
@@ -457,12 +444,12 @@ TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
         const std::string target = testFolder() + "/titles." + format;
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
         const std::string content = contentOf(target);
-        EXPECT_TRUE(has(content, "Findings")) << format;
-        EXPECT_FALSE(has(content, "person")) << format;
+        EXPECT_NE(content.find("Findings"), std::string::npos) << format;
+        EXPECT_EQ(content.find("person"), std::string::npos) << format;
     }
 }
 
-// Whether its covered parts could be cut out or not, and however it lies.
+// However it lies.
 TEST_F(Masks, LeaveTheirPageAsItLooked)
 {
     const auto pixels = [this](kwpw_document *of) {
@@ -476,18 +463,17 @@ TEST_F(Masks, LeaveTheirPageAsItLooked)
         ops->drop_page(page);
         return copy;
     };
-    for (const std::string more : { "", "9 110 m 15 130 l 20 110 l S " })
-        for (const std::string page : { "", "/Rotate 90", "/CropBox[20 30 140 142]", "/UserUnit 2" }) {
-            SCOPED_TRACE(more + page);
-            openMasked(secretPdf(more, page), KWPW_ANNOT_SCREEN_MASK);
-            const std::string target = testFolder() + "/cut.pdf", before = pixels(doc);
-            ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
-            open(target);
-            const std::string after = pixels(doc);
-            ASSERT_EQ(after.size(), before.size());
-            size_t others = 0;
-            for (size_t i = 0; i < after.size(); ++i)
-                others += std::abs(int((unsigned char)after[i]) - int((unsigned char)before[i])) > 99;
-            EXPECT_LT(others, after.size() / 500);
-        }
+    for (const std::string page : { "", "/Rotate 90", "/CropBox[20 30 140 142]", "/UserUnit 2" }) {
+        SCOPED_TRACE(page);
+        openMasked(secretPdf(page), KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/cut.pdf", before = pixels(doc);
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+        open(target);
+        const std::string after = pixels(doc);
+        ASSERT_EQ(after.size(), before.size());
+        size_t others = 0;
+        for (size_t i = 0; i < after.size(); ++i)
+            others += std::abs(int((unsigned char)after[i]) - int((unsigned char)before[i])) > 99;
+        EXPECT_LT(others, after.size() / 500);
+    }
 }

@@ -180,3 +180,15 @@ TEST(PdfPages, LeaveNothingBehindWhenTheirInsertionIsStopped)
     EXPECT_EQ(ops->count_pages(doc), 4);
     ops->close_document(doc);
 }
+
+// A link may lead to a page that somebody has deleted.
+TEST(PdfPages, LeaveDeadLinksBehind)
+{
+    const TestContext ctx;
+    Pdf source(ctx, 1, "", { "20 0 R" },
+        { "/Type/Annot/Subtype/Link/Rect[0 0 9 9]/Dest[21 0 R/Fit]", "/Type/Page/Parent 2 0 R" });
+    Pdf target(ctx, 1, "");
+    kw_pdf_import_pages(ctx, target, 1, source, { 1 });
+    pdf_obj *page = pdf_lookup_page_obj(ctx, target, 1);
+    EXPECT_EQ(pdf_array_len(ctx, pdf_dict_get(ctx, page, PDF_NAME(Annots))), 0);
+}
