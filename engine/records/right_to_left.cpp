@@ -187,11 +187,12 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
 }
 
 // Who draws from the right may jump anywhere, so one line can hold the neighbouring cells of a table. Where
-// it goes from one script to the other, a wide gap parts them.
+// it goes from one script to the other, a wide gap or another height parts them.
 static void partCells(kwpw_text *text)
 {
-    const auto isWide = [](const ofd_box &a, const ofd_box &b) {
-        return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h;
+    const auto isApart = [](const ofd_box &a, const ofd_box &b) {
+        return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h
+            || std::fabs(b.y + b.h - a.y - a.h) > b.h / 2;
     };
     std::vector<ofd_text_line> parts;
     for (const ofd_text_line &line : text->lines) {
@@ -201,7 +202,7 @@ static void partCells(kwpw_text *text)
         for (int i = first; i < end && line.level; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const Kind kind = kindOf(letter.code);
-            if (i > first && isWide(text->chars[size_t(i) - 1].box, letter.box))
+            if (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box))
                 gap = i;
             if (kind != LEFT && kind != RIGHT)
                 continue;

@@ -314,20 +314,29 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         "ཁུངསשלום");
 }
 
-TEST(PageText, HasNoBlanksBetweenChineseAndItsNumbersBesideAnotherScript)
+TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
 {
-    kwpw_text text;
-    ofd_begin_text_line(&text, true, fz_empty_rect);
-    float x = 0;
-    for (const int code : { 0x4e8e, 0x38, 0x6708, 0x5d0, 0x5d1 }) { // a quarter of their size apart
-        ofd_add_text_char(&text, code, 0, { x, 0, x + 10, 10 }, { x, 10 });
-        x += 12.5f;
+    const struct {
+        float lower; // the Hebrew letters, which are 10 high
+        std::u32string read;
+        size_t lines;
+    } rows[] = { { 0, U"于8月ב א", 1 }, { 6, U"于8月ב א", 2 } };
+    for (const auto &row : rows) {
+        kwpw_text text;
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        float x = 0;
+        for (const int code : { 0x4e8e, 0x38, 0x6708, 0x5d0, 0x5d1 }) { // a quarter of their size apart
+            const float y = code < 0x600 && code > 0x38 ? row.lower : 0;
+            ofd_add_text_char(&text, code, 0, { x, y, x + 10, y + 10 }, { x, y + 10 });
+            x += 12.5f;
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, row.read);
+        EXPECT_EQ(text.lines.size(), row.lines);
     }
-    ofd_finish_text(&text, true);
-    std::u32string read;
-    for (const kwpw_char &character : text.chars)
-        read += char32_t(character.code);
-    EXPECT_EQ(read, U"于8月ב א");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.
