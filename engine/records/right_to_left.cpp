@@ -1,8 +1,11 @@
 #include "engine/records/right_to_left.h"
 
+#include "engine/fitz/font_rules.h"
+
 #include <algorithm>
 #include <cmath>
 #include <mupdf/ucdn.h>
+#include <string>
 
 namespace {
 
@@ -55,12 +58,13 @@ static bool isOf(const std::vector<kwpw_char> &chars, int first, int count, Kind
 
 static void addBlanks(std::vector<Seen> *letters)
 {
-    const float least = 0.1f; // by the letters' height, which is their size
+    const float usual = -0.05f; // of the height: joined letters overlap, and their words stand nearer
     std::vector<Seen> all;
     for (const Seen &letter : *letters) {
         const ofd_box &box = letter.character.box;
         const float end = all.empty() ? box.x : all.back().character.box.x + all.back().character.box.w;
-        if (box.x - end > least * box.h && all.back().character.code != ' ' && letter.character.code != ' ') {
+        const int before = all.empty() ? ' ' : all.back().character.code, code = letter.character.code;
+        if (before != ' ' && code != ' ' && box.x - end > ofd_word_gap(before, code, usual) * box.h) {
             Seen blank = { (end + box.x) / 2, 0, NEUTRAL, letter.character };
             blank.character.code = ' ';
             blank.character.box = { end, box.y, box.x - end, box.h };
@@ -183,11 +187,12 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
 }
 
 // Who draws from the right may jump anywhere, so one line can hold the neighbouring cells of a table. Where
-// it goes from one script to the other, a wide gap parts them.
+// it goes from one script to the other, a wide gap or another height parts them.
 static void partCells(kwpw_text *text)
 {
-    const auto isWide = [](const ofd_box &a, const ofd_box &b) {
-        return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h;
+    const auto isApart = [](const ofd_box &a, const ofd_box &b) {
+        return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h
+            || std::fabs(b.y + b.h - a.y - a.h) > b.h / 2;
     };
     std::vector<ofd_text_line> parts;
     for (const ofd_text_line &line : text->lines) {
@@ -197,7 +202,7 @@ static void partCells(kwpw_text *text)
         for (int i = first; i < end && line.level; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const Kind kind = kindOf(letter.code);
-            if (i > first && isWide(text->chars[size_t(i) - 1].box, letter.box))
+            if (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box))
                 gap = i;
             if (kind != LEFT && kind != RIGHT)
                 continue;
@@ -258,41 +263,63 @@ namespace {
 struct Row {
     std::vector<ofd_text_line> pieces;
     fz_rect box;
-    Kind direction; // of its first and last word; neutral, if they differ
+    Kind direction; // neutral, if its first and last word differ and no stop ends it
     bool turned;    // something in it is read from the right
 };
 
 } // namespace
 
+// The outermost characters of a row, or its outermost letters.
+static std::pair<int, int> edgesOf(
+    const std::vector<kwpw_char> &chars, const std::vector<ofd_text_line> &pieces, bool letters)
+{
+    std::pair<int, int> edges = { 0, 0 };
+    float left = 0, right = 0;
+    for (const ofd_text_line &piece : pieces)
+        for (int i = piece.first; i < piece.first + piece.count; ++i) {
+            const kwpw_char &one = chars[size_t(i)];
+            const Kind kind = kindOf(one.code);
+            if (letters ? kind != LEFT && kind != RIGHT : kw_is_unseen(one.code))
+                continue;
+            const float middle = one.box.x + one.box.w / 2;
+            if (!edges.first || middle < left) {
+                left = middle;
+                edges.first = one.code;
+            }
+            if (!edges.second || middle > right) {
+                right = middle;
+                edges.second = one.code;
+            }
+        }
+    return edges;
+}
+
+// No line begins with a stop.
+static Kind directionOf(const std::vector<kwpw_char> &chars, const std::vector<ofd_text_line> &pieces)
+{
+    const auto isStop = [](int code) {
+        return std::u32string(U"。，、；：！？.,;:!?،؛؟").find(char32_t(code)) != std::u32string::npos;
+    };
+    const std::pair<int, int> letters = edgesOf(chars, pieces, true);
+    if (kindOf(letters.first) == kindOf(letters.second))
+        return kindOf(letters.first);
+    const std::pair<int, int> edges = edgesOf(chars, pieces, false);
+    if (isStop(edges.first) == isStop(edges.second))
+        return NEUTRAL;
+    return isStop(edges.first) ? RIGHT : LEFT;
+}
+
 static Row rowOf(const std::vector<kwpw_char> &chars, const std::vector<ofd_text_line> &pieces)
 {
-    Row row = { pieces, pieces.front().box, NEUTRAL, false };
-    float left = 0, right = 0;
-    Kind first = NEUTRAL, last = NEUTRAL;
+    Row row = { pieces, pieces.front().box, directionOf(chars, pieces), false };
     for (const ofd_text_line &piece : pieces) {
         row.box = fz_union_rect(row.box, piece.box);
         row.turned = row.turned || (piece.level && isOf(chars, piece.first, piece.count, RIGHT));
-        for (int i = piece.first; i < piece.first + piece.count; ++i) {
-            const ofd_box &box = chars[size_t(i)].box;
-            const float middle = box.x + box.w / 2;
-            const Kind kind = kindOf(chars[size_t(i)].code);
-            if (kind != LEFT && kind != RIGHT)
-                continue;
-            if (first == NEUTRAL || middle < left) {
-                left = middle;
-                first = kind;
-            }
-            if (last == NEUTRAL || middle > right) {
-                right = middle;
-                last = kind;
-            }
-        }
     }
-    row.direction = first == last ? first : NEUTRAL;
     return row;
 }
 
-// A line that begins and ends in one direction has it; any other has that of its paragraph, whose lines begin
+// A line that tells its direction has it; any other has that of its paragraph, whose lines begin
 // at one edge, or of the page.
 static bool isFromRight(const std::vector<Row> &rows, size_t number, bool mostlyRight)
 {

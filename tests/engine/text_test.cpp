@@ -303,12 +303,40 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
                   + line(3, 20, 27, "李明 םולש"))
                   .string(),
         "合同合同合同合同合同合同合同合同שלום שלוםשלום 李明");
+    // A Chinese line below a Hebrew letter: no line begins with a stop.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
+        "שלום שלום附（לום）。");
     // A vowel that begins behind its letter, in the next cell.
     EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
                   + textObject("ID=\"7\" Boundary=\"31 20 100 6\" Font=\"3\" Size=\"5\"",
                       "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
                   .string(),
         "ཁུངསשלום");
+}
+
+TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
+{
+    const struct {
+        float lower; // the Hebrew letters, which are 10 high
+        std::u32string read;
+        size_t lines;
+    } rows[] = { { 0, U"于8月ב א", 1 }, { 6, U"于8月ב א", 2 } };
+    for (const auto &row : rows) {
+        kwpw_text text;
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        float x = 0;
+        for (const int code : { 0x4e8e, 0x38, 0x6708, 0x5d0, 0x5d1 }) { // a quarter of their size apart
+            const float y = code < 0x600 && code > 0x38 ? row.lower : 0;
+            ofd_add_text_char(&text, code, 0, { x, y, x + 10, y + 10 }, { x, y + 10 });
+            x += 12.5f;
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, row.read);
+        EXPECT_EQ(text.lines.size(), row.lines);
+    }
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.
