@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -38,6 +39,17 @@ bool replaceFile(const QString &path, const QByteArray &content, QString *error)
     return done;
 }
 
+// Who shares the old file with others shares the new one, too. Access lists come from the folder.
+static void keepMode(int file, const QByteArray &old)
+{
+    struct stat info;
+    if (stat(old.constData(), &info) != 0
+        || getxattr(old.constData(), "system.posix_acl_access", nullptr, 0) > 0)
+        return;
+    const bool isSameGroup = fchown(file, uid_t(-1), info.st_gid) == 0;
+    fchmod(file, info.st_mode & (isSameGroup ? 0777 : 0707));
+}
+
 bool replaceFileBy(const QString &path, const QString &newFile)
 {
     const QByteArray name = QFile::encodeName(newFile);
@@ -45,6 +57,8 @@ bool replaceFileBy(const QString &path, const QString &newFile)
     if (file < 0)
         return false;
     const bool whole = fsync(file) == 0 && mayReplace(path); // else a power cut could leave neither
+    if (whole)
+        keepMode(file, QFile::encodeName(path));
     close(file);
     return whole && rename(name.constData(), QFile::encodeName(path).constData()) == 0;
 }
@@ -93,6 +107,30 @@ KWFolderLock::~KWFolderLock()
 {
     if (m_folder >= 0)
         close(m_folder);
+}
+
+KWFileLock::KWFileLock(const QString &path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    const int longest = 10000, pause = 20; // milliseconds
+    for (int waited = 0;; waited += pause) {
+        m_file = open(name.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+        m_isTaken = m_file >= 0 && flock(m_file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+        struct stat locked, now;
+        const bool isReplaced = m_file >= 0 && fstat(m_file, &locked) == 0
+            && stat(name.constData(), &now) == 0
+            && (locked.st_ino != now.st_ino || locked.st_dev != now.st_dev);
+        if ((!m_isTaken && !isReplaced) || waited >= longest)
+            return;
+        close(m_file);
+        usleep(pause * 1000);
+    }
+}
+
+KWFileLock::~KWFileLock()
+{
+    if (m_file >= 0)
+        close(m_file);
 }
 
 QByteArray fileStamp(const QString &path)

@@ -38,6 +38,20 @@ public:
 private:
     int m_folder;
 };
+// The same for one file that others may share: whoever replaces it locks it, and holds up nobody who writes
+// beside it.
+class KW_EXPORT KWFileLock {
+public:
+    explicit KWFileLock(const QString &path);
+    ~KWFileLock();
+    KWFileLock(const KWFileLock &) = delete;
+    KWFileLock &operator=(const KWFileLock &) = delete;
+    bool isTaken() const { return m_isTaken; } // by another one that did not end soon
+
+private:
+    int m_file = -1;
+    bool m_isTaken = false;
+};
 // Differs once somebody has written or replaced the file; empty when there is none.
 KW_EXPORT QByteArray fileStamp(const QString &path);
 

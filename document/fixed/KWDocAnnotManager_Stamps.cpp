@@ -15,11 +15,11 @@
 
 KWNewAnnot KWDocAnnotManager::stamp(int page, int annotType, const QPixmap &picture, const QRectF &place)
 {
-    const QByteArray png = kwPng(picture);
+    const QByteArray file = kwPngOrPhoto(picture.toImage());
     KWNewAnnot annot = create(page, annotType, place);
     if (!annot
         || kwEngine()->annot_set_image(
-               annot.get(), png.constData(), png.size(), float(place.width()), float(place.height()))
+               annot.get(), file.constData(), file.size(), float(place.width()), float(place.height()))
             != KWPW_OK
         || !sign(annot.get()))
         return nullptr;

@@ -94,7 +94,9 @@ bool KWDocObjectManager::writeRun(int page, const stTextObjectInfo &info, bool k
 {
     const kwpw_ops *engine = kwEngine();
     kwpw_object *source = info.objectId ? objectById(page, info.objectId) : nullptr;
-    kwpw_object *object = source ? engine->object_copy(source)
+    // What is typed is written as it is read, whichever text it took its looks from.
+    kwpw_object *const latest = ids->isEmpty() ? nullptr : objectById(page, ids->last());
+    kwpw_object *object = source ? engine->object_copy(source, latest)
                                  : engine->page_create_object(pageData(page), KWPW_OBJECT_TEXT);
     if (!object)
         return false;

@@ -11,10 +11,10 @@ static bool write(kwpw_document *document, const KWWatermarkParam &param)
     const QByteArray pages = param.pages.toUtf8(), creator = param.creator.toUtf8();
     kwpw_result result = KWPW_BAD_ARGUMENT;
     if (param.type == PictureMark) {
-        const QByteArray png = kwPng(param.image);
+        const QByteArray file = kwPngOrPhoto(param.image.toImage());
         result = engine->add_picture_watermark(document,
-            param.tiled ? KWPW_ANNOT_TILED_WATERMARK : KWPW_ANNOT_PICTURE_WATERMARK, png.constData(),
-            png.size(), param.image.width(), param.image.height(), param.alignment, param.offsetX,
+            param.tiled ? KWPW_ANNOT_TILED_WATERMARK : KWPW_ANNOT_PICTURE_WATERMARK, file.constData(),
+            file.size(), param.image.width(), param.image.height(), param.alignment, param.offsetX,
             param.offsetY, param.opacity, param.scale, param.rotation, pages.constData(), nullptr,
             creator.constData(), !param.aboveContent);
     } else if (param.type == TextMark) {

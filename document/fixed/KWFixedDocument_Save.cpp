@@ -120,20 +120,17 @@ bool KWFixedDocument::mayLeave(QString *reason)
 }
 
 // Has `write` replace this version of the file, and none that another program has brought since. Answers the
-// new version; empty: it was overtaken, and nothing was written.
+// new version; empty: it was overtaken, or another program holds the file, and nothing was written.
 static QByteArray replaceVersion(
     const QString &path, const QByteArray &version, const std::function<void()> &write)
 {
     static std::mutex mutex;
     static QHash<QString, QByteArray> own; // what this process has written, perhaps while the caller waited
-    const QFileInfo file(path);
-    std::unique_ptr<KWFolderLock> lock;
-    if (file.exists())
-        lock = std::make_unique<KWFolderLock>(file.canonicalPath());
+    const KWFileLock lock(path);
     const QByteArray now = fileStamp(path);
     {
         const std::lock_guard<std::mutex> guard(mutex);
-        if (now != version && now != own.value(path))
+        if (lock.isTaken() || (now != version && now != own.value(path)))
             return {};
     }
     write();
@@ -161,7 +158,7 @@ bool KWFixedDocument::save(bool anew)
             refusal = QStringLiteral("原来的文件已被移动、改名或删除");
             return result;
         }
-        refusal = QStringLiteral("文档保存失败：其他程序刚刚修改了文件");
+        refusal = QStringLiteral("文档保存失败：其他程序正在修改文件");
         written = replaceVersion(path, known, [&] {
             refusal.clear();
             result = kwEngine()->save_document(d->handle());

@@ -1,11 +1,11 @@
 #include "document/model/KWDocument.h"
 
-#include <QBuffer>
 #include <QPainter>
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/KWPng.h"
 #include "document/KWShownFont.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWEngine.h"
@@ -211,10 +211,7 @@ bool KWDocument::addToSheet(
 
 static QByteArray packed(const QImage &picture, const char *format)
 {
-    QByteArray bytes;
-    QBuffer buffer(&bytes);
-    const int quality = !qstrcmp(format, "JPG") ? 95 : 80; // of a PNG: quickly packed
-    return !picture.isNull() && picture.save(&buffer, format, quality) ? bytes : QByteArray();
+    return kwPacked(picture, format, !qstrcmp(format, "JPG") ? 95 : 80); // of a PNG: quickly packed
 }
 
 bool KWDocument::addPictureToSheet(

@@ -2,9 +2,18 @@
 
 #include <QBuffer>
 
-QByteArray kwPng(const QImage &picture)
+QByteArray kwPacked(const QImage &picture, const char *format, int quality)
 {
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    return picture.save(&png, "PNG") ? png.data() : QByteArray();
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    return !picture.isNull() && picture.save(&file, format, quality) ? file.data() : QByteArray();
+}
+
+QByteArray kwPng(const QImage &picture) { return kwPacked(picture, "PNG", -1); }
+
+QByteArray kwPngOrPhoto(const QImage &picture)
+{
+    const QByteArray png = kwPng(picture);
+    const QByteArray photo = picture.hasAlphaChannel() ? QByteArray() : kwPacked(picture, "JPG", 95);
+    return !photo.isEmpty() && photo.size() < png.size() / 2 ? photo : png;
 }

@@ -71,24 +71,16 @@ static void addBlanks(std::vector<Seen> *letters)
     letters->swap(all);
 }
 
-// Signs that a font lacks are drawn in another one, where files leave a blank between the words beside them.
 static void dropFilledBlanks(std::vector<Seen> *letters)
 {
-    const auto fills = [](const Seen &letter, const ofd_box &blank) {
-        const ofd_box &box = letter.character.box;
-        const float common = std::min(box.x + box.w, blank.x + blank.w) - std::max(box.x, blank.x);
-        const bool leavesRoom = box.x - blank.x > 0.1f * blank.h; // less than the blank of its font
-        return letter.character.code != ' ' && common > blank.w / 2 && !leavesRoom;
+    const auto isFilled = [&](size_t blank, size_t by) {
+        return by < letters->size()
+            && ofd_is_letter_on((*letters)[by].character, (*letters)[blank].character);
     };
     std::vector<Seen> all;
-    for (size_t i = 0; i < letters->size(); ++i) {
-        const Seen &one = (*letters)[i];
-        const ofd_box &box = one.character.box;
-        const bool filled = (i && fills((*letters)[i - 1], box))
-            || (i + 1 < letters->size() && fills((*letters)[i + 1], box));
-        if (one.character.code != ' ' || !filled)
-            all.push_back(one);
-    }
+    for (size_t i = 0; i < letters->size(); ++i)
+        if ((*letters)[i].character.code != ' ' || !(isFilled(i, i - 1) || isFilled(i, i + 1)))
+            all.push_back((*letters)[i]);
     letters->swap(all);
 }
 

@@ -148,10 +148,13 @@ static bool inOneRow(const fz_rect &a, const fz_rect &b)
     return common > 0.5f * smaller && larger < 2.5f * smaller;
 }
 
-static bool collide(const kwpw_char &letter, const kwpw_char &other)
+bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
 {
+    const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
     const ofd_box &a = letter.box, &b = other.box;
-    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+    const bool isRoom = other.code == ' ' && a.x - b.x > least * b.h;
+    return letter.code != ' ' && !isRoom
+        && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
 // Whether a piece ends before the other one begins, but for the room that a stop has behind itself.
@@ -180,13 +183,8 @@ static std::vector<kwpw_char> woven(
             letters.back().character.object_id = from[a.first].object_id;
     }
     const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
-        if (next >= letters.size() || letters[next].second == letters[i].second
-            || letters[next].character.code == ' ')
-            return false;
-        const kwpw_char &one = letters[i].character, &other = letters[next].character;
-        const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
-        const bool isRoom = one.code == ' ' && other.box.x - one.box.x > least * one.box.h;
-        return !isRoom && collide(one, other);
+        return next < letters.size() && letters[next].second != letters[i].second
+            && ofd_is_letter_on(letters[next].character, letters[i].character);
     };
     std::vector<kwpw_char> line;
     bool second = false; // the latest letter
@@ -362,6 +360,16 @@ static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
     }
 }
 
+// As the next cell of a table does whose cells have several lines: these are written one after the other.
+static bool beginsBeside(const std::vector<ofd_text_line> &lines, const Flow &before, const Flow &next)
+{
+    const fz_rect &top = lines[next.first].box;
+    for (size_t i = before.first + 1; i + 1 < before.end; ++i)
+        if (lines[i].box.y0 < top.y1 && lines[i].box.y1 > top.y0)
+            return true;
+    return false;
+}
+
 static std::vector<ofd_text_line> readingOrder(
     const kwpw_text *text, const std::vector<ofd_text_line> &lines, bool fromRight)
 {
@@ -369,19 +377,24 @@ static std::vector<ofd_text_line> readingOrder(
     for (size_t i = 0; i < lines.size(); ++i) {
         const bool goesUp = i && lines[i].box.y1 < lines[i - 1].box.y0 + 0.1f;
         const bool goesBack = i && inOneRow(lines[i - 1].box, lines[i].box)
-            && lines[i].box.x1 < lines[i - 1].box.x0;
+            && (fromRight ? lines[i].box.x0 > lines[i - 1].box.x1 : lines[i].box.x1 < lines[i - 1].box.x0);
         if (!i || goesUp || goesBack || !lines[i].level || !lines[i - 1].level)
             flows.push_back({ i, i, flows.size() });
         flows.back().end = i + 1;
     }
+    size_t cells = 0;
+    for (size_t i = 1; i < flows.size(); ++i)
+        cells += beginsBeside(lines, flows[i - 1], flows[i]);
     // Columns of text are few and long. Many short ones are those of a form, which is read row by row.
-    if (flows.size() > 5 && lines.size() < flows.size() * 8) {
+    if (flows.size() > 5 && lines.size() < flows.size() * 8 && cells < flows.size() / 2) {
         std::vector<ofd_text_line> result = lines;
         const auto end = std::stable_partition(
             result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
         std::vector<ofd_text_line> level(result.begin(), end);
         sortByRows(text, level, fromRight);
         std::copy(level.begin(), level.end(), result.begin());
+        if (!lines.front().level) // its columns are the text
+            std::rotate(result.begin(), end, result.end());
         return result;
     }
     if (flows.size() < 2 || flows.size() > 400)

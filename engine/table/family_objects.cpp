@@ -276,10 +276,10 @@ kwpw_object *kwpw_page_create_object(kwpw_page *page, int kind)
     return object;
 }
 
-kwpw_object *kwpw_object_copy(kwpw_object *object)
+kwpw_object *kwpw_object_copy(kwpw_object *object, kwpw_object *behind)
 {
     kwpw_object *copy = nullptr;
-    change(object, __func__, [&](fz_context *ctx) { copy = ofd_copy_object(ctx, object); });
+    change(object, __func__, [&](fz_context *ctx) { copy = ofd_copy_object(ctx, object, behind); });
     return copy;
 }
 

@@ -193,6 +193,21 @@ TEST(Files, aFullDiskLeavesTheOldFile)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.xml"));
 }
 
+TEST(Files, whatOthersMayWriteStaysSoWhenItIsPrintedAnew)
+{
+    QTemporaryDir folder;
+    const QString path = folder.filePath("a.pdf"), newFile = folder.filePath("b");
+    writeFile(path, "old");
+    writeFile(newFile, "new");
+    ASSERT_EQ(chmod(QFile::encodeName(path).constData(), 0664), 0);
+    ASSERT_EQ(chmod(QFile::encodeName(newFile).constData(), 0600), 0);
+    ASSERT_TRUE(replaceFileBy(path, newFile));
+    struct stat info;
+    ASSERT_EQ(stat(QFile::encodeName(path).constData(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0777, 0664u);
+    EXPECT_EQ(readFile(path), "new");
+}
+
 TEST(Text, addressesInLogsHoldNoSecret)
 {
     const std::pair<const char *, const char *> addresses[] = {

@@ -9,6 +9,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
+#include "document/KWPng.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -218,6 +219,19 @@ TEST_P(Annotations, PointAtACharacterOfTheText)
     EXPECT_EQ(annots->deleteAnnots(0), 0) << "revisions have a way of their own";
     EXPECT_EQ(annots->deleteRevise(0), 1);
     EXPECT_TRUE(annots->loadAnnot(1).isEmpty());
+}
+
+TEST(Pictures, AreJpegsOnlyWherePhotosTakeLittleRoomThatWay)
+{
+    QImage photo(200, 200, QImage::Format_RGB32), stamp(photo);
+    stamp.fill(Qt::red);
+    for (quint32 at = 0, noise = 1; at < 40000; ++at, noise = noise * 1664525 + 1013904223)
+        photo.setPixel(int(at % 200), int(at / 200),
+            qRgb(int(120 + noise % 101 / 8), int(100 + (noise >> 24) / 16), 90));
+    EXPECT_TRUE(kwPngOrPhoto(photo).startsWith("\xff\xd8"));
+    EXPECT_TRUE(kwPngOrPhoto(stamp).startsWith("\x89PNG"));
+    EXPECT_TRUE(kwPngOrPhoto(photo.convertToFormat(QImage::Format_ARGB32)).startsWith("\x89PNG"))
+        << "the paper shows through";
 }
 
 TEST_P(Annotations, ShowPictures)

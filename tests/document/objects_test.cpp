@@ -139,6 +139,25 @@ TEST_F(PageObjects, CarryTextThatIsWrittenAnew)
         EXPECT_TRUE(!sameLine || characters[i].rect.left() > characters[i - 1].rect.left() + 1) << i;
     }
 
+    // Two lines that take their looks from two texts of one, the first from the latter.
+    const auto write = [&](const QVector<QPair<int, QString>> &texts, double right, double down) {
+        const QList<stTextObjectInfo> sources = objects->textObjects(1, indexOfType(0));
+        QList<stTextObjectInfo> typed;
+        for (const auto &text : texts) {
+            typed.append(sources.value(text.first));
+            typed.last().text = text.second;
+            typed.last().origins.clear();
+            for (int i = 0; i <= text.second.size(); ++i)
+                typed.last().origins << sources[0].origins[0]
+                        + QPointF(8 * i + right * (typed.size() - 1), down * (typed.size() - 3));
+        }
+        return objects->replaceText(1, indexOfType(0), typed);
+    };
+    EXPECT_TRUE(write({ { 0, "one" }, { 0, "two" } }, 24, 0));
+    EXPECT_TRUE(write({ { 1, "above" }, { 0, "below" } }, 0, 20));
+    EXPECT_LT(pageText().find("above"), pageText().find("below")) << pageText();
+    EXPECT_TRUE(write({ { 0, "中文 text" } }, 0, 0));
+
     stTextObjectInfo empty;
     EXPECT_FALSE(objects->addText(1, empty));
     EXPECT_FALSE(objects->replaceText(1, indexOfType(0), { runs[0], empty }));

@@ -123,7 +123,8 @@ TEST_P(Saving, ExportsOnAnotherThreadWhilePagesAreDrawn)
 // Two save at the same moment: the one who waits finds a version that nobody has seen.
 TEST_P(Saving, LeavesWhatAnotherProgramHasJustWritten)
 {
-    auto lock = std::make_unique<KWFolderLock>(QFileInfo(path).path());
+    const KWFolderLock neighbour(QFileInfo(path).path()); // who writes beside it holds up nobody
+    auto lock = std::make_unique<KWFileLock>(path);
     std::thread program([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         EXPECT_TRUE(replaceFile(path, before = "theirs"));

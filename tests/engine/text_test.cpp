@@ -255,6 +255,15 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
         values += at(30 + i, 60, 10 + 10 * i, "，");
     }
     EXPECT_EQ(TextPage(labels + values).string(), "买1，买2，买3，买4，买5，买6，卖1卖2卖3卖4卖5卖6");
+    // clauses in two languages, each in a cell of its own
+    std::string clauses, inTurns;
+    for (int y = 10; y < 250; y += 30) {
+        for (const int x : { 10, 60 })
+            for (const int line : { 0, 6, 12 })
+                clauses += at(1, x, y + line, x == 10 ? "甲" : "乙");
+        inTurns += "甲甲甲乙乙乙";
+    }
+    EXPECT_EQ(TextPage(clauses).string(), inTurns);
     // a large text behind both columns changes nothing
     EXPECT_EQ(
         TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")

@@ -55,8 +55,12 @@ def check_successor(usr, install):
 
 
 def check(build, folder):
+    os.umask(0o077)  # as administrators of hardened machines have it
     run('cmake', '--install', build, '--prefix', '/usr', DESTDIR=folder)
     usr = folder / 'usr'
+    closed = [str(path) for path in (usr, *usr.rglob('*')) if not path.stat().st_mode & 0o004]
+    if closed:
+        sys.exit('for administrators alone: ' + ', '.join(closed))
     for path in usr.glob('share/**/*.*'):
         if path.suffix != '.svg' and path.is_file() and (str(folder) in path.read_text() or build in path.read_text()):
             sys.exit(f'{path} names a folder that the machine will not have')

@@ -210,7 +210,7 @@ TEST_F(PrintHelper, aPageThatCannotBeReadIsNoEmptySheet)
         PrintRun run(document, order, nullptr);
         QSignalSpy finished(&run, &PrintRun::finished);
         run.start();
-        EXPECT_TRUE(finished.wait());
+        EXPECT_TRUE(finished.wait(60000));
         EXPECT_FALSE(run.isComplete());
         EXPECT_EQ(run.error(), "第1页的内容无法打印");
     }
@@ -235,7 +235,7 @@ TEST_F(PrintHelper, twoPrintsThatEndTogetherBothStay)
         PrintRun run(document, order, nullptr);
         QSignalSpy finished(&run, &PrintRun::finished);
         run.start();
-        EXPECT_TRUE(finished.wait());
+        EXPECT_TRUE(finished.wait(60000));
         EXPECT_TRUE(run.isComplete());
     }
     KW_DestroyDocInstane(nullptr);

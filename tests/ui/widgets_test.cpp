@@ -113,6 +113,19 @@ TEST(Dialog, WhatIsComposedOverMarkedTextIsTakenBackInOneStep)
     EXPECT_EQ(field.toPlainText(), "old words");
 }
 
+TEST(Dialog, WhatIsStillBeingComposedIsTakenBackFirst)
+{
+    QTextEdit field;
+    field.show();
+    QTest::keyClicks(&field, "before");
+    QInputMethodEvent composed("中文", {});
+    QApplication::sendEvent(&field, &composed);
+    QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(field.toPlainText(), "before");
+    field.redo();
+    EXPECT_EQ(field.toPlainText(), "before中文");
+}
+
 TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
 {
     guardAgainstSlips();

@@ -27,8 +27,8 @@ KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
 {
     setWindowTitle(title);
     m_folder->setObjectName(QStringLiteral("savePath"));
-    const QString kept = kwGlobal() ? kwGlobal()->lastSaveFilePath() : QString();
-    m_folder->setText(QDir::toNativeSeparators(kept.isEmpty() ? QDir::homePath() : kept));
+    m_folder->setText(
+        QDir::toNativeSeparators(startFolder(kwGlobal() ? kwGlobal()->lastSaveFilePath() : QString())));
     auto *choose = new QPushButton(QStringLiteral("浏览"));
     choose->setObjectName(QStringLiteral("selectSavePath"));
     choose->setAutoDefault(false);

@@ -14,16 +14,29 @@
 
 static const QColor selectionColour(65, 200, 250, 100);
 
+// How far two letters share a row or a column; below zero, how far they stand apart.
+static double commonHeight(const QRectF &a, const QRectF &b)
+{
+    return qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top());
+}
+
+static double commonWidth(const QRectF &a, const QRectF &b)
+{
+    return qMin(a.right(), b.right()) - qMax(a.left(), b.left());
+}
+
+// Letters further apart than this, by their height, belong to two columns.
+static const double columnGap = 1.2;
+
 QVector<TextRun> textRuns(const stTextChars &characters)
 {
     // Joined: side by side on one line, or below each other in vertical text, no further apart than a
     // character is large.
     const auto continues = [](const QRectF &run, const QRectF &next, bool vertical) {
-        const auto overlap = [](double a, double b, double c, double d) { return qMin(b, d) - qMax(a, c); };
-        const double across = overlap(run.left(), run.right(), next.left(), next.right());
-        const double down = overlap(run.top(), run.bottom(), next.top(), next.bottom());
+        const double across = commonWidth(run, next), down = commonHeight(run, next);
         const double size = qMin(run.height(), next.height()), width = qMin(run.width(), next.width());
-        return vertical ? across > width / 2 && -down < width * 1.2 : down > size / 2 && -across < size * 1.2;
+        return vertical ? across > width / 2 && -down < width * columnGap
+                        : down > size / 2 && -across < size * columnGap;
     };
     QVector<TextRun> runs;
     int length = 0; // characters in the last run
@@ -47,22 +60,14 @@ QVector<TextRun> textRuns(const stTextChars &characters)
     return runs;
 }
 
-static double commonHeight(const QRectF &a, const QRectF &b)
-{
-    return qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top());
-}
-
 // As letters and blanks of vertical text do, and those of text that was turned to run up the page.
 static bool goesOnInColumn(const QRectF &before, const QRectF &next)
 {
     const double height = qMin(before.height(), next.height()), width = qMin(before.width(), next.width());
     const double down = commonHeight(before, next);
-    const double across = qMin(before.right(), next.right()) - qMax(before.left(), next.left());
-    return down <= height / 4 && across > width / 2 && -down < qMax(height / 4, width * 0.35);
+    return down <= height / 4 && commonWidth(before, next) > width / 2
+        && -down < qMax(height / 4, width * 0.35);
 }
-
-// Letters further apart than this, by their height, belong to two columns.
-static const double columnGap = 1.2;
 
 // Within an object, the document says where blanks are. Two that stand apart are two words; where each letter
 // is an object, narrow ones stand apart, too. Chinese has no blanks, and some room beside other letters.
@@ -86,9 +91,8 @@ static QString between(const stTextChars &characters, int before, int next)
 {
     const QRectF &left = characters[before].rect, &right = characters[next].rect;
     const double height = qMin(left.height(), right.height());
-    const double across = qMin(left.right(), right.right()) - qMax(left.left(), right.left());
     if (commonHeight(left, right) > height / 4)
-        return QString(-across > height * widestGap(characters, before, next) ? " " : "");
+        return QString(-commonWidth(left, right) > height * widestGap(characters, before, next) ? " " : "");
     return QString(goesOnInColumn(left, right) ? "" : "\n");
 }
 

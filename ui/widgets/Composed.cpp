@@ -6,6 +6,7 @@
 #include <QGraphicsView>
 #include <QInputMethod>
 #include <QInputMethodEvent>
+#include <QKeyEvent>
 #include <QPointer>
 #include <QTextCursor>
 #include <QTextEdit>
@@ -28,6 +29,10 @@ protected:
         case QEvent::InputMethod:
             if (watched->isWidgetType())
                 return receive(static_cast<QWidget *>(watched), static_cast<QInputMethodEvent *>(event));
+            break;
+        case QEvent::KeyPress: // what came last is taken back first
+            if (static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo))
+                takeComposed();
             break;
         case QEvent::Close:
             if (!watched->isWidgetType() || isPassing(static_cast<QWidget *>(watched)))

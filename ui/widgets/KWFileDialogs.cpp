@@ -14,21 +14,20 @@
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWTools.h"
 
-namespace {
-
-QString firstSuffix(const QString &filter)
-{
-    static const QRegularExpression pattern(QStringLiteral("\\*\\.([A-Za-z0-9.]+)"));
-    return pattern.match(filter).captured(1);
-}
-
-// Who never saved or opened a file has no folder yet, and "/" is no place for documents.
 QString startFolder(const QString &folder)
 {
     if (!folder.isEmpty() && folder != QLatin1String("/"))
         return folder;
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     return QFileInfo(documents).isDir() ? documents : QDir::homePath();
+}
+
+namespace {
+
+QString firstSuffix(const QString &filter)
+{
+    static const QRegularExpression pattern(QStringLiteral("\\*\\.([A-Za-z0-9.]+)"));
+    return pattern.match(filter).captured(1);
 }
 
 // The desktop's own dialog where it has one; what is set here is for Qt's.

@@ -50,6 +50,8 @@ KW_EXPORT QString getOpenFileName(
 KW_EXPORT QStringList getOpenFileNames(
     QWidget *parent, const QString &title, const QString &folder, const QString &filters);
 KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString &folder);
+// Who never saved or opened a file has no folder yet, and "/" is no place for documents.
+KW_EXPORT QString startFolder(const QString &folder);
 
 // A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
 // that a shortcut or a host may have closed meanwhile.

@@ -379,12 +379,13 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
     return object;
 }
 
-kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object)
+kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object, kwpw_object *behind)
 {
     const int id = ofd_take_unit_id(ctx, object->page->doc); // looks for the highest one
     object->page->doc->max_unit_id = id;
-    ofd_xml *element = kw_xml_copy_renumbered(
-        ctx, object->element, object->element, &object->page->doc->max_unit_id, XML_BEFORE);
+    const bool follows = behind && fz_xml_up(behind->element) == fz_xml_up(object->element);
+    ofd_xml *element = kw_xml_copy_renumbered(ctx, follows ? behind->element : object->element,
+        object->element, &object->page->doc->max_unit_id, follows ? XML_AFTER : XML_BEFORE);
     if (!element)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the object cannot be copied");
     kwpw_object *copy = newObject(object->page, element, object->kind, object->part);

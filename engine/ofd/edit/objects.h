@@ -48,8 +48,8 @@ struct ofd_page_objects {
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page);
 // A new object in the page's own content, or null for a kind that cannot be made.
 kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind);
-// The same object once more, right below it and in its block.
-kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object);
+// The same object once more, in its block: right above `behind`, if that stands beside it, else below itself.
+kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object, kwpw_object *behind);
 int ofd_delete_object(fz_context *ctx, kwpw_object *object);
 // Conceals the objects of a block in place of what was concealed. Null: nothing, and the page's objects are
 // put in order anew.
