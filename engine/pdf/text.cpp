@@ -96,6 +96,8 @@ float usualGap(const kw_letter *first, const kw_letter *last, fz_point direction
     Furthest furthest = {};
     for (const kw_letter *letter = first; letter != last && letter != first + most; ++letter) {
         furthest.goOn(letter, direction);
+        if (!ofd_tells_gap(letter->code, letter[1].code))
+            continue;
         const float gap = stepFrom(furthest.letter->to, letter, direction);
         gaps.push_back(std::isnan(gap) ? 0 : gap); // between places that no page has; it has no order
     }

@@ -24,10 +24,12 @@ float ofd_usual_gap(std::vector<float> &gaps)
 {
     if (gaps.empty())
         return 0;
-    const auto middle = gaps.begin() + long(gaps.size() / 2);
+    const auto middle = gaps.begin() + long((gaps.size() - 1) / 2); // of two, that within a word
     std::nth_element(gaps.begin(), middle, gaps.end());
     return std::max(*middle, 0.f);
 }
+
+bool ofd_tells_gap(int letter, int next) { return letter != '.' || next != '.'; }
 
 // ---- filling a record ----
 

@@ -46,6 +46,9 @@ float ofd_word_gap(int letter, int next, float usual);
 // Titles have room between all of their letters, and so have lines that fill a column. Changes the order of
 // the gaps, which must be numbers.
 float ofd_usual_gap(std::vector<float> &gaps);
+// Whether two neighbours tell how far the letters of their line are apart: the dots before a page number are
+// set by a measure of their own.
+bool ofd_tells_gap(int letter, int next);
 const float ofd_least_word_gap = 0.149f; // typesetters leave 0.15, or 0.25 where letters stand 0.1 apart
 
 // For those who fill a record: adds a character to the line that was begun last.

@@ -706,7 +706,10 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { latin, "[(ab) -250 (ca)] TJ", "ab ca" },
         { latin, "4 Tc [(ab) -250 (abba)] TJ", "ab abba" },
         { latin, "[(aab) -160 (cab) -160 (ba)] TJ", "aab cab ba" }, // a full line
+        { latin, "[(ab) -200 (c)] TJ", "ab c" },
         { "<61> <0061> <20> <0009>", "(a a) Tj", "a a" },
+        { "<61> <0061> <62> <0062> <63> <002E>", // in a list of contents
+            "[(aab) -200 (bba) -200 (c) -200 (c) -200 (c) -200 (c) -200 (c)] TJ", "aab bba . . . . ." },
         { chinese, "[(a) -200 (b) -200 (a) -200 (b) -200 (a) 111 (ccc)] TJ", "甲乙甲乙甲AAA" }, // likewise
         { chinese, "10 Tc (abab) Tj", "甲乙甲乙" },
         { chinese, "[(a) -250 (c) -250 (b)] TJ", "甲A乙" },

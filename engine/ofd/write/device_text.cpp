@@ -150,13 +150,16 @@ struct Gaps {
 
 void findGaps(fz_context *ctx, const Run &run, Gaps *gaps)
 {
-    float end = placeOf(run, run.from).x;
+    float end = placeOf(run, run.from).x, least = run.size;
     gaps->all->clear();
     for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next) {
         end = endBehind(ctx, run, item, end);
-        gaps->all->push_back((placeOf(run, next).x - end) / run.size);
+        const float gap = (placeOf(run, next).x - end) / run.size;
+        least = std::min(least, gap);
+        if (ofd_tells_gap(run.span->items[item].ucs, run.span->items[next].ucs))
+            gaps->all->push_back(gap);
     }
-    gaps->least = std::max(*std::min_element(gaps->all->begin(), gaps->all->end()), 0.f);
+    gaps->least = std::max(least, 0.f);
     gaps->usual = ofd_usual_gap(*gaps->all);
 }
 
