@@ -110,8 +110,9 @@ static bool goesOnBelow(const ofd_text_line &line, const ofd_text_line &next, bo
 {
     const fz_rect &a = line.box, &b = next.box;
     const float size = b.x1 - b.x0, gap = (b.y0 - a.y1) / size;
+    const float aside = (upright ? 0.15f : 0.3f) * size; // turned words stand as high as their font has them
     return fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
-        && std::fabs(a.x0 + a.x1 - b.x0 - b.x1) < 0.3f * size && std::fabs(a.x1 - a.x0 - size) < 0.3f * size
+        && std::fabs(a.x0 + a.x1 - b.x0 - b.x1) / 2 < aside && std::fabs(a.x1 - a.x0 - size) < 0.3f * size
         && gap > -0.55f && gap < (upright ? 0.2f : 0.4f);
 }
 

@@ -357,10 +357,11 @@ TEST(PageText, OfVerticalLinesGoesOnInTurnedNumbers)
     std::string columns;
     for (int x = 60; x > 0; x -= 20) {
         const std::string left = std::to_string(x);
+        const std::string aside = x == 20 ? "18.75" : left; // as the letters of some fonts stand
         columns += textObject("ID=\"1\" Boundary=\"" + left + " 10 5 5\" Font=\"3\" Size=\"5\"",
                        "<ofd:TextCode X=\"0\" Y=\"4\">年</ofd:TextCode>")
             + textObject(
-                "ID=\"2\" Boundary=\"" + left + " 15 5 6\" CTM=\"0 1 -1 0 5 0\" Font=\"3\" Size=\"5\"",
+                "ID=\"2\" Boundary=\"" + aside + " 15 5 6\" CTM=\"0 1 -1 0 5 0\" Font=\"3\" Size=\"5\"",
                 "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"2.5\">12</ofd:TextCode>")
             + textObject("ID=\"3\" Boundary=\"" + left + " 20.5 5 5\" Font=\"3\" Size=\"5\"",
                 "<ofd:TextCode X=\"0\" Y=\"4\">月</ofd:TextCode>");

@@ -1,6 +1,7 @@
 // Text typed on a page, in place of what stands there.
 #include <QClipboard>
 #include <QMimeData>
+#include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
 
@@ -273,6 +274,23 @@ TEST(EditText, PastedLettersLookLikeThoseBesideThem)
     view.finishAnnotDrawing();
     EXPECT_EQ(view.pageText().toStdString(), "one line and moreanother");
     EXPECT_NEAR(view.characters().at(12).rect.height(), view.characters().first().rect.height(), 0.2);
+}
+
+TEST(EditText, PastedAtTheBeginningOfALineLeavesItAsHighAsItWas)
+{
+    EditedView view;
+    view.open();
+    const auto line = [&] { return view.text->edit()->document()->firstBlock().blockFormat(); };
+    const double before = line().lineHeight();
+    QGuiApplication::clipboard()->setText("pasted\nbelow ");
+    for (const Qt::Key key : { Qt::Key_Home, Qt::Key_V })
+        QTest::keyClick(view.text->edit(), key, Qt::ControlModifier);
+    EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), "pasted\nbelow one line");
+    EXPECT_GT(before, 0);
+    EXPECT_EQ(line().lineHeight(), before);
+    EXPECT_EQ(view.text->edit()->document()->lastBlock().blockFormat().lineHeight(), before);
+    QTest::keyClick(view.text->edit(), Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), "one line");
 }
 
 TEST(EditText, WhereAPastedTextWasCutOutLettersHaveTheirSize)

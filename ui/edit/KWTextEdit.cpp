@@ -112,6 +112,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
             return;
         spellOutTabs();
         keepLooks();
+        keepLines();
         fit();
         emit textEdited();
     });
@@ -187,6 +188,25 @@ void KWTextEdit::keepLooks()
     first.joinPreviousEditBlock();
     first.setBlockCharFormat(first.charFormat());
     first.endEditBlock();
+    m_fitting = false;
+}
+
+// Pasted text brings lines without a height or a direction, even where it only stands before one.
+void KWTextEdit::keepLines()
+{
+    m_fitting = true;
+    QTextBlockFormat line = m_firstLine;
+    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+        if (block.blockFormat().hasProperty(QTextFormat::LineHeight)) {
+            line = block.blockFormat();
+        } else if (line.hasProperty(QTextFormat::LineHeight)) {
+            QTextCursor pasted(block);
+            pasted.joinPreviousEditBlock();
+            pasted.setBlockFormat(line);
+            pasted.endEditBlock();
+        }
+    }
+    m_firstLine = document()->firstBlock().blockFormat();
     m_fitting = false;
 }
 

@@ -40,10 +40,12 @@ protected:
 private:
     void spellOutTabs();
     void keepLooks();
+    void keepLines();
     void fit();
 
     class Text;
     Text *m_text;
+    QTextBlockFormat m_firstLine;
     double m_widest = 0;
     bool m_fitting = false, m_dry = false;
 };
