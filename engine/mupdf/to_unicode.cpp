@@ -3,6 +3,9 @@
 //
 // Without a map, the names of the letters tell. MuPDF cuts the characters beyond the first 65536 that they
 // stand for, and takes the signs of ZapfDingbats for numbers. Can go once it knows both.
+//
+// Office programs fill lines by stretching Arabic words, with a sign that their map leaves out.
+#include "engine/fitz/letter_shape.h"
 #include "engine/fitz/mupdf.h"
 #include "engine/mupdf/redirect.h"
 
@@ -36,18 +39,49 @@ int dingbat(const char *font, const char **names, int code)
     return code < 0x7f ? 0x2700 + code - 0x20 : code > 0xa0 ? 0x2700 + code - 0x40 : 0;
 }
 
+bool hasArabicLetters(pdf_cmap *map)
+{
+    int known[256] = {};
+    for (unsigned code = 0; map && code < 256; ++code)
+        if (pdf_lookup_cmap_full(map, code, known) > 0 && known[0] >= 0x620 && known[0] < 0x6d6)
+            return true;
+    return false;
+}
+
+// A flat bar on the line: dashes stand higher.
+bool isStretch(fz_context *ctx, pdf_font_desc *font, int code)
+{
+    const int glyph = font->font ? pdf_font_cid_to_gid(ctx, font, code) : 0;
+    fz_path *const shape = glyph > 0 ? kw_new_letter_shape(ctx, font->font, glyph, fz_identity) : nullptr;
+    const fz_rect box = shape ? fz_bound_path(ctx, shape, nullptr, fz_identity) : fz_empty_rect;
+    fz_drop_path(ctx, shape);
+    return !fz_is_empty_rect(box) && box.y1 < 0.2f && box.x1 - box.x0 > 1.5f * (box.y1 - box.y0);
+}
+
+// What a letter that the map leaves out stands for, where MuPDF doesn't know it; else 0.
+int missing(fz_context *ctx, pdf_font_desc *font, const char **names, int code, bool arabic)
+{
+    const int stretch = 0x640;
+    if (arabic && isStretch(ctx, font, code))
+        return stretch;
+    const int sign = dingbat(font->font ? fz_font_name(ctx, font->font) : "", names, code);
+    const int named = sign || !names[code] ? sign : fz_unicode_from_glyph_name(names[code]);
+    return sign || named > 0xffff ? named : 0;
+}
+
 void mapNames(fz_context *ctx, pdf_font_desc *font, const char **names)
 {
+    const bool arabic = hasArabicLetters(font->to_unicode);
     pdf_cmap *map = nullptr;
     fz_var(map);
     fz_try(ctx)
     {
         for (int code = 0; code < 256; ++code) {
-            const int sign = dingbat(font->font ? fz_font_name(ctx, font->font) : "", names, code),
-                      character = sign || !names[code] ? sign : fz_unicode_from_glyph_name(names[code]);
             int known[256] = {};
-            if ((!sign && character <= 0xffff)
-                || (font->to_unicode && pdf_lookup_cmap_full(font->to_unicode, unsigned(code), known) > 0))
+            if (font->to_unicode && pdf_lookup_cmap_full(font->to_unicode, unsigned(code), known) > 0)
+                continue;
+            const int character = missing(ctx, font, names, code, arabic);
+            if (!character)
                 continue;
             if (!map)
                 map = pdf_new_cmap(ctx);

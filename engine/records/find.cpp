@@ -16,8 +16,8 @@ static bool isBlank(int code)
 
 static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
 
-// Whatever the letter's case and width are. Fonts have one sign for the Arabic h and the e of Uyghur, and many
-// files name the wrong one.
+// Whatever the letter's case and width are. Fonts have one sign for the Arabic h and the e of Uyghur, and
+// many files name the wrong one.
 static int folded(int code)
 {
     const int arabicH = 0x647, uyghurE = 0x6d5;
@@ -29,12 +29,13 @@ static int folded(int code)
     return code == arabicH ? uyghurE : int(towlower_l(wint_t(code), unicode));
 }
 
-// Nobody sees it, and a page may lack what somebody typed: soft hyphens, places where a line may end, signs
-// for the direction of reading, and those that choose the shape of a letter.
+// Nobody reads it, and a page may lack what somebody typed: soft hyphens, places where a line may end, signs
+// for the direction of reading, those that choose the shape of a letter, and what stretches Arabic words.
 static bool isUnseen(int code)
 {
+    const int stretch = 0x640;
     const bool choosesShape = (code >= 0x180b && code <= 0x180f) || (code >= 0xfe00 && code <= 0xfe0f);
-    return choosesShape
+    return choosesShape || code == stretch
         || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
 

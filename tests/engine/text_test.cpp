@@ -472,6 +472,7 @@ TEST(PageSearch, PassesOverBlanksBetweenChineseSigns)
 // Signs that choose a letter's shape or direction: typed here, lacking there.
 TEST(PageSearch, PassesOverWhatNobodySees)
 {
+    EXPECT_EQ(TextPage(line(1, 10, 10, "تەـــم")).find("مەت"), (Strings{ "0+6" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷᠡ")).find("\u200fᠨᠡᠷ\u180eᠡ"), (Strings{ "0+4" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷ\u180eᠡ")).find("ᠨᠡᠷᠡ"), (Strings{ "0+5" }));
 }
