@@ -672,6 +672,22 @@ TEST(EditText, NumbersInATableStayTwo)
     EXPECT_EQ(view.text->edit()->document()->toPlainText(), "900 117-44442265");
 }
 
+// A name that is read from the right ends where the next cell begins.
+TEST(EditText, ALineThatWasDrawnPartsTheCellsOfATable)
+{
+    const auto cell = [](const char *id, const char *x, const char *text) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + x
+            + " 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"2.5 2.5\">" + text
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(cell("3", "20", "117") + cell("4", "30", "226")
+        + "<ofd:PathObject ID=\"5\" Boundary=\"28.9 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L "
+          "0 60</ofd:AbbreviatedData></ofd:PathObject>"));
+    view.open(1);
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "117");
+}
+
 TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
 {
     QTemporaryDir folder;

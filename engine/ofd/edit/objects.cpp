@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 
 namespace {
 
@@ -74,9 +75,45 @@ bool isBefore(const kwpw_block *a, const kwpw_block *b)
     return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
 }
 
+// The upright lines that were drawn, by their place: the cells of a table may stand as close as words.
+class Rules {
+public:
+    void add(const kwpw_object *path)
+    {
+        const float widest = 1;
+        for (const float turned : { 0, 90, 270 }) {
+            const fz_rect box = ofd_level_rect(path->seen, turned);
+            if (box.x1 - box.x0 < widest && box.y1 - box.y0 > widest)
+                rules[sideOf(turned)].emplace((box.x0 + box.x1) / 2, box);
+        }
+    }
+    bool part(const kwpw_block *line, const kwpw_object *text) const
+    {
+        const fz_rect box = levelOf(text);
+        const bool isBehind = box.x0 + box.x1 > line->line.x0 + line->line.x1;
+        const float reach = text->size / 4, middle = (box.y0 + box.y1) / 2;
+        const float from = (isBehind ? line->line.x1 : box.x1) - reach,
+                    to = (isBehind ? box.x0 : line->line.x0) + reach;
+        const auto &all = rules[sideOf(text->turned)];
+        for (auto rule = all.lower_bound(from); rule != all.end() && rule->first <= to; ++rule)
+            if (rule->second.y0 < middle && rule->second.y1 > middle
+                && rule->second.y1 - rule->second.y0 > text->size)
+                return true;
+        return false;
+    }
+
+private:
+    static int sideOf(float turned) { return fz_abs(turned - 90) < 1 ? 1 : fz_abs(turned - 270) < 1 ? 2 : 0; }
+
+    std::multimap<float, fz_rect> rules[3];
+};
+
 // The lines of text by their height on the page: a drawing may have thousands of labels.
 class Lines {
 public:
+    Rules rules;
+    std::vector<kwpw_object *> waiting; // until all rules are known
+
     // Where it reaches beyond what it was before.
     void add(kwpw_block *line, fz_rect before)
     {
@@ -99,7 +136,7 @@ public:
         kwpw_block *found = nullptr;
         for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row)
             for (kwpw_block *line : rows[row])
-                if (line != found && continuesLine(line, text))
+                if (line != found && continuesLine(line, text) && !rules.part(line, text))
                     found = !found || isCloser(line, found) ? line : found;
         return found;
     }
@@ -108,10 +145,10 @@ public:
     kwpw_block *takeJoined(const kwpw_block *line, const kwpw_object *text)
     {
         const fz_rect box = levelOf(text);
-        const auto isJoined = [line, text](const kwpw_block *other) {
+        const auto isJoined = [&](const kwpw_block *other) {
             return other != line
                 && fz_abs(other->line.y0 + other->line.y1 - line->line.y0 - line->line.y1) < 1
-                && continuesLine(other, text);
+                && continuesLine(other, text) && !rules.part(other, text);
         };
         for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row) {
             const auto found = std::find_if(rows[row].begin(), rows[row].end(), isJoined);
@@ -258,7 +295,9 @@ void readObjects(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *parent,
         object->unit = unit;
         object->drawn = drawn;
         findSeen(ctx, object);
-        place(page->objects, lines, object);
+        if (kind == KWPW_OBJECT_PATH)
+            lines->rules.add(object);
+        lines->waiting.push_back(object);
     }
 }
 
@@ -314,7 +353,12 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
         return page->objects;
     auto *const lines = new Lines;
     fz_try(ctx) readPage(ctx, page, lines);
-    fz_always(ctx) delete lines;
+    fz_always(ctx)
+    {
+        for (kwpw_object *object : lines->waiting)
+            place(page->objects, lines, object);
+        delete lines;
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     ofd_note_objects_changed(page->objects);
     return page->objects;
