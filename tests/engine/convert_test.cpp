@@ -304,6 +304,21 @@ TEST_F(Convert, KeepsTheWholeLineOfAnAnnotation)
     }
 }
 
+// A font has one sign for letters that stand above each other, and another for their vowel.
+TEST_F(Convert, KeepsTibetanVowelsAsTheyAre)
+{
+    PackageBuilder package;
+    const std::string pdf = target + "-vowels.pdf", words = "འགྲོ་དགོས",
+                      source = package
+                                   .page("<ofd:TextObject ID=\"7\" Boundary=\"0 0 90 20\" Font=\"3\" "
+                                         "Size=\"5\">"
+                                         "<ofd:TextCode X=\"5\" Y=\"9\">"
+                                       + words + "</ofd:TextCode></ofd:TextObject>")
+                                   .file();
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).second, words + "\n");
+}
+
 // Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
 TEST_F(Convert, DrawsNothingThickerOrTwice)
 {

@@ -83,16 +83,19 @@ static void addGlyphs(
             ++end;
         const unsigned next = piece.level % 2 ? (first ? infos[first - 1].cluster : unsigned(piece.count))
                                               : (end < count ? infos[end].cluster : unsigned(piece.count));
-        const unsigned characters = next > start ? next - start : 1;
-        for (unsigned i = 0; i < std::max(end - first, characters); ++i) {
+        const unsigned characters = next > start ? next - start : 1, shapes = end - first;
+        // Letters that stand above each other are one glyph, and the vowel behind them another.
+        const unsigned joined = characters > shapes ? characters - shapes : 0;
+        for (unsigned i = 0; i < shapes + joined; ++i) {
             ofd_glyph glyph = letters[piece.first + start + std::min(i, characters - 1)];
             glyph.unicode = i < characters ? glyph.unicode : -1;
             glyph.x = shaping->x;
             glyph.stretch = 1;
             glyph.indent = glyph.advance = 0;
-            if (first + i < end) {
-                const hb_glyph_position_t &place = places[first + i];
-                glyph.glyph = int(infos[first + i].codepoint);
+            if (i == 0 || i > joined) {
+                const unsigned shape = first + (i ? i - joined : 0);
+                const hb_glyph_position_t &place = places[shape];
+                glyph.glyph = int(infos[shape].codepoint);
                 glyph.x += float(place.x_offset) * across;
                 glyph.y -= float(place.y_offset) * scale;
                 glyph.advance = float(place.x_advance) * across;
