@@ -597,13 +597,15 @@ int ofd_text_position(const kwpw_text *text, fz_point point)
     };
     const int first = nearest->first, end = first + nearest->count;
     int closest = first;
-    bool before = true, behind = true; // the whole line
+    bool before = true, behind = true; // the whole line, not just the middle of its outermost letter
     for (int i = first; i < end; ++i) {
         const float distance = std::fabs(along(i)), least = std::fabs(along(closest));
         if (distance < least || (distance == least && along(i) <= 0))
             closest = i;
-        before = before && along(i) > 0;
-        behind = behind && along(i) <= 0;
+        const ofd_box &box = text->chars[size_t(i)].box;
+        const float half = (nearest->direction.x ? box.w : box.h) / 2;
+        before = before && along(i) - half > 0;
+        behind = behind && along(i) + half <= 0;
     }
     if (before || behind)
         return before ? first : end;

@@ -535,8 +535,8 @@ TEST(PageSelection, FollowsWordsThatAreReadFromTheRight)
         const char *seen, *read;
         std::vector<std::pair<float, int>> places;
     } rows[] = {
-        { "abcd גבא", "abcd אבג", { { 9, 0 }, { 16, 1 }, { 41, 7 }, { 44, 6 }, { 60, 8 } } },
-        { "ab גבא וה", "הו אבג ab", { { 60, 0 }, { 51, 1 }, { 16, 8 }, { 19, 7 }, { 9, 9 } } },
+        { "abcd גבא", "abcd אבג", { { 9, 0 }, { 16, 1 }, { 41, 7 }, { 44, 6 }, { 47, 5 }, { 60, 8 } } },
+        { "ab גבא וה", "הו אבג ab", { { 60, 0 }, { 51, 1 }, { 16, 8 }, { 19, 7 }, { 11, 7 }, { 9, 9 } } },
     };
     for (const auto &row : rows) {
         const TextPage page(line(1, 10, 10, row.seen));
