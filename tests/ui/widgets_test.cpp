@@ -603,10 +603,15 @@ TEST(Dialog, KnowsItsPlaceWhenTheWindowManagerNamesTheCornerFirst)
 
 TEST(Widgets, WhoChoosesSomePagesTypesThemAtOnce)
 {
-    PageChoice choice(9, 1);
-    choice.show();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&choice));
-    QTest::mouseClick(choice.findChild<QWidget *>("partPage"), Qt::LeftButton, {}, { 5, 5 });
-    QTest::keyClicks(QApplication::focusWidget(), "2-4");
-    EXPECT_EQ(choice.pages(), "2-4");
+    for (const bool byField : { false, true }) {
+        PageChoice choice(9, 1);
+        choice.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&choice));
+        QWidget *const clicked = byField ? choice.findChild<QLineEdit *>()
+                                         : choice.findChild<QWidget *>("partPage");
+        QTest::mouseClick(clicked, Qt::LeftButton, {}, { 5, 5 });
+        ASSERT_TRUE(QApplication::focusWidget());
+        QTest::keyClicks(QApplication::focusWidget(), "2-4");
+        EXPECT_EQ(choice.pages(), "2-4") << byField;
+    }
 }

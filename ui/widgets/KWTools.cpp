@@ -278,8 +278,27 @@ bool isTyped(const QKeyEvent *event)
         && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
 }
 
+class FieldOpener : public QObject {
+public:
+    FieldOpener(QAbstractButton *button, QWidget *field)
+        : QObject(field)
+        , m_button(button)
+    {
+    }
+    bool eventFilter(QObject *field, QEvent *event) override
+    {
+        if (event->type() == QEvent::MouseButtonPress && !static_cast<QWidget *>(field)->isEnabled())
+            m_button->click(); // does nothing where the button is closed, too
+        return false;
+    }
+
+private:
+    QAbstractButton *const m_button;
+};
+
 void openFieldBy(QAbstractButton *button, QWidget *field)
 {
+    field->installEventFilter(new FieldOpener(button, field)); // who fills it in means it
     field->setEnabled(button->isChecked());
     QObject::connect(button, &QAbstractButton::toggled, field, &QWidget::setEnabled);
     QObject::connect(button, &QAbstractButton::clicked, field, qOverload<>(&QWidget::setFocus));

@@ -62,7 +62,8 @@ KW_EXPORT void forgetPointer(QWidget *button);
 // A letter, digit or sign, not a command or a move.
 KW_EXPORT bool isTyped(const QKeyEvent *event);
 
-// Only who has chosen the button can use the field, and then types at once.
+// Only who has chosen the button can use the field, and then types at once. A click on the field chooses it,
+// too.
 KW_EXPORT void openFieldBy(QAbstractButton *button, QWidget *field);
 
 // A strip in the middle of the widget's window that goes away by itself.
