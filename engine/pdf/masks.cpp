@@ -342,16 +342,21 @@ bool kw_is_masked(fz_context *ctx, fz_page *page)
     return any;
 }
 
+static bool isPageMasked(fz_context *ctx, fz_document *doc, int number)
+{
+    fz_page *page = fz_load_page(ctx, doc, number - 1);
+    bool any = false;
+    fz_var(any);
+    fz_try(ctx) any = kw_is_masked(ctx, page);
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return any;
+}
+
 bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages)
 {
-    bool any = false;
-    for (size_t i = 0; i < pages.size() && !any; ++i) {
-        fz_page *page = fz_load_page(ctx, doc, pages[i] - 1);
-        fz_try(ctx) any = kw_is_masked(ctx, page);
-        fz_always(ctx) fz_drop_page(ctx, page);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-    return any;
+    return std::any_of(
+        pages.begin(), pages.end(), [=](int number) { return isPageMasked(ctx, doc, number); });
 }
 
 bool kw_has_masks(fz_context *ctx, fz_page *page)
