@@ -1,6 +1,7 @@
 #include <memory>
 
 #include <QCheckBox>
+#include <QEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -74,6 +75,18 @@ TEST(FindDialog, AsksTheCurrentDocumentOnceAClickAndSaysWhatBecameOfIt)
     EXPECT_EQ(message(), "") << "the answer was for the one before";
 }
 
+// Where a window appears.
+class Appearance : public QObject {
+public:
+    QPoint place;
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        if (event->type() == QEvent::Show)
+            place = static_cast<QWidget *>(watched)->pos();
+        return false;
+    }
+};
+
 TEST(FindDialog, StandsBesideTheTextEveryTime)
 {
     IKWMainWindow *made = nullptr;
@@ -82,8 +95,11 @@ TEST(FindDialog, StandsBesideTheTextEveryTime)
     window->show();
     auto *page = new Searched(window.get());
     KWFindDialog dialog(window.get());
+    Appearance appearance;
+    dialog.installEventFilter(&appearance);
     dialog.showBeside(page);
     const QPoint first = dialog.pos();
+    EXPECT_EQ(appearance.place, first) << "it jumps";
     EXPECT_GT(dialog.geometry().right(), page->mapToGlobal(page->rect().topRight()).x() - 50);
     dialog.hide();
     dialog.showBeside(page);

@@ -78,12 +78,13 @@ void KWFindDialog::showBeside(QWidget *pages)
     QWidget *below = pages && pages->isWindow() ? pages : m_window;
     if (parentWidget() != below)
         setParent(below, windowFlags());
-    const bool appears = isHidden();
-    show();
-    if (pages && appears) {
+    // Before it shows: over a slow line a window that moves at once can stay unpainted until a key is
+    // pressed.
+    if (pages && isHidden()) {
         const int margin = dpiScaled(24); // beside the scroll bar
         move(pages->mapToGlobal(QPoint(pages->width() - width() - margin, margin / 2)));
     }
+    show();
     activateWindow();
 }
 
