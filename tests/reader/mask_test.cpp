@@ -7,6 +7,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/reader/document_window.h"
+#include "ui/jobs/SourceFiles.h"
 #include "ui/panel/KWDocPropDialog.h"
 
 class Masks : public DocumentWindow {
@@ -167,6 +168,29 @@ TEST_F(Masks, areToldOfOnEveryRoadThatSaves)
     }
     IKWFixedChildFrame *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     EXPECT_TRUE(frame->invoke("saveFile", { QString() }).toBool()) << "hosts are asked nothing";
+}
+
+// Splitting, merging and inserting read the stored file.
+TEST_F(Masks, areToldOfWhenTheFileWithoutThemIsRead)
+{
+    mask(openSecrets(), 1, QRectF(50, 50, 100, 100));
+    IKWFixedChildFrame *package = open(write("a.ofd", ofdOf({ "secret", "public" })));
+    ASSERT_TRUE(package->invoke("maskKeyWord", { "secret", 0 }).toBool());
+    const auto mayRead = [&](const char *file, const char *answer) {
+        said.clear();
+        answerNext(answer);
+        return offerToSave(window.get(), window.get(), { folder.filePath(file) }, QStringLiteral("拆分"));
+    };
+    EXPECT_FALSE(mayRead("a.pdf", "CancelBtn"));
+    EXPECT_TRUE(said.contains("仍能看到")) << said.toStdString();
+
+    answerNext("NoBtn"); // the masks are among what is not saved, which is a second question
+    EXPECT_TRUE(mayRead("a.ofd", "NoBtn"));
+    EXPECT_TRUE(said.contains("仍能看到")) << said.toStdString();
+
+    package->invoke("saveFile", { QString() });
+    EXPECT_TRUE(offerToSave(window.get(), window.get(), { folder.filePath("a.ofd") }, QStringLiteral("拆分")))
+        << "stored masks go along";
 }
 
 // There they are part of the document, and can be taken off again.

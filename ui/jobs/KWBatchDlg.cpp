@@ -259,7 +259,7 @@ void KWBatchDlg::start()
         pending = pending || isPending(row);
     if (!pending)
         return showStatusTip(QStringLiteral("没有需要%1的文件").arg(m_verb), this);
-    if (!offerToSave(qobject_cast<IKWMainWindow *>(parentWidget()), this, files()))
+    if (!offerToSave(qobject_cast<IKWMainWindow *>(parentWidget()), this, files(), m_verb))
         return;
     const QVector<KWBatchThread::Task> found = tasks();
     if (found.isEmpty())

@@ -8,26 +8,17 @@
 #include "base/KWText.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
-#include "ui/frame/IKWChildFrame.h"
+#include "ui/annot/KWMaskFeature.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
-bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &files)
+using Frames = QVector<QPointer<IKWChildFrame>>;
+
+static bool offerToSaveChanged(
+    QWidget *parent, const Frames &changed, const QList<QPair<QString, QString>> &names)
 {
-    IKWDocManager *documents = kwGlobal() ? kwGlobal()->docManager() : nullptr;
-    QVector<QPointer<IKWChildFrame>> changed;
-    QList<QPair<QString, QString>> names;
-    for (const QString &path : files) {
-        IKWDocument *document = documents ? documents->documentIn(path) : nullptr;
-        IKWChildFrame *frame = document && document->isModified() && window
-            ? window->findChildFrame(document->filePath())
-            : nullptr;
-        if (!frame || changed.contains(frame))
-            continue;
-        changed.append(frame);
-        names.append({ QFileInfo(path).fileName(), path });
-    }
     if (changed.isEmpty())
         return true;
     KWMessageBox question(parent, QStringLiteral("提示"),
@@ -38,11 +29,39 @@ bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &file
     question.setButtonText(KWMessageBox::No, QStringLiteral("不保存"));
     const QPointer<QWidget> alive(parent);
     const int answer = question.exec();
-    for (const QPointer<IKWChildFrame> &frame : qAsConst(changed)) {
+    for (const QPointer<IKWChildFrame> &frame : changed) {
         if (alive && frame && answer == KWMessageBox::Yes && !frame->save())
             return false; // it has said why
     }
     return alive && (answer == KWMessageBox::Yes || answer == KWMessageBox::No);
+}
+
+bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &files, const QString &verb)
+{
+    IKWDocManager *documents = kwGlobal() ? kwGlobal()->docManager() : nullptr;
+    Frames open, changed;
+    QList<QPair<QString, QString>> names;
+    for (const QString &path : files) {
+        IKWDocument *document = documents ? documents->documentIn(path) : nullptr;
+        IKWChildFrame *frame = document && window ? window->findChildFrame(document->filePath()) : nullptr;
+        if (!frame || open.contains(frame))
+            continue;
+        open.append(frame);
+        if (!document->isModified())
+            continue;
+        changed.append(frame);
+        names.append({ QFileInfo(path).fileName(), path });
+    }
+    const QPointer<QWidget> alive(parent);
+    if (!offerToSaveChanged(parent, changed, names))
+        return false;
+    for (const QPointer<IKWChildFrame> &frame : qAsConst(open)) {
+        auto *fixed = qobject_cast<IKWFixedChildFrame *>(frame.data());
+        auto *masks = fixed ? fixed->feature<KWMaskFeature>() : nullptr;
+        if (masks && (!masks->mayReadFile(verb) || !alive))
+            return false;
+    }
+    return true;
 }
 
 QString askForSource(IKWMainWindow *window, QWidget *parent, const QString &filter)
@@ -59,5 +78,5 @@ QString askForSource(IKWMainWindow *window, QWidget *parent, const QString &filt
             parent, QStringLiteral("该文档不允许导出，不能取用其页面：\n%1").arg(QFileInfo(path).fileName()));
         return QString();
     }
-    return offerToSave(window, parent, { path }) ? path : QString();
+    return offerToSave(window, parent, { path }, QStringLiteral("取用")) ? path : QString();
 }

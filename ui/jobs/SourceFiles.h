@@ -1,5 +1,5 @@
 // Files whose content goes into others. They are read as they are stored, so the user is asked first whether
-// what he has changed in those that are open shall be among it.
+// what he has changed in those that are open shall be among it, and told when masks are not.
 #ifndef UI_JOBS_SOURCEFILES_H
 #define UI_JOBS_SOURCEFILES_H
 
@@ -10,8 +10,9 @@ class QString;
 class QStringList;
 class QWidget;
 
-// False: the user would rather not begin.
-KW_EXPORT bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &files);
+// False: the user would rather not begin. The verb says what with.
+KW_EXPORT bool offerToSave(
+    IKWMainWindow *window, QWidget *parent, const QStringList &files, const QString &verb);
 
 // Asks for a file that pages can be taken from. Empty: there is none.
 KW_EXPORT QString askForSource(IKWMainWindow *window, QWidget *parent, const QString &filter);

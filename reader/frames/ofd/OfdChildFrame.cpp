@@ -104,6 +104,10 @@ public:
         if (document()->annotManager())
             connect(document()->annotManager(), &IKWDocAnnotManager::addAnnotSuccess, this, note);
     }
+    bool mayReadFile(const QString &verb) override
+    {
+        return !document() || !document()->isModified() || KWMaskFeature::mayReadFile(verb);
+    }
 
 protected:
     bool hasMasks() override
