@@ -13,8 +13,7 @@ public:
     void changeControls(KWControlTable *all) override;
     bool maySave() override;
     bool maySeal(); // asked before the user chooses a seal
-    // Asked before content is taken from the stored file, which may lack the masks.
-    virtual bool mayReadFile(const QString &verb) { return mayLeaveMasks(verb); }
+    bool mayReadFile(const QString &verb) override { return mayLeaveMasks(verb); }
 
 protected:
     struct Road {

@@ -50,6 +50,13 @@ public:
     virtual bool maySave() { return true; }
     // Before the user closes an unchanged document: what he made in this window alone goes with it.
     virtual bool mayClose() { return true; }
+    // Before content is taken from the stored file, which may lack what the window shows. The verb says what
+    // for.
+    virtual bool mayReadFile(const QString &verb)
+    {
+        Q_UNUSED(verb)
+        return true;
+    }
     virtual void documentEnds() { }                            // it closes next: stop threads, let go
     virtual void updateControls(int parts) { Q_UNUSED(parts) } // what the rows do not say; parts: Controls
 

@@ -8,9 +8,9 @@
 #include "base/KWText.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
-#include "ui/annot/KWMaskFeature.h"
-#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/KWFrameFeature.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -55,12 +55,14 @@ bool offerToSave(IKWMainWindow *window, QWidget *parent, const QStringList &file
     const QPointer<QWidget> alive(parent);
     if (!offerToSaveChanged(parent, changed, names))
         return false;
-    for (const QPointer<IKWChildFrame> &frame : qAsConst(open)) {
-        auto *fixed = qobject_cast<IKWFixedChildFrame *>(frame.data());
-        auto *masks = fixed ? fixed->feature<KWMaskFeature>() : nullptr;
-        if (masks && (!masks->mayReadFile(verb) || !alive))
+    QVector<QPointer<KWFrameFeature>> features;
+    for (const QPointer<IKWChildFrame> &frame : qAsConst(open))
+        for (KWFrameFeature *feature :
+            frame ? frame->findChildren<KWFrameFeature *>() : QList<KWFrameFeature *>())
+            features.append(feature);
+    for (const QPointer<KWFrameFeature> &feature : qAsConst(features))
+        if (feature && (!feature->mayReadFile(verb) || !alive))
             return false;
-    }
     return true;
 }
 
