@@ -33,6 +33,18 @@ protected:
     const std::string target = testFolder() + "/converted";
 };
 
+// On a page whose objects know it as 5.
+void showPicture(PackageBuilder *package, const std::string &objects, const std::string &png)
+{
+    package->commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package->page(objects)
+        .part("Doc_0/picture.png", png)
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\"><ofd:MediaFile>picture.png"
+                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+}
+
 } // namespace
 
 TEST_F(Convert, MakesAPdfThatKeepsChineseTextAndLittleOfItsFont)
@@ -415,13 +427,8 @@ TEST_F(Convert, LeavesNoBlackBesideTheColoursOfAPicture)
         png = textOf(ctx, file);
     }
     PackageBuilder package;
-    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
-    package.page("<ofd:ImageObject Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"5\"/>")
-        .part("Doc_0/picture.png", png)
-        .part("Doc_0/PublicRes.xml",
-            PackageBuilder::root("Res")
-                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\"><ofd:MediaFile>picture.png"
-                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    showPicture(
+        &package, "<ofd:ImageObject Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"5\"/>", png);
     const std::string pdf = target + ".pdf";
     ASSERT_EQ(
         ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
@@ -440,13 +447,7 @@ TEST_F(Convert, MakesPdfFilesNoLargerThanTheirContent)
     for (int i = 0; i < 1100; ++i) // each takes a number, and all become one
         objects += "<ofd:ImageObject Boundary=\"0 0 9 9\" ResourceID=\"5\"/>";
     PackageBuilder package;
-    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
-    package.page(objects)
-        .part("Doc_0/picture.png", rgbPicture(100, 100, pixels))
-        .part("Doc_0/PublicRes.xml",
-            PackageBuilder::root("Res")
-                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\"><ofd:MediaFile>picture.png"
-                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    showPicture(&package, objects, rgbPicture(100, 100, pixels));
     const std::string pdf = target + ".pdf";
     ASSERT_EQ(
         ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
