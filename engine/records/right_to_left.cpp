@@ -16,6 +16,7 @@ struct Seen {
     int order; // of a letter and its marks, which have one place
     Kind kind;
     kwpw_char character;
+    int held = 0; // its place in the file
 };
 
 using Place = std::vector<Seen>::iterator;
@@ -100,7 +101,7 @@ static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool r
         float middle = one.box.x + one.box.w / 2;
         if (kind == MARK && !seen.empty() && seen.back().kind == LEFT) // it may stand beside its letter
             middle = seen.back().middle;
-        (kind == MARK ? marks : seen).push_back({ middle, 0, kind, one });
+        (kind == MARK ? marks : seen).push_back({ middle, 0, kind, one, int(&one - chars.data()) });
     }
     std::stable_sort(seen.begin(), seen.end(), isLeft);
     dropFilledBlanks(&seen);
@@ -163,10 +164,13 @@ static void turn(Place begin, Place end)
 static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRight, bool room)
 {
     std::vector<Seen> line = fromTheLeft(chars, room);
-    for (size_t i = 0; i < line.size(); ++i) // "1,000" and "45%" are numbers as a whole
+    // "1,000" and "45%" are numbers as a whole. What was typed as "9-5" may be seen as "5-9": then the file
+    // holds the 9 first.
+    for (size_t i = 0; i < line.size(); ++i)
         if (line[i].kind == SIGN) {
-            const bool before = i && line[i - 1].kind == NUMBER;
-            const bool behind = i + 1 < line.size() && line[i + 1].kind == NUMBER;
+            const bool before = i && line[i - 1].kind == NUMBER && line[i - 1].held < line[i].held;
+            const bool behind
+                = i + 1 < line.size() && line[i + 1].kind == NUMBER && line[i].held < line[i + 1].held;
             const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
             line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
         }

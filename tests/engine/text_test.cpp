@@ -294,6 +294,16 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const TextPage page(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"50\" Y=\"5\" DeltaX=\"0.1 -5.1 -5 -5\">שָלום</ofd:TextCode>"));
     EXPECT_EQ(page.string(), "שָלום");
+    // Behind Arabic letters, numbers that a hyphen joins are seen in the other order. Some write one as a
+    // whole.
+    const auto held = [](const char *places, const char *typed) {
+        return TextPage(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
+                            std::string("<ofd:TextCode X=\"50\" Y=\"5\" DeltaX=\"") + places + "\">" + typed
+                                + "</ofd:TextCode>"))
+            .string();
+    };
+    EXPECT_EQ(held("-5 -10 2.5 -5 -5 2.5", "ا 10-12"), "ا 10-12");
+    EXPECT_EQ(held("-5 -15 2.5 2.5 2.5 2.5", "ا 10-12"), "ا 10-12");
     // Two cells of a table, which some programs draw in one go.
     const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
