@@ -62,7 +62,8 @@ private:
     };
     struct Line {
         double baseline, left;
-        bool shaped; // its font places the letters
+        bool shaped;    // its font places the letters
+        bool fromRight; // then; the way in which it is read
         QVector<Character> characters;
     };
 

@@ -19,6 +19,8 @@ static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
 
+static bool isDirectionMark(uint character) { return character == 0x200e || character == 0x200f; }
+
 QTransform KWTextObjectEditor::toPage() const
 {
     QTransform place = QTransform::fromTranslate(m_start.x(), m_start.y());
@@ -111,7 +113,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             };
             auto line = std::find_if(lines.begin(), lines.end(), isOn);
             if (line == lines.end())
-                line = lines.insert(lines.end(), { place.y(), 0, false, {} });
+                line = lines.insert(lines.end(), { place.y(), 0, false, false, {} });
             line->characters.append({ r, i, place });
         }
     }
@@ -131,8 +133,14 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     for (Line &line : lines) {
         QVector<Character> &all = line.characters;
         line.left = std::min_element(all.begin(), all.end(), isLeft)->place.x();
-        line.shaped = std::any_of(all.begin(), all.end(), isShaped); // these come as they are read
+        line.fromRight = all.last().place.x() < all.first().place.x(); // it may begin with another word
+        line.shaped = std::any_of(all.begin(), all.end(), isShaped);   // these come as they are read
         if (line.shaped) {
+            const auto isMark = [&](const Character &one) {
+                return isDirectionMark(uint(runs[one.run].characters[one.index].code));
+            };
+            if (!std::all_of(all.begin(), all.end(), isMark)) // they are written anew
+                all.erase(std::remove_if(all.begin(), all.end(), isMark), all.end());
             orderAsTyped(&all);
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
@@ -151,9 +159,8 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         QTextBlockFormat format;
         format.setLeftMargin(lines[i].left - left);
         format.setLineHeight(above, QTextBlockFormat::FixedHeight);
-        if (lines[i].shaped) // it may begin with a word of the other direction
-            format.setLayoutDirection(
-                all.last().place.x() < all.first().place.x() ? Qt::RightToLeft : Qt::LeftToRight);
+        if (lines[i].shaped)
+            format.setLayoutDirection(lines[i].fromRight ? Qt::RightToLeft : Qt::LeftToRight);
         if (i)
             cursor.insertBlock(format);
         else
@@ -416,8 +423,6 @@ static double endOf(const QTextLine &line, int letter, int next)
     return other > qMin(from, end) && other < qMax(from, end) ? other : end;
 }
 
-static bool isDirectionMark(QChar character) { return character == 0x200e || character == 0x200f; }
-
 // A line in two scripts looks the same whichever it begins with. The mark that says so stands at its end,
 // unless its last word does.
 static QString markBehind(const QTextBlock &block, const QTextLine &line)
@@ -427,7 +432,7 @@ static QString markBehind(const QTextBlock &block, const QTextLine &line)
     for (int i = text.size(); i-- > 0;) {
         const QChar::Direction kind = text[i].direction();
         const bool right = kind == QChar::DirR || kind == QChar::DirAL;
-        if (!isDirectionMark(text[i]) && (right || kind == QChar::DirL))
+        if (!isDirectionMark(text[i].unicode()) && (right || kind == QChar::DirL))
             return right == fromRight ? QString() : QString(QChar(fromRight ? 0x200f : 0x200e));
     }
     return QString();
@@ -461,7 +466,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
-                    || text[i] == QChar::ObjectReplacementCharacter || isDirectionMark(text[i]))
+                    || text[i] == QChar::ObjectReplacementCharacter || isDirectionMark(text[i].unicode()))
                     continue;
                 there.setPosition(block.position() + next);
                 QTextCharFormat format = there.charFormat();
