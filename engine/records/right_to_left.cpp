@@ -169,8 +169,8 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
     for (size_t i = 0; i < line.size(); ++i)
         if (line[i].kind == SIGN) {
             const bool before = i && line[i - 1].kind == NUMBER && line[i - 1].held < line[i].held;
-            const bool behind
-                = i + 1 < line.size() && line[i + 1].kind == NUMBER && line[i].held < line[i + 1].held;
+            const bool behind = i + 1 < line.size() && line[i + 1].kind == NUMBER
+                && line[i].held < line[i + 1].held;
             const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
             line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
         }
@@ -191,7 +191,8 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
 }
 
 // Who draws from the right may jump anywhere, so one line can hold the neighbouring cells of a table. Where
-// it goes from one script to the other, a wide gap or another height parts them.
+// it goes from one script to the other, a wide gap or another height parts them, and a number where it stands
+// to the right of all before.
 static void partCells(kwpw_text *text)
 {
     const auto isApart = [](const ofd_box &a, const ofd_box &b) {
@@ -203,14 +204,18 @@ static void partCells(kwpw_text *text)
         const int end = line.first + line.count;
         int first = line.first, gap = first; // behind the latest letter
         Kind latest = NEUTRAL;
+        float right = 0; // edge of the letters since the latest cell
         for (int i = first; i < end && line.level; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const Kind kind = kindOf(letter.code);
-            if (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box))
+            const bool isCell = kind == NUMBER && latest != NEUTRAL
+                && letter.box.x - right > 0.8f * letter.box.h;
+            if (isCell || (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box)))
                 gap = i;
-            if (kind != LEFT && kind != RIGHT)
+            right = std::max(i > first && !isCell ? right : 0, letter.box.x + letter.box.w);
+            if (kind != LEFT && kind != RIGHT && !isCell)
                 continue;
-            if (latest != NEUTRAL && kind != latest && gap > first) {
+            if (latest != NEUTRAL && (isCell || kind != latest) && gap > first) {
                 parts.push_back(line);
                 ofd_cut_text_line(text, parts.back(), first, gap);
                 first = gap;

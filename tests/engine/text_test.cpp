@@ -264,6 +264,19 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
         inTurns += "甲甲甲乙乙乙";
     }
     EXPECT_EQ(TextPage(clauses).string(), inTurns);
+    // and then a table, with more letters that are read from the right than others
+    std::string page, read;
+    for (int y = 10; y < 100; y += 30) {
+        for (const int x : { 10, 60 })
+            for (const int line : { 0, 6, 12 })
+                page += at(1, x, y + line, x == 10 ? "甲" : "اب");
+        read += "甲甲甲بابابا";
+    }
+    for (int y = 100; y < 160; y += 10) {
+        page += at(1, 10, y, "甲") + at(2, 40, y, "اب") + at(3, 70, y, "乙") + at(4, 100, y, "1");
+        read += "甲با乙1";
+    }
+    EXPECT_EQ(TextPage(page).string(), read);
     // a large text behind both columns changes nothing
     EXPECT_EQ(
         TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")
@@ -321,7 +334,7 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
                   + textObject("ID=\"7\" Boundary=\"31 20 100 6\" Font=\"3\" Size=\"5\"",
                       "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
                   .string(),
-        "ཁུངསשלום");
+        "שלוםཁུངས");
 }
 
 TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
