@@ -169,8 +169,8 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
     for (size_t i = 0; i < line.size(); ++i)
         if (line[i].kind == SIGN) {
             const bool before = i && line[i - 1].kind == NUMBER && line[i - 1].held < line[i].held;
-            const bool behind = i + 1 < line.size() && line[i + 1].kind == NUMBER
-                && line[i].held < line[i + 1].held;
+            const bool behind
+                = i + 1 < line.size() && line[i + 1].kind == NUMBER && line[i].held < line[i + 1].held;
             const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
             line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
         }
@@ -191,9 +191,9 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
 }
 
 // Who draws from the right may jump anywhere, so one line can hold the neighbouring cells of a table. Where
-// it goes from one script to the other, a wide gap or another height parts them, and a number where it stands
-// to the right of all before.
-static void partCells(kwpw_text *text)
+// it goes from one script to the other, a wide gap or another height parts them. `numbers`: and where one
+// stands to the right of all before.
+static void partCells(kwpw_text *text, bool numbers)
 {
     const auto isApart = [](const ofd_box &a, const ofd_box &b) {
         return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h
@@ -208,14 +208,14 @@ static void partCells(kwpw_text *text)
         for (int i = first; i < end && line.level; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const Kind kind = kindOf(letter.code);
-            const bool isCell = kind == NUMBER && latest != NEUTRAL
+            const bool isCell = numbers && kind == NUMBER && i > first
                 && letter.box.x - right > 0.8f * letter.box.h;
             if (isCell || (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box)))
                 gap = i;
             right = std::max(i > first && !isCell ? right : 0, letter.box.x + letter.box.w);
             if (kind != LEFT && kind != RIGHT && !isCell)
                 continue;
-            if (latest != NEUTRAL && (isCell || kind != latest) && gap > first) {
+            if ((isCell || (latest != NEUTRAL && kind != latest)) && gap > first) {
                 parts.push_back(line);
                 ofd_cut_text_line(text, parts.back(), first, gap);
                 first = gap;
@@ -350,6 +350,27 @@ static bool isFromRight(const std::vector<Row> &rows, size_t number, bool mostly
     return mostlyRight;
 }
 
+// Chinese has fewer letters than other scripts: their number doesn't tell how a table of both is read. Its
+// cells are written in that order.
+static bool hasCellsFromTheLeft(const kwpw_text *text)
+{
+    const auto has = [text](const ofd_text_line &line, const auto &isOne) {
+        const auto first = text->chars.begin() + line.first;
+        return std::any_of(first, first + line.count, [&](const kwpw_char &one) { return isOne(one.code); });
+    };
+    const auto isRight = [](int code) { return kindOf(code) == RIGHT; };
+    int steps = 0;
+    for (size_t i = 1; i < text->lines.size(); ++i) {
+        const ofd_text_line &line = text->lines[i - 1], &next = text->lines[i];
+        const float top = std::max(line.box.y0, next.box.y0), bottom = std::min(line.box.y1, next.box.y1);
+        if (line.level && next.level && bottom - top > (next.box.y1 - next.box.y0) / 2
+            && ((has(line, isRight) && has(next, kw_is_full_width))
+                || (has(line, kw_is_full_width) && has(next, isRight))))
+            steps += next.box.x0 > line.box.x0 ? 1 : -1;
+    }
+    return steps > 0;
+}
+
 bool ofd_read_from_the_right(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
@@ -360,8 +381,10 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
     const long fromRight = count(RIGHT);
     if (fromRight == 0)
         return false;
-    partCells(text);
-    const bool mostlyRight = fromRight > count(LEFT);
+    partCells(text, false);
+    const bool cellsFromLeft = hasCellsFromTheLeft(text), mostlyRight = fromRight > count(LEFT);
+    if (cellsFromLeft)
+        partCells(text, true);
     std::vector<ofd_text_line> lines;
     std::vector<kwpw_char> all; // in the order of the lines
     const auto add = [&](const ofd_text_line &line, auto begin, auto end) {
@@ -399,5 +422,5 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
     }
     text->lines.swap(lines);
     text->chars.swap(all);
-    return mostlyRight;
+    return mostlyRight && !cellsFromLeft;
 }

@@ -470,27 +470,6 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     }
 }
 
-// Chinese has fewer letters than other scripts: their number doesn't tell how a table of both is read. Its
-// cells are written in that order.
-static bool hasCellsFromTheLeft(const kwpw_text *text)
-{
-    const auto has = [text](const ofd_text_line &line, bool fromRight) {
-        const auto first = text->chars.begin() + line.first;
-        return std::any_of(first, first + line.count, [fromRight](const kwpw_char &one) {
-            const int direction = ofd_reading_direction(one.code);
-            return fromRight ? direction < 0 : direction > 0 && one.code > '9';
-        });
-    };
-    int steps = 0;
-    for (size_t i = 1; i < text->lines.size(); ++i) {
-        const ofd_text_line &line = text->lines[i - 1], &next = text->lines[i];
-        if (line.level && next.level && inOneRow(line.box, next.box)
-            && ((has(line, true) && has(next, false)) || (has(line, false) && has(next, true))))
-            steps += next.box.x0 > line.box.x0 ? 1 : -1;
-    }
-    return steps > 0;
-}
-
 void ofd_finish_text(kwpw_text *text, bool room)
 {
     auto &lines = text->lines;
@@ -498,7 +477,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    const bool fromRight = ofd_read_from_the_right(text, room) && !hasCellsFromTheLeft(text);
+    const bool fromRight = ofd_read_from_the_right(text, room);
     weavePieces(text, room);
     orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
