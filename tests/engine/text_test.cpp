@@ -329,7 +329,7 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
-    // A vowel that begins behind its letter, in the next word.
+    // A vowel that begins behind its letter, in the next cell.
     EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
                   + textObject("ID=\"7\" Boundary=\"30 20 100 6\" Font=\"3\" Size=\"5\"",
                       "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
