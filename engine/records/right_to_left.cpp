@@ -402,6 +402,9 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
             rows.push_back(rowOf(chars, pieces));
     }
     for (size_t i = 0; i < rows.size(); ++i) {
+        const bool isRight = isFromRight(rows, i, true);
+        if (isRight == isFromRight(rows, i, false)) // its paragraph tells, and it tells the next line
+            rows[i].direction = isRight ? RIGHT : LEFT;
         std::vector<kwpw_char> letters, read;
         for (const ofd_text_line &piece : rows[i].pieces) {
             const auto first = chars.begin() + piece.first, last = first + piece.count;

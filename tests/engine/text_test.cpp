@@ -326,6 +326,11 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
                   + line(3, 20, 27, "李明 םולש"))
                   .string(),
         "合同合同合同合同合同合同合同合同שלום שלוםשלום 李明");
+    // Its name goes on in the third line, on a page of Hebrew.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "合同。") + line(2, 10, 18, "李明 םולש") + line(3, 10, 26, "םולש 李明")
+                  + line(4, 10, 90, "םולש םולש םולש"))
+                  .string(),
+        "合同。李明 שלוםשלום 李明שלום שלום שלום");
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
