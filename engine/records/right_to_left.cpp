@@ -208,9 +208,10 @@ static void partCells(kwpw_text *text, bool numbers)
         for (int i = first; i < end && line.level; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const Kind kind = kindOf(letter.code);
-            const bool isCell = numbers && kind == NUMBER && i > first
-                && letter.box.x - right > 0.8f * letter.box.h;
-            if (isCell || (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box)))
+            const bool isCell = numbers && kind == NUMBER
+                && (i == first || letter.box.x - right > letter.box.h / 2);
+            if (gap == first && i > first
+                && (isCell || isApart(text->chars[size_t(i) - 1].box, letter.box)))
                 gap = i;
             right = std::max(i > first && !isCell ? right : 0, letter.box.x + letter.box.w);
             if (kind != LEFT && kind != RIGHT && !isCell)

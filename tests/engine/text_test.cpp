@@ -367,6 +367,24 @@ TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
     }
 }
 
+// The row of a list of names: 甲 | اب | 1 | 2. All but the first cell were drawn in one go.
+TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
+{
+    kwpw_text text;
+    for (const std::u32string &line : { std::u32string(U"甲"), std::u32string(U"با12") }) {
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        for (const char32_t code : line) {
+            const float x = code == U'甲' ? 0 : code == U'ب' ? 40 : code == U'ا' ? 50 : code == '1' ? 67 : 84;
+            ofd_add_text_char(&text, int(code), 0, { x, 0, x + 10, 10 }, { x, 10 });
+        }
+    }
+    ofd_finish_text(&text, true);
+    std::u32string read;
+    for (const kwpw_char &character : text.chars)
+        read += char32_t(character.code);
+    EXPECT_EQ(read, U"甲اب12");
+}
+
 // A list of offsets would part such letters, so what is typed has none: their font places them.
 TEST(PageText, WithoutOffsetsRunsAsItsScriptDoes)
 {
