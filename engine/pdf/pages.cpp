@@ -279,6 +279,44 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         kw_pdf_forget_layers(ctx, pdf);
 }
 
+// Of the layers that came along only those stay that these pages draw in: the others' names tell what stands
+// on pages that did not come. A name that repeats `covered` text becomes a number.
+void forgetLayers(
+    fz_context *ctx, pdf_document *pdf, int known, int first, int count, const std::string &covered)
+{
+    pdf_obj *const properties = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties"),
+                   *const layers = pdf_dict_get(ctx, properties, PDF_NAME(OCGs));
+    if (pdf_array_len(ctx, layers) <= known)
+        return;
+    kw_pdf_part_walk *const walk = new kw_pdf_part_walk;
+    fz_try(ctx)
+    {
+        for (int i = 0; i < count; ++i)
+            walk->open.push_back({ pdf_lookup_page_obj(ctx, pdf, first + i), KIND_PAGE });
+        kw_pdf_find_part(ctx, walk, [](const kw_pdf_part &) { return false; });
+        for (int i = pdf_array_len(ctx, layers) - 1; i >= known; --i) {
+            pdf_obj *const layer = pdf_array_get(ctx, layers, i);
+            if (walk->isNew(pdf_to_num(ctx, layer), KIND_LAYER)) {
+                for (const char *list : { "OFF", "Order" }) {
+                    pdf_obj *const all = pdf_dict_gets(ctx, pdf_dict_get(ctx, properties, PDF_NAME(D)), list);
+                    const int place = pdf_array_find(ctx, all, layer);
+                    if (place >= 0)
+                        pdf_array_delete(ctx, all, place);
+                }
+                pdf_array_delete(ctx, layers, i);
+            } else if (kw_tells_covered(
+                           ctx, nullptr, 0, covered, pdf_dict_get_text_string(ctx, layer, PDF_NAME(Name)))) {
+                char name[32];
+                fz_snprintf(name, sizeof name, "图层 %d", i + 1);
+                pdf_dict_put_text_string(ctx, layer, PDF_NAME(Name), name);
+            }
+        }
+    }
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+    kw_pdf_forget_layers(ctx, pdf);
+}
+
 // What the document's tags have for a page or an annotation, by the number that it names.
 pdf_obj *tagsOf(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, pdf_obj *key)
 {
@@ -645,6 +683,8 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
     kw_pdf_field_copies fields = { pdf, map };
     std::string *said = new std::string;
+    const int layers = pdf_array_len(
+        ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties/OCGs"));
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
@@ -660,11 +700,13 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
             relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
-        kw_pdf_labels_imported(ctx, pdf, to, source, pages);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
         kw_add_covered_text(ctx, &source->super, pages, said);
         kw_pdf_forget_covered(ctx, pdf, to, int(pages.size()), *said);
+        kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
+        if (!whole)
+            forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);
         if (covered)
             *covered += *said;
         if (!whole)

@@ -234,7 +234,8 @@ TEST_F(Masks, LeaveTheAnnotationsBesideThem)
 
 // Two pages, of which the first has a text, a form, a picture, a square, a comment, a field and a link with
 // "secret" at its top, and the word again where nobody sees it: in the colour of the paper, cut off, hidden,
-// as an author and an address.
+// as an author and an address; of both pages in their names, in those of their layers, and in what programs
+// keep for themselves.
 static std::string secretPdf(const std::string &page = "")
 {
     const auto stream = [](const std::string &entries, const std::string &content) {
@@ -246,12 +247,14 @@ static std::string secretPdf(const std::string &page = "")
     while (pixels.size() < 600)
         pixels += "secret";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R]>>/Outlines 14 0 R>>",
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R]>>/Outlines 14 0 R"
+        "/PageLabels<</Nums[0<</P(a secret )/S/D>>]>>/OCProperties<</OCGs[20 0 R 21 0 R]/D<<>>>>>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
             + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R 17 0 R 18 0 R 19 0 "
               "R]/Thumb 7 0 R>>",
-        "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
+        "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font
+            + "/XObject<</Z 22 0 R>>/Properties<</L 20 0 R>>>>>>",
         stream("",
             "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td "
             "/Span<</ActualText(secret public)/Alt(secret)>>BDC (secret) Tj 0 -80 Td (public) Tj EMC "
@@ -266,7 +269,7 @@ static std::string secretPdf(const std::string &page = "")
         "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(secret)/F 4/Popup 13 0 R>>",
         "<</Type/Annot/Subtype/Link/Rect[9 110 30 120]/A<</S/URI/URI(http://secret)>>>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[40 110 58 120]>>",
-        stream("", "BT /F 10 Tf 9 120 Td (second) Tj ET"),
+        stream("", "/OC/L BDC BT /F 10 Tf 9 120 Td (second) Tj ET EMC /Z Do"),
         "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/T(secret)/F 4/IRT 8 0 R>>",
         "<</Type/Annot/Subtype/Popup/Rect[20 20 50 50]/Contents(secret)/Parent 8 0 R>>",
         "<</Type/Outlines/First 15 0 R/Last 15 0 R/Count 1>>",
@@ -275,11 +278,17 @@ static std::string secretPdf(const std::string &page = "")
         "<</Type/Annot/Subtype/Link/Rect[9 30 30 40]/A<</S/URI/URI(http://secret)>>>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(secret)/F 2/Rect[40 10 58 20]>>",
         "<</Type/Annot/Subtype/Text/Rect[110 20 120 30]/Contents(secret)/F 2>>",
+        "<</Type/OCG/Name(secret)/Usage<</User<</Type/Ind/Name(secret)>>>>>>",
+        "<</Type/OCG/Name(secret)>>",
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/PTEX.FileName(secret.pdf)/PieceInfo<</A(secret)>>"
+               "/AF[23 0 R]",
+            ""),
+        "<</Type/Filespec/F(secret)>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 20>>\n%%EOF\n");
+    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 24>>\n%%EOF\n");
 }
 
 // The same with a text, a picture and a comment.
