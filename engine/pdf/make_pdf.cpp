@@ -16,6 +16,7 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/make_ofd.h"
@@ -318,6 +319,7 @@ void drawPages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     kw_pdf_field_copies fields = { maker->pdf, nullptr };
+    std::string *covered = new std::string;
     fz_try(ctx)
     {
         for (int number : pages) {
@@ -327,16 +329,19 @@ void drawPages(
             {
                 drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
-                kw_add_covered_text(ctx, page, &maker->covered);
+                kw_add_covered_text(ctx, page, covered);
                 layAside(ctx, maker);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addLinks(ctx, maker, pages, firstPage);
+        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, int(pages.size()), *covered);
+        maker->covered += *covered;
     }
     fz_always(ctx)
     {
+        delete covered;
         kw_pdf_drop_field_copies(ctx, &fields);
         dropLinks(ctx, maker);
     }

@@ -247,11 +247,12 @@ static std::string secretPdf(const std::string &page = "")
     while (pixels.size() < 600)
         pixels += "secret";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R]>>/Outlines 14 0 R"
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R 24 0 R]>>/Outlines 14 0 R"
         "/PageLabels<</Nums[0<</P(a secret )/S/D>>]>>/OCProperties<</OCGs[20 0 R 21 0 R]/D<<>>>>>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
-            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R 17 0 R 18 0 R 19 0 "
+            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R 17 0 R 18 0 R 19 0 R "
+              "24 0 "
               "R]/Thumb 7 0 R>>",
         "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font
             + "/XObject<</Z 22 0 R>>/Properties<</L 20 0 R>>>>>>",
@@ -284,11 +285,12 @@ static std::string secretPdf(const std::string &page = "")
                "/AF[23 0 R]",
             ""),
         "<</Type/Filespec/F(secret)>>",
+        "<</Type/Annot/Subtype/Widget/FT/Tx/T(secret)/TU(secret)/V(c)/DV(secret)/F 4/Rect[90 40 99 50]>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 24>>\n%%EOF\n");
+    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 25>>\n%%EOF\n");
 }
 
 // The same with a text, a picture and a comment.
@@ -307,7 +309,17 @@ static std::string secretPackage(const std::string &picture)
                            "</ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines><ofd:Bookmarks>"
                            "<ofd:Bookmark Name=\"secret\"><ofd:Dest Type=\"Fit\" "
                            "PageID=\"100\"/></ofd:Bookmark>"
-                           "</ofd:Bookmarks>";
+                           "</ofd:Bookmarks><ofd:Annotations>Annots.xml</ofd:Annotations>";
+    package.part("Doc_0/Annots.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page PageID=\"100\"><ofd:FileLoc>A.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/A.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"20\" Type=\"Path\" Subtype=\"Rect\" Creator=\"secret\"><ofd:Remark>secret"
+              "</ofd:Remark><ofd:Parameters><ofd:Parameter Name=\"a\">secret</ofd:Parameter></ofd:Parameters>"
+              "<ofd:Appearance Boundary=\"5 40 9 9\"><ofd:PathObject ID=\"21\" Boundary=\"0 0 9 9\">"
+              "<ofd:AbbreviatedData>M 0 0 L 9 9</ofd:AbbreviatedData></ofd:PathObject></ofd:Appearance>"
+              "</ofd:Annot></ofd:PageAnnot>");
     package.page(line(8, 5, "secret") + line(9, 25, "public")
         + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
     package.page(line(11, 5, "second"));
