@@ -161,7 +161,7 @@ bool isOneOf(const char *name, Names names)
 // A page of a PDF document takes along what its annotations say, who wrote them and where they lead. What is
 // `shown` all can read anyway.
 void forgetTelling(
-    fz_context *ctx, const std::string &covered, pdf_obj *holder, Names shown = {}, int depth = 0)
+    fz_context *ctx, const kw_covered_text &covered, pdf_obj *holder, Names shown = {}, int depth = 0)
 {
     const int deepest = 4;
     for (int i = pdf_dict_len(ctx, holder) - 1; i >= 0; --i) {
@@ -179,13 +179,13 @@ void forgetTelling(
         const char *const words = pdf_to_text_string(ctx, value);
         if (isOneOf(name, { "Contents", "RC", "T", "Subj" })
                 ? kw_tells_covered(ctx, nullptr, 0, covered, words)
-                : kw_repeats_covered(covered, words))
+                : kw_repeats_covered(covered, words, !strcmp(name, "URI")))
             pdf_dict_del(ctx, holder, key);
     }
 }
 
 // With the groups that it belongs to. They need names.
-void forgetTellingField(fz_context *ctx, const std::string &covered, pdf_obj *field)
+void forgetTellingField(fz_context *ctx, const kw_covered_text &covered, pdf_obj *field)
 {
     for (int left = 64; pdf_is_dict(ctx, field) && --left;
          field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
@@ -222,7 +222,7 @@ void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 }
 
 void kw_pdf_forget_covered(
-    fz_context *ctx, pdf_document *pdf, int first, int count, const std::string &covered)
+    fz_context *ctx, pdf_document *pdf, int first, int count, const kw_covered_text &covered)
 {
     for (int i = 0; i < count && !covered.empty(); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + i), PDF_NAME(Annots));

@@ -319,7 +319,7 @@ void drawPages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     kw_pdf_field_copies fields = { maker->pdf, nullptr };
-    std::string *covered = new std::string;
+    kw_covered_text *covered = new kw_covered_text;
     fz_try(ctx)
     {
         for (int number : pages) {
@@ -329,15 +329,15 @@ void drawPages(
             {
                 drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
-                kw_add_covered_text(ctx, page, covered);
                 layAside(ctx, maker);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addLinks(ctx, maker, pages, firstPage);
+        kw_add_covered_text(ctx, source, pages, covered);
         kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, int(pages.size()), *covered);
-        maker->covered += *covered;
+        maker->covered.add(*covered);
     }
     fz_always(ctx)
     {

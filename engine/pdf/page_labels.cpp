@@ -234,7 +234,7 @@ void kw_pdf_label_copied(fz_context *ctx, pdf_document *pdf, int from, int to)
 }
 
 static pdf_obj *newLabelBeside(fz_context *ctx, pdf_document *pdf, fz_document *source, pdf_obj *ranges,
-    int page, const std::string &covered)
+    int page, const kw_covered_text &covered)
 {
     pdf_obj *label = newLabelOf(ctx, pdf, ranges, page - 1);
     fz_try(ctx)
@@ -251,7 +251,7 @@ static pdf_obj *newLabelBeside(fz_context *ctx, pdf_document *pdf, fz_document *
 }
 
 void kw_pdf_labels_imported(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
-    const std::vector<int> &pages, const std::string &covered)
+    const std::vector<int> &pages, const kw_covered_text &covered)
 {
     pdf_obj *theirs = pdf_is_dict(ctx, labelTree(ctx, source)) ? newRanges(ctx, source) : nullptr;
     fz_try(ctx) edit(ctx, pdf, theirs, [&](pdf_obj *ranges) {

@@ -282,7 +282,7 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
 // Of the layers that came along only those stay that these pages draw in: the others' names tell what stands
 // on pages that did not come. A name that repeats `covered` text becomes a number.
 void forgetLayers(
-    fz_context *ctx, pdf_document *pdf, int known, int first, int count, const std::string &covered)
+    fz_context *ctx, pdf_document *pdf, int known, int first, int count, const kw_covered_text &covered)
 {
     pdf_obj *const properties = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties"),
                    *const layers = pdf_dict_get(ctx, properties, PDF_NAME(OCGs));
@@ -666,7 +666,7 @@ void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 }
 
 void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
-    const std::vector<int> &pages, kw_pdf_page_added *added, void *user, std::string *covered)
+    const std::vector<int> &pages, kw_pdf_page_added *added, void *user, kw_covered_text *covered)
 {
     const auto newPlace = [&](int page) {
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
@@ -682,7 +682,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
     kw_pdf_field_copies fields = { pdf, map };
-    std::string *said = new std::string;
+    kw_covered_text *said = new kw_covered_text;
     const int layers = pdf_array_len(
         ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties/OCGs"));
     fz_try(ctx)
@@ -708,7 +708,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         if (!whole)
             forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);
         if (covered)
-            *covered += *said;
+            covered->add(*said);
         if (!whole)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }

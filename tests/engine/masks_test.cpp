@@ -500,6 +500,28 @@ TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
     }
 }
 
+// A name stands among other words, and a title says something else of it. Words that can be read beside the
+// masks are no secret.
+TEST_F(Masks, CoverEachWordOfTheirLine)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.page(line(8, 5, "姓名王小明病历") + line(9, 25, "出院病历"));
+    for (const char *title : { "王小明出院小结", "病历目录" })
+        package.documentTail += std::string("<ofd:OutlineElem Title=\"") + title + "\"/>";
+    package.documentTail = "<ofd:Outlines>" + package.documentTail + "</ofd:Outlines>";
+    for (const std::string format : { "pdf", "ofd" }) {
+        openMasked(package.file("named.ofd"), KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/named." + format;
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
+        open(target);
+        std::string titles;
+        for (kwpw_outline *entry = ops->outline_first(doc); entry; entry = ops->outline_next(entry))
+            titles += ops->outline_get_title(entry);
+        EXPECT_EQ(titles, "病历目录") << format;
+    }
+}
+
 // However it lies.
 TEST_F(Masks, LeaveTheirPageAsItLooked)
 {
