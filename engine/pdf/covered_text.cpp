@@ -235,6 +235,8 @@ void kw_add_covered_text(
     fz_try(ctx)
     {
         for (int number : pages) {
+            if (!kw_may_be_masked(ctx, source, number))
+                continue;
             fz_page *page = fz_load_page(ctx, source, number - 1);
             fz_try(ctx) addCovered(ctx, page, &added->runs);
             fz_always(ctx) fz_drop_page(ctx, page);

@@ -550,7 +550,7 @@ pdf_obj *kw_pdf_add_drawn_page(
     fz_try(ctx)
     {
         device = kw_new_glyph_device(ctx, &maker->glyphs);
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_run_display_list(ctx, list, device, fz_identity, bounds, nullptr);
         fz_close_device(ctx, device);
         fz_drop_device(ctx, device);
         device = nullptr;
@@ -563,7 +563,7 @@ pdf_obj *kw_pdf_add_drawn_page(
         kw_use_added_images(&maker->images);
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
-            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); }, number);
+            [&] { fz_run_display_list(ctx, list, device, fz_identity, bounds, &cookie); }, number);
         fz_close_device(ctx, device);
         if (cookie.errors && number)
             kw_refuse_page(ctx, number);

@@ -152,6 +152,34 @@ TEST_F(Masks, CoverWhatIsExportedAsPicture)
         }
 }
 
+// Who sees less of a page hands on no more in a file of another kind.
+TEST_F(Masks, AreNotNeededWhereAPageWasCropped)
+{
+    PackageBuilder package;
+    package.size = "0 20 50 30";
+    package.page(line(8, 5, "secret") + line(9, 25, "public"));
+    const struct {
+        std::string source, format;
+    } roads[] = { { package.file("cropped.ofd"), "pdf" },
+        { writeFile("cropped.pdf",
+              revisedPdf(readFile(PdfFile({ "" }, 50, 50).name),
+                  { { 3,
+                        "<</Type/Page/Parent 2 0 R/CropBox[0 0 142 80]/Contents 4 0 R/Resources<</Font<</F 5 "
+                        "0 "
+                        "R>>>>>>" },
+                      { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public) Tj ET") },
+                      { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" } })),
+            "ofd" } };
+    for (const auto &road : roads) {
+        const std::string target = testFolder() + "/cropped." + road.format;
+        ASSERT_EQ(ops->document_convert_file(
+                      road.source.c_str(), target.c_str(), "", road.format.c_str(), 1, "1", 0),
+            KWPW_OK);
+        EXPECT_FALSE(has(textOfFile(target), "secret")) << road.format;
+        EXPECT_TRUE(has(textOfFile(target), "public")) << road.format;
+    }
+}
+
 // What it covers is read on the screen, and missing on paper, wherever the page goes.
 TEST_F(Masks, ForPaperGoAlongToOtherFiles)
 {
