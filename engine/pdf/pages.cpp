@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/layer_rules.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/cut_fonts.h"
@@ -276,7 +277,7 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         fz_catch(ctx) fz_rethrow(ctx);
     }
     if (added)
-        kw_pdf_forget_layers(ctx, pdf);
+        kw_pdf_read_layers(ctx, pdf);
 }
 
 // Of the layers that came along only those stay that these pages draw in: the others' names tell what stands
@@ -314,7 +315,7 @@ void forgetLayers(
     }
     fz_always(ctx) delete walk;
     fz_catch(ctx) fz_rethrow(ctx);
-    kw_pdf_forget_layers(ctx, pdf);
+    kw_pdf_read_layers(ctx, pdf);
 }
 
 // What the document's tags have for a page or an annotation, by the number that it names.
@@ -495,6 +496,7 @@ void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf)
     forgetCipher(ctx, pdf);
     kw_pdf_find_cut_off(ctx, pdf);
     mendPageCount(ctx, pdf);
+    kw_pdf_read_layers(ctx, pdf);
     kw_pdf_reserve_lost_numbers(ctx, pdf);
 }
 
