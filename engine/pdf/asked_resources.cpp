@@ -235,13 +235,15 @@ pdf_obj *resourcesOf(fz_context *ctx, const kw_pdf_part &drawing)
 // knows here. A page that was copied has none of that.
 void keepKnown(fz_context *ctx, const kw_pdf_part &part)
 {
+    static const char *const harmless[] = { own_annot_key, "DR", "Open" }; // that only seals have to doubt
     const bool isField = part.kind == KIND_ANNOT
         && pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Widget));
     for (int i = part.kind == KIND_PAGE ? 0 : pdf_dict_len(ctx, part.object); i-- > 0;) {
         pdf_obj *const key = pdf_dict_get_key(ctx, part.object, i);
         const char *const name = pdf_to_name(ctx, key);
         if (!kw_pdf_goes_along(kw_pdf_entry_of(isField ? KIND_FIELD : part.kind, name))
-            && strcmp(name, own_annot_key))
+            && std::none_of(
+                std::begin(harmless), std::end(harmless), [=](auto one) { return !strcmp(one, name); }))
             pdf_dict_del(ctx, part.object, key);
     }
 }
