@@ -5,7 +5,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/text.h"
-#include "engine/records/text.h"
+#include "engine/records/find.h"
 
 #include <algorithm>
 
@@ -56,8 +56,8 @@ bool isWord(const std::string &text)
 void addLetter(std::string *text, int code)
 {
     char bytes[8];
-    if (code > ' ' && code != 0xa0 && code != 0x3000)
-        text->append(bytes, size_t(fz_runetochar(bytes, code)));
+    if (const int letter = ofd_folded_letter(code))
+        text->append(bytes, size_t(fz_runetochar(bytes, letter)));
 }
 
 void addLine(

@@ -534,8 +534,8 @@ TEST_F(Masks, CoverEachWordOfTheirLine)
 {
     PackageBuilder package;
     package.size = "0 0 50 50";
-    package.page(line(8, 5, "姓名王小明病历") + line(9, 25, "出院病历"));
-    for (const char *title : { "王小明出院小结", "病历目录" })
+    package.page(line(8, 5, "姓名王小明Li Mei病历") + line(9, 25, "出院病历"));
+    for (const char *title : { "王小明出院小结", "LI ＭＥＩ", "病历目录" })
         package.documentTail += std::string("<ofd:OutlineElem Title=\"") + title + "\"/>";
     package.documentTail = "<ofd:Outlines>" + package.documentTail + "</ofd:Outlines>";
     for (const std::string format : { "pdf", "ofd" }) {
