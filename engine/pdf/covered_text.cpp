@@ -220,9 +220,18 @@ void removeReadable(fz_context *ctx, fz_document *source, const std::vector<int>
 {
     eachPiece("http://https://www.mailto:.com.cn", [=](const std::string &piece) { pieces->erase(piece); });
     for (size_t i = 0; i < pages.size() && !pieces->empty(); ++i) {
-        const std::string *const text = newReadableText(ctx, source, pages[i]);
-        eachPiece(*text, [=](const std::string &piece) { pieces->erase(piece); });
-        delete text;
+        fz_try(ctx)
+        {
+            const std::string *const text = newReadableText(ctx, source, pages[i]);
+            eachPiece(*text, [=](const std::string &piece) { pieces->erase(piece); });
+            delete text;
+        }
+        fz_catch(ctx)
+        {
+            if (fz_caught(ctx) == FZ_ERROR_ABORT || fz_caught(ctx) == FZ_ERROR_MEMORY)
+                fz_rethrow(ctx);
+            fz_warn(ctx, "what page %d says is not known: %s", pages[i], fz_caught_message(ctx));
+        }
     }
 }
 
