@@ -168,7 +168,9 @@ std::string *newReadableText(fz_context *ctx, fz_document *source, int number)
 // Titles may take several lines.
 bool canBeRead(fz_context *ctx, fz_document *source, int number, const std::string &said)
 {
-    std::string *const readable = number > 0 ? newReadableText(ctx, source, number) : new std::string;
+    if (number < 1)
+        return false;
+    std::string *const readable = newReadableText(ctx, source, number);
     readable->erase(std::remove(readable->begin(), readable->end(), '\n'), readable->end());
     const bool found = readable->find(said) != std::string::npos;
     delete readable;
