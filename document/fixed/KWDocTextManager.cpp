@@ -64,15 +64,23 @@ void KWDocTextManager::setMasks(const QVector<stDispMask> &masks)
     m_masks = masks;
 }
 
+// They are of one page.
 stTextChars KWDocTextManager::besideMasks(stTextChars characters)
 {
-    const std::lock_guard<std::mutex> lock(m_lock);
-    const auto isCovered = [this](const stTextChar &character) {
-        return std::any_of(m_masks.cbegin(), m_masks.cend(), [&character](const stDispMask &mask) {
-            return mask.page == character.page && mask.rect.contains(character.rect.center());
-        });
+    if (characters.isEmpty())
+        return characters;
+    QVector<QRectF> covered;
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        for (const stDispMask &mask : qAsConst(m_masks))
+            if (mask.page == characters.first().page)
+                covered.append(mask.rect);
+    }
+    const auto isCovered = [&covered](const stTextChar &character) {
+        return std::any_of(covered.cbegin(), covered.cend(),
+            [&](const QRectF &rect) { return rect.contains(character.rect.center()); });
     };
-    if (!m_masks.isEmpty())
+    if (!covered.isEmpty())
         characters.erase(std::remove_if(characters.begin(), characters.end(), isCovered), characters.end());
     return characters;
 }
