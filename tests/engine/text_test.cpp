@@ -284,6 +284,10 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         { "ףוס abc 12 הרוש", "שורה abc 12 סוף" },
         { "a word םולש (or) so", "a word שלום (or) so" },
         { "ﻡﻼﺳ", "سلام" },
+        { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
+        { "17% 12-10 העש", "שעה 12-10 17%" },
+        { "X םולשהו PDF", "PDF והשלום X" },
+        { "«םולש»", "«שלום»" },
     };
     for (const auto &row : rows) {
         const TextPage page(line(7, 10, 20, row.seen));
@@ -304,6 +308,9 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     };
     EXPECT_EQ(held("-5 -10 2.5 -5 -5 2.5", "ا 10-12"), "ا 10-12");
     EXPECT_EQ(held("-5 -15 2.5 2.5 2.5 2.5", "ا 10-12"), "ا 10-12");
+    EXPECT_EQ(held("4 1 5", "مّدق"), "قدّم"); // a mark is drawn before its letter, and may stand beside it
+    // Here brackets are held as they look: one line tells it of the other.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "(ב) ריחמ") + line(2, 10, 20, "ריחמ (1")).string(), "מחיר (ב)1) מחיר");
     // Two cells of a table, which some programs draw in one go.
     const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
@@ -318,7 +325,7 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         "שלום שלום附（לום）。");
     // A vowel that begins behind its letter, in the next cell.
     EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
-                  + textObject("ID=\"7\" Boundary=\"31 20 100 6\" Font=\"3\" Size=\"5\"",
+                  + textObject("ID=\"7\" Boundary=\"30 20 100 6\" Font=\"3\" Size=\"5\"",
                       "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
                   .string(),
         "ཁུངསשלום");
@@ -346,6 +353,26 @@ TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
             read += char32_t(character.code);
         EXPECT_EQ(read, row.read);
         EXPECT_EQ(text.lines.size(), row.lines);
+    }
+}
+
+// Some fonts leave room within words. Where a page draws its blanks, that is none.
+TEST(PageText, FromTheRightHasTheBlanksThatWereDrawn)
+{
+    for (const std::u32string seen : { U"بر س", U"برس" }) {
+        kwpw_text text;
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        float x = 0;
+        for (const char32_t code : seen) {
+            const float end = x + (code == ' ' ? 3 : 10);
+            ofd_add_text_char(&text, int(code), 0, { x, 0, end, 10 }, { x, 10 });
+            x = end + (code == U'ب' ? 2 : 0);
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, seen.size() > 3 ? U"س رب" : U"سر ب");
     }
 }
 
@@ -483,8 +510,18 @@ TEST(PageSearch, PassesOverBlanksBetweenChineseSigns)
 TEST(PageSearch, PassesOverWhatNobodySees)
 {
     EXPECT_EQ(TextPage(line(1, 10, 10, "تەـــم")).find("مەت"), (Strings{ "0+6" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "يّدُم")).find("مدی"), (Strings{ "0+5" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷᠡ")).find("\u200fᠨᠡᠷ\u180eᠡ"), (Strings{ "0+4" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷ\u180eᠡ")).find("ᠨᠡᠷᠡ"), (Strings{ "0+5" }));
+}
+
+// Behind Arabic letters, a page shows 10-12 as 12-10. People type the one or the other.
+TEST(PageSearch, FindsNumbersAsTheyAreSeenAndAsTheyAreRead)
+{
+    const TextPage page(line(1, 10, 10, "12:30-10:00 عاس"));
+    EXPECT_EQ(page.find("10:00-12:30"), (Strings{ "4+11" }));
+    EXPECT_EQ(page.find("12:30-10:00"), (Strings{ "4+11" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "10:00-12:30")).find("12:30-10:00"), Strings());
 }
 
 TEST(PageSearch, TakesRadicalsForTheLettersThatLookTheSame)
