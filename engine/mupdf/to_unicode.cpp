@@ -55,7 +55,7 @@ bool isStretch(fz_context *ctx, pdf_font_desc *font, int code)
     fz_path *const shape = glyph > 0 ? kw_new_letter_shape(ctx, font->font, glyph, fz_identity) : nullptr;
     const fz_rect box = shape ? fz_bound_path(ctx, shape, nullptr, fz_identity) : fz_empty_rect;
     fz_drop_path(ctx, shape);
-    return !fz_is_empty_rect(box) && box.y1 < 0.2f && box.x1 - box.x0 > 1.5f * (box.y1 - box.y0);
+    return !fz_is_empty_rect(box) && box.y1 < 0.25f && box.x1 - box.x0 > box.y1 - box.y0;
 }
 
 // What a letter that the map leaves out stands for, where MuPDF doesn't know it; else 0.

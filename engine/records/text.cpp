@@ -614,3 +614,30 @@ int ofd_text_position(const kwpw_text *text, fz_point point)
     const bool turned = nearest->level && float(direction) * nearest->direction.x < 0;
     return behindMarks(text, closest + (turned ? along(closest) > 0 : along(closest) <= 0));
 }
+
+std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_point to)
+{
+    const std::pair<int, int> range = std::minmax<int>(
+        { ofd_text_position(text, from), ofd_text_position(text, to) });
+    const auto isPassed = [&](const ofd_text_line &line) {
+        const auto isBeside = [&](fz_point point) {
+            return point.y > line.box.y0 - reach && point.y < line.box.y1 + reach;
+        };
+        return line.level && range.first >= line.first && range.second <= line.first + line.count
+            && isBeside(from) && isBeside(to);
+    };
+    const auto line = std::find_if(text->lines.begin(), text->lines.end(), isPassed);
+    if (line == text->lines.end())
+        return range;
+    // All that stands between: what is read from the left and from the right may do so by turns.
+    int first = line->first + line->count, end = line->first;
+    for (int i = line->first; i < line->first + line->count; ++i) {
+        const float middle = text->chars[size_t(i)].box.x + text->chars[size_t(i)].box.w / 2;
+        if (middle > std::min(from.x, to.x) && middle <= std::max(from.x, to.x)) {
+            first = std::min(first, i);
+            end = i + 1;
+        }
+    }
+    first = behindMarks(text, std::min(first, end));
+    return { first, std::max(first, behindMarks(text, end)) };
+}

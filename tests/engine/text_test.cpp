@@ -593,6 +593,20 @@ TEST(PageSelection, FollowsWordsThatAreReadFromTheRight)
     }
 }
 
+TEST(PageSelection, TakesTheWholeNumberThatThePointerPasses)
+{
+    const TextPage page(line(1, 10, 10, "12-10 عاس") + line(2, 10, 20, "ab"));
+    ASSERT_EQ(page.string(), "ساع 10-12ab");
+    const auto between = [&page](float from, float to, float y = 13) {
+        return ofd_text_between(page.text, { from, 13 }, { to, y });
+    };
+    EXPECT_EQ(between(35.5, 9), std::pair(4, 9));
+    EXPECT_EQ(between(9, 35.5), std::pair(4, 9));
+    EXPECT_EQ(between(60, 9), std::pair(0, 9));
+    EXPECT_EQ(between(13, 14).second - between(13, 14).first, 0);
+    EXPECT_EQ(between(60, 15, 23), std::pair(0, 10)); // into the next line
+}
+
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)
 {
     const TextPage page(line(1, 10, 10, "一二"));
