@@ -24,8 +24,9 @@ using Place = std::vector<Seen>::iterator;
 
 struct Reading {
     bool fromRight;
-    bool room;   // between words gets blanks that were not drawn
-    bool blanks; // others were: then a font may leave some room within words
+    bool room;         // between words gets blanks that were not drawn
+    bool blanks;       // others were: then a font may leave some room within words
+    bool behindArabic; // which the line above ends with
 };
 
 } // namespace
@@ -178,13 +179,12 @@ static bool isHeldAsRead(const std::vector<Seen> &line)
 // "1,000" and "45%" are numbers as a whole. What was typed as "9-5" may be seen as "5-9": then a file that
 // holds the line as it is read has the 9 first. Of any other, the rules by which such text is placed (UAX #9)
 // tell: behind Arabic letters, only what may part thousands or hours joins numbers.
-static void joinNumbers(std::vector<Seen> *line)
+static void joinNumbers(std::vector<Seen> *line, bool behindArabic)
 {
     const bool heldAsRead = isHeldAsRead(*line);
     if (!heldAsRead)
         for (size_t i = 0; i < line->size(); ++i)
             (*line)[i].held = int(i);
-    bool behindArabic = false;
     for (size_t i = line->size(); i-- > 0;) {
         Seen &one = (*line)[i];
         const int type = ucdn_get_bidi_class(uint32_t(one.character.code));
@@ -205,7 +205,7 @@ static void joinNumbers(std::vector<Seen> *line)
 static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, const Reading &how)
 {
     std::vector<Seen> line = fromTheLeft(chars, how);
-    joinNumbers(&line);
+    joinNumbers(&line, how.behindArabic);
     if (how.fromRight) {
         turn(line.begin(), line.end());
         return line;
@@ -387,6 +387,26 @@ static bool isFromRight(const std::vector<Row> &rows, size_t number, bool mostly
     return mostlyRight;
 }
 
+// Whether a line belongs to the paragraph of the one above, which fills the column as others do, and ends
+// with an Arabic word.
+static bool goesOnBehindArabic(
+    const std::vector<kwpw_char> &chars, const std::vector<Row> &rows, size_t number)
+{
+    if (number == 0
+        || ucdn_get_bidi_class(uint32_t(edgesOf(chars, rows[number - 1].pieces, true).first))
+            != UCDN_BIDI_CLASS_AL)
+        return false;
+    const fz_rect &row = rows[number].box, &above = rows[number - 1].box;
+    const float height = row.y1 - row.y0, near = height / 4;
+    const size_t furthest = 20;
+    const auto from = rows.begin() + long(number - std::min(number, furthest)),
+               to = rows.begin() + long(std::min(rows.size(), number + furthest));
+    const long full = std::count_if(from, to, [&](const Row &other) {
+        return std::fabs(other.box.x0 - above.x0) < near && std::fabs(other.box.x1 - above.x1) < near;
+    });
+    return full > 1 && std::fabs(row.x1 - above.x1) < near && std::fabs(row.y0 - above.y1) < height;
+}
+
 // Whether the words of a page have drawn blanks between them. Some blanks stand for signs that nobody sees,
 // and have letters on them.
 static bool drawsBlanks(const std::vector<kwpw_char> &chars)
@@ -482,7 +502,8 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
         if (!rows[i].turned)
             continue;
         brackets.emplace_back();
-        for (const Seen &one : asRead(letters, { isFromRight(rows, i, mostlyRight), room, blanks })) {
+        for (const Seen &one : asRead(letters,
+                 { isFromRight(rows, i, mostlyRight), room, blanks, goesOnBehindArabic(chars, rows, i) })) {
             if (one.kind == RIGHT && turnedBracket(one.character.code) != one.character.code)
                 brackets.back().push_back(all.size() + read.size());
             read.push_back(one.character);

@@ -311,6 +311,10 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     EXPECT_EQ(held("4 1 5", "مّدق"), "قدّم"); // a mark is drawn before its letter, and may stand beside it
     // Here brackets are held as they look: one line tells it of the other.
     EXPECT_EQ(TextPage(line(1, 10, 10, "(ב) ריחמ") + line(2, 10, 20, "ריחמ (1")).string(), "מחיר (ב)1) מחיר");
+    // So it is where a number begins a line of their paragraph.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "ساع س12") + line(2, 10, 16, "ساع س12") + line(3, 10, 22, "ا 12-10"))
+                  .string(),
+        "12س عاس12س عاس10-12 ا");
     // Two cells of a table, which some programs draw in one go.
     const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
