@@ -297,18 +297,21 @@ static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, co
     return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
 }
 
-// The row of a table whose words are all read from the right is so itself, whatever else the page holds.
-static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end)
+// The row of a table whose words are all read from the right is so itself, whatever else the page holds. On a
+// page that is read so, one without such words is, too, unless its cells were written from the left.
+static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end, bool page)
 {
-    bool any = false;
-    for (; row != end; ++row)
-        for (int i = row->first; i < row->first + row->count; ++i) {
+    bool left = false, right = false;
+    for (const ofd_text_line *line = row; line != end; ++line)
+        for (int i = line->first; i < line->first + line->count; ++i) {
             const int code = text->chars[size_t(i)].code, direction = ofd_reading_direction(code);
-            if (direction > 0 && code > '9')
-                return false;
-            any = any || direction < 0;
+            left = left || (direction > 0 && code > '9');
+            right = right || direction < 0;
         }
-    return any;
+    const auto isWrittenBefore = [](const ofd_text_line &a, const ofd_text_line &b) {
+        return a.first < b.first;
+    };
+    return page ? right || !std::is_sorted(row, end, isWrittenBefore) : right && !left;
 }
 
 static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines, bool page)
@@ -316,15 +319,15 @@ static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines,
     const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
         return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
     };
-    bool fromRight = page;
-    const auto further = [&fromRight](const ofd_text_line &a, const ofd_text_line &b) {
-        return fromRight ? a.box.x1 > b.box.x1 : a.box.x0 < b.box.x0;
-    };
     std::stable_sort(lines.begin(), lines.end(), higher);
     for (size_t first = 0, i = 1; i <= lines.size(); ++i)
         if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
-            fromRight = page || isFromRight(text, &lines[first], lines.data() + i);
-            std::stable_sort(lines.begin() + long(first), lines.begin() + long(i), further);
+            const auto row = lines.begin() + long(first), end = lines.begin() + long(i);
+            std::stable_sort(
+                row, end, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
+            if (isFromRight(text, &*row, &*row + (end - row), page))
+                std::stable_sort(row, end,
+                    [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x1 > b.box.x1; });
             first = i;
         }
 }

@@ -335,6 +335,19 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         "ཁུངསשלום");
 }
 
+// On a page with more Hebrew than Chinese. Who writes a table begins with its first cell.
+TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
+{
+    std::string cells;
+    for (int y = 10; y < 100; y += 10)
+        for (int x = 0; x < 3; ++x)
+            cells += line(1, 10 + 30 * x, y, std::string(&"甲乙丙"[3 * x], 3));
+    const std::string read = TextPage(cells + line(2, 10, 110, "םולש םולש םולש")
+        + line(3, 10, 120, "םולש םולש םולש") + line(4, 10, 130, "םולש םולש םולש"))
+                                 .string();
+    EXPECT_EQ(read.substr(0, 18), "甲乙丙甲乙丙");
+}
+
 TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
 {
     const struct {
