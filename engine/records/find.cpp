@@ -27,6 +27,9 @@ static int folded(int code)
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (code > 0xff00 && code < 0xff5f)
         code += '!' - 0xff01;
+    for (const int zero : { 0x660, 0x6f0 }) // of Arabic and of Persian
+        if (code >= zero && code < zero + 10)
+            code += '0' - zero;
     if (code < 128 || !unicode)
         return code >= 'A' && code <= 'Z' ? code + 32 : code;
     const auto known = lookalikes.find(code);
