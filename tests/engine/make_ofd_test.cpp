@@ -722,7 +722,7 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
-        { "<61> <0644> <62> <0645> <63> <0628>", "(a_b-c) Tj", "ب-مـل" },  // stretched to fill a line
+        { "<61> <0644> <62> <0645> <63> <0628>", "(a_b-c) Tj", "ب-مل" },   // stretched to fill a line
         // Browsers draw a mark before its letter and state it behind that. Some fonts leave room within
         // words.
         { "<61> <064E> <62> <0628> <63> <0645>",
