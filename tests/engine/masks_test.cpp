@@ -466,14 +466,14 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
 // Programs that read scans write all letters with one glyph that nobody sees.
 TEST_F(Masks, KeepLettersApartThatShareAGlyph)
 {
-    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfrange<61><7a><0061>"
-                            "endbfrange endcmap";
+    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 2 beginbfrange<61><79><0061>"
+                            "<7a><7a><fb03>endbfrange endcmap";
     const std::string source = writeFile("read.pdf",
         revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
             { { 3,
                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
                   "R>>>>>>" },
-                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public) Tj ET") },
+                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public ozce) Tj ET") },
                 { 5,
                     "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R/Encoding<</Differences[97"
                         +
@@ -489,7 +489,7 @@ TEST_F(Masks, KeepLettersApartThatShareAGlyph)
     const std::string target = testFolder() + "/apart.pdf";
     ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
     const std::string text = textOfFile(target);
-    EXPECT_TRUE(has(text, "public")) << text;
+    EXPECT_TRUE(has(text, "public") && has(text, "office")) << text;
     EXPECT_FALSE(has(text, "secret")) << text;
 }
 
