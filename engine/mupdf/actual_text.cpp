@@ -6,7 +6,6 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/mupdf/drawer.h"
 #include "engine/mupdf/redirect.h"
-#include "engine/records/right_to_left.h"
 
 #include <algorithm>
 #include <mupdf/ucdn.h>
@@ -63,12 +62,16 @@ bool spreadMarks(fz_context *ctx, const fz_text_span *span)
 {
     const std::vector<int> &letters = statement.letters;
     const std::vector<fz_text_item> &signs = statement.signs;
-    const auto isMark = [](int code) { return ucdn_get_bidi_class(uint32_t(code)) == UCDN_BIDI_CLASS_NSM; };
+    const auto isOf = [](int code, std::initializer_list<int> classes) {
+        return std::find(classes.begin(), classes.end(), ucdn_get_bidi_class(uint32_t(code)))
+            != classes.end();
+    };
+    const auto isMark = [&](int code) { return isOf(code, { UCDN_BIDI_CLASS_NSM }); };
     const auto isLetter = [&](const fz_text_item &sign) {
         return !isMark(sign.ucs) && fz_advance_glyph(ctx, span->font, sign.gid, int(span->wmode)) > 0;
     };
     const size_t last = signs.size() - 1;
-    if (ofd_reading_direction(letters.front()) >= 0 || !isLetter(signs.back())
+    if (!isOf(letters.front(), { UCDN_BIDI_CLASS_R, UCDN_BIDI_CLASS_AL }) || !isLetter(signs.back())
         || std::any_of(signs.begin(), signs.end() - 1, isLetter) || last == 0)
         return false;
     statement.told.clear();
