@@ -224,6 +224,24 @@ TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
     EXPECT_EQ(content("合并OFD_2.ofd"), "1 2 3 4 5");
 }
 
+TEST_F(Jobs, mergeSaysWhoseAuthorForbidsRemarksInAll)
+{
+    const QStringList files = { write("a.ofd", ofdOf({ "1" })), write("b.ofd", ofdOf({ "2" })),
+        write("c.ofd", ofdOf({ "3" })) };
+    IKWDocument *strict = manager()->open(files[1], nullptr);
+    strict->setDocProperty("PermsAnnot", false);
+    ASSERT_TRUE(strict->save());
+    manager()->close(strict);
+    KWMergeDlg dialog(nullptr, OfdDocument, QString());
+    dialog.addFiles(files);
+    run(&dialog);
+    EXPECT_EQ(content("合并OFD.ofd"), "1 2 3");
+    EXPECT_EQ(state(&dialog, files[0]), "合并成功");
+    EXPECT_EQ(state(&dialog, files[1]), "合并后因它不能批注");
+    EXPECT_EQ(state(&dialog, files[2]), "合并成功");
+    EXPECT_EQ(dialog.findChild<QTableWidget *>()->currentRow(), 1);
+}
+
 TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
 {
     QStringList pages, sources;

@@ -35,8 +35,19 @@ static BatchResult merge(
     };
     if (faults.isEmpty()) {
         const int joined = join(sources);
-        if (joined == pages)
-            return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+        if (joined == pages) {
+            BatchResult done{ BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+            if (documents->forbiddenIn(target).isEmpty())
+                return done;
+            emit thread->reported(QString(), done);
+            for (int i = sources.size() - 1; i >= 0 && !thread->isStopped(); --i) {
+                const QString forbidden = documents->forbiddenIn(sources[i]);
+                done.text = QStringLiteral("合并后因它不能%1").arg(forbidden);
+                if (!forbidden.isEmpty())
+                    emit thread->reported(sources[i], done);
+            }
+            return {};
+        }
         const BatchResult failed = failedIn(QFileInfo(target).path(), QStringLiteral("合并失败"));
         // Whose pages are missing, only the same work with each file alone tells.
         for (int i = 0; joined >= 0 && i < sources.size() && !thread->isStopped(); ++i)
@@ -139,7 +150,11 @@ void KWMergeDlg::taken(const QString &source, const BatchResult &result)
 {
     if (!result.text.isEmpty()) // else each file has its own already
         KWBatchDlg::taken(source, result);
-    if (result.state == BatchState::Done && !m_target.isEmpty()) {
+    if (result.state != BatchState::Done)
+        return;
+    if (!source.isEmpty()) { // among 200 files nobody finds it
+        table()->selectRow(rowOf(source));
+    } else if (!m_target.isEmpty()) {
         accept();
         emit mergeSuccess(m_target);
     }
