@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QSignalSpy>
 #include <QTableWidget>
 #include <QTimer>
 
@@ -240,6 +241,12 @@ TEST_F(Jobs, mergeSaysWhoseAuthorForbidsRemarksInAll)
     EXPECT_EQ(state(&dialog, files[1]), "合并后因它不能批注");
     EXPECT_EQ(state(&dialog, files[2]), "合并成功");
     EXPECT_EQ(dialog.findChild<QTableWidget *>()->currentRow(), 1);
+
+    KWMergeDlg maker(nullptr, OfdDocument, path("new.ofd"));
+    QSignalSpy made(&maker, &KWMergeDlg::mergeSuccess);
+    maker.addFiles(files);
+    run(&maker);
+    EXPECT_EQ(made.count(), 1);
 }
 
 TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)

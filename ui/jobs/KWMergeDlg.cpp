@@ -1,5 +1,6 @@
 #include "ui/jobs/KWMergeDlg.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <QFileInfo>
@@ -37,14 +38,17 @@ static BatchResult merge(
         const int joined = join(sources);
         if (joined == pages) {
             BatchResult done{ BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
-            if (documents->forbiddenIn(target).isEmpty())
+            QStringList strict = documents->forbiddenIn(target).isEmpty() ? QStringList() : sources;
+            const auto forbidsNothing = [=](const QString &source) {
+                return documents->forbiddenIn(source).isEmpty();
+            };
+            strict.erase(std::remove_if(strict.begin(), strict.end(), forbidsNothing), strict.end());
+            if (strict.isEmpty())
                 return done;
             emit thread->reported(QString(), done);
-            for (int i = sources.size() - 1; i >= 0 && !thread->isStopped(); --i) {
-                const QString forbidden = documents->forbiddenIn(sources[i]);
-                done.text = QStringLiteral("合并后因它不能%1").arg(forbidden);
-                if (!forbidden.isEmpty())
-                    emit thread->reported(sources[i], done);
+            for (int i = strict.size() - 1; i >= 0; --i) {
+                done.text = QStringLiteral("合并后因它不能%1").arg(documents->forbiddenIn(strict[i]));
+                emit thread->reported(strict[i], done);
             }
             return {};
         }
