@@ -342,8 +342,22 @@ bool kw_is_masked(fz_context *ctx, fz_page *page)
     return any;
 }
 
+bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number)
+{
+    pdf_document *const pdf = pdf_document_from_fz_document(ctx, doc);
+    pdf_obj *const annots = pdf
+        ? pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, number - 1), PDF_NAME(Annots))
+        : nullptr;
+    bool may = !pdf;
+    for (int i = 0; i < pdf_array_len(ctx, annots) && !may; ++i)
+        may = pdf_dict_gets(ctx, pdf_array_get(ctx, annots, i), own_annot_key);
+    return may;
+}
+
 static bool isPageMasked(fz_context *ctx, fz_document *doc, int number)
 {
+    if (!kw_may_be_masked(ctx, doc, number))
+        return false;
     fz_page *page = fz_load_page(ctx, doc, number - 1);
     bool any = false;
     fz_var(any);
@@ -510,7 +524,9 @@ void kw_run_page_out(
             ctx, &cookie, kw_longest_writing,
             [&] {
                 if (masks->empty()) {
-                    fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie);
+                    // What was cropped away does not show.
+                    fz_run_display_list(ctx, list, device, ctm,
+                        fz_transform_rect(fz_bound_display_list(ctx, list), ctm), &cookie);
                     kw_check_readable(ctx, page, &cookie, list);
                     return;
                 }

@@ -39,6 +39,8 @@ static bool isUnseen(int code)
         || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
 
+int ofd_folded_letter(int code) { return isBlank(code) || isUnseen(code) ? 0 : folded(code); }
+
 // The code points, with one blank for each run of blanks and none at the ends.
 static std::vector<int> codesOf(const char *needle, bool fold)
 {
