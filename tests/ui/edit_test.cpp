@@ -661,15 +661,51 @@ TEST(EditText, NumbersInATableStayTwo)
     cursor.deletePreviousChar();
     view.finishAnnotDrawing();
     EXPECT_EQ(view.pageText(), "900 117226");
-    // Who writes over the next column finds both again.
-    for (const char *typed : { "-4444", "5" }) {
-        view.open(1);
-        view.typeAtEnd(typed);
+    // Numbers that somebody has written over each other stay whole.
+    EditedView covered(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"33 20 30 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" "
+        "DeltaX=\"2.5 2.5 2.5 2.5 2.5 2.5\">1174444</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"45 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" "
+        "DeltaX=\"2.5 2.5\">226</ofd:TextCode></ofd:TextObject>"));
+    covered.open(1);
+    ASSERT_TRUE(covered.text->edit());
+    EXPECT_EQ(covered.text->edit()->document()->toPlainText(), "1174444226");
+}
+
+// Whatever was typed into the one, who corrects the other finds that alone.
+TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
+{
+    const struct {
+        const char *what, *place, *text, *typed; // between others, which stand at 60 and 140 mm
+        bool isDown;
+        int lines;
+    } cases[] = {
+        { "read from the right, at the left of its cell", "74", "رەنا", "ئابدۇقادىر ئىبراھىم", false, 1 },
+        { "at the right of its cell", "122", "900", "12,345,678.00", false, 1 },
+        { "down the page", "122", "900", "12,345,678.00", true, 1 },
+        { "too long", "90", "甲乙", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚辛", false, 2 },
+    };
+    for (const auto &made : cases) {
+        const auto text = [&](const char *id, const QByteArray &place, const char *letters) {
+            return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\""
+                + (made.isDown ? "50 " + place + " 7 8\" CTM=\"0 1 -1 0 7 0" : place + " 20 8 7")
+                + "\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+                + "</ofd:TextCode></ofd:TextObject>";
+        };
+        EditedView view(ofdOfObjects(
+            text("3", "60", "117") + text("4", made.place, made.text) + text("5", "140", "226")));
+        view.open(view.pageText().indexOf(made.text));
+        ASSERT_TRUE(view.text->edit());
+        ASSERT_EQ(view.text->edit()->document()->toPlainText(), made.text);
+        QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
+        view.typeAtEnd(made.typed);
         view.finishAnnotDrawing();
+        EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 2 + made.lines) << made.what;
+        view.open(view.pageText().indexOf("117"));
+        ASSERT_TRUE(view.text->edit());
+        EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), "117") << made.what;
     }
-    view.open(1);
-    ASSERT_TRUE(view.text->edit());
-    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "900 117-44442265");
 }
 
 // A name that is read from the right ends where the next cell begins.

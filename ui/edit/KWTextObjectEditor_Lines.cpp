@@ -304,14 +304,16 @@ double KWTextObjectEditor::widthOnPage() const
     return width + parts; // as text edits have it
 }
 
-// What is read from the right grows to the left.
-void KWTextObjectEditor::keepRightEnd()
+// A text goes on in the direction in which it is read. Where that would lead it over what stands beside it,
+// it moves back, as far as there is room.
+void KWTextObjectEditor::keepToRoom()
 {
-    const double width = m_edit->document()->textWidth();
-    if (m_fromRight <= 0 || std::abs(width - m_fromRight) < 1)
+    const double width = m_edit->document()->textWidth(), back = qBound(0.0, width - m_ahead, m_behind);
+    const double moved = m_fromRight ? m_width - width + back : -back;
+    if (std::abs(moved - m_moved) < 1)
         return;
-    m_start += QTransform().rotate(m_rotation).map(QPointF(m_fromRight - width, 0) / parts);
-    m_fromRight = width;
+    m_start += QTransform().rotate(m_rotation).map(QPointF(moved - m_moved, 0) / parts);
+    m_moved = moved;
     place();
 }
 
@@ -320,11 +322,10 @@ bool KWTextObjectEditor::isFollowed() const
 {
     if (m_runs.isEmpty())
         return false;
-    const double em = emOf(m_runs.last().font);
     const QRectF own = scene()->objects()->objectRect(m_page, m_index);
-    const QTransform turn = QTransform().rotate(m_rotation);
-    const QRectF next = own.translated(turn.map(QPointF(0, em)))
-        | own.translated(turn.map(QPointF(0, usualDistance * em)));
+    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, emOf(m_runs.last().font)));
+    const QRectF next = own.translated(down * (usualDistance - 0.25))
+        & own.translated(down * (usualDistance + 0.25));
     const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
     return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
         return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
@@ -380,21 +381,17 @@ private:
 
 } // namespace
 
-// Up to the page's margin, unless the text is there already.
-void KWTextObjectEditor::setWidth()
+// Up to the page's margin, unless text is there already; px.
+double KWTextObjectEditor::toMargin(QPointF from, QPointF along) const
 {
     const QSizeF page = scene()->docView()->document()->pageSize(m_page);
-    const QTransform turn = QTransform().rotate(m_rotation);
-    const QPointF along = turn.map(QPointF(m_fromRight > 0 ? -1 : 1, 0));
-    const QPointF start = m_start + turn.map(QPointF(m_fromRight, 0) / parts);
     double room = page.width() + page.height();
     const auto reach = [&](double step, double place, double size) {
         if (std::abs(step) > 0.01)
             room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
     };
-    reach(along.x(), start.x(), page.width());
-    reach(along.y(), start.y(), page.height());
-    const bool followed = isFollowed();
+    reach(along.x(), from.x(), page.width());
+    reach(along.y(), from.y(), page.height());
     const double margin = marginMM * 96 / 25.4;
     const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
     const bool isFree = std::none_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
@@ -405,12 +402,42 @@ void KWTextObjectEditor::setWidth()
                             : rect.top();
         return object.type == objectType() && left > 0 && left < margin;
     });
-    room -= followed || !isFree ? leastMarginMM * 96 / 25.4 : margin;
-    const double least = 4 * emOf(looks().font);
-    const double widest = qMax(
-        m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);
+    return room - (isFree && !isFollowed() ? margin : leastMarginMM * 96 / 25.4);
+}
+
+// Up to what stands beside the text, be it other text or the line round a cell.
+void KWTextObjectEditor::findRoom()
+{
+    using Edge = std::pair<double, double>; // where it is, and how far text stays away from it
+    const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
+    const QPointF along = turn.map(QPointF(m_fromRight ? -1 : 1, 0));
+    const QPointF start = m_start + turn.map(QPointF(m_fromRight ? m_width : 0, 0) / parts);
+    const double em = emOf(looks().font) * parts, margin = toMargin(start, along) * parts;
+    const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
+                                                           : scene()->objects()->pageObjects(m_page);
+    const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
+    Edge ahead(1e6, 0), behind(m_runs.isEmpty() ? 0 : toMargin(start, -along) * parts, 0);
+    for (const stPageObject &object : objects) {
+        const QRectF other = toLayout.mapRect(object.rect);
+        if (object.index == m_index || other.top() > middle || other.bottom() < middle
+            || other.height() < em / 2) // struck through, perhaps
+            continue;
+        const double apart = (object.type == objectType() ? 1 : 0.25) * em; // closer texts would be one
+        for (const double edge : { other.left(), other.right() }) {
+            const double place = m_fromRight ? m_width - edge : edge;
+            Edge &nearest = place > m_width / 2 ? ahead : behind;
+            nearest = qMin(nearest, { std::abs(place), apart });
+        }
+    }
+    m_ahead = qMax(ahead.first - ahead.second, qMax(m_width, m_edit->document()->textWidth()));
+    m_behind = qMax(0.0, behind.first - behind.second);
+
+    // Between others it goes on below, if nothing stands there.
+    const bool followed = isFollowed(), meets = m_ahead < margin;
+    const double most = (meets && !followed ? m_ahead : margin) + (meets ? m_behind : 0);
+    const double widest = qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(most, 4 * em));
     m_edit->setWidestLine(widest);
-    if (followed)
+    if (followed || meets)
         new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
 }
 
