@@ -247,7 +247,25 @@ TEST(EditText, WritesTabsAsBlanks)
     EXPECT_EQ(view.pageText().toStdString(), "one line    pasted    typedanother");
 }
 
-// A double click marks the whole line of a Chinese text.
+TEST(EditText, ADoubleClickMarksAWord)
+{
+    EditedView view(ofdOf({ "本名册为本单位工作人员名册" }));
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    QWidget *const seen = view.text->edit()->viewport();
+    const auto placeOf = [&](int letter) {
+        return seen->mapFrom(view.viewport(),
+            view.pagePointToViewport(1, view.characters().at(letter).rect.center()).toPoint());
+    };
+    const auto marked = [&] { return view.text->edit()->textCursor().selectedText().toStdString(); };
+    QTest::mouseDClick(seen, Qt::LeftButton, {}, placeOf(8));
+    EXPECT_EQ(marked(), "工作");
+    QMouseEvent move(QEvent::MouseMove, placeOf(10), Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(seen, &move);
+    EXPECT_EQ(marked(), "工作人员");
+    QTest::mouseRelease(seen, Qt::LeftButton, {}, placeOf(10));
+}
+
 TEST(EditText, APressOnMarkedTextMarksAnew)
 {
     EditedView view;
