@@ -148,13 +148,30 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         }
         left = qMin(left, line.left);
     }
+    double distance = lines.size() > 1 ? lines[1].baseline - lines[0].baseline : 0;
+    const bool isColumn = lines.size() > 1 && std::all_of(lines.begin(), lines.end(), [&](const Line &line) {
+        return line.characters.size() == 1 && std::abs(line.left - lines.first().left) < sizeOf(line) / 2;
+    });
+    if (isColumn) { // one line, which wraps behind each letter
+        Line &column = lines.first();
+        distance = (lines.last().baseline - column.baseline) / (lines.size() - 1);
+        for (int i = 1; i < lines.size(); ++i)
+            column.characters += lines[i].characters;
+        for (Character &letter : column.characters)
+            letter.place.setY(column.baseline);
+        column.shaped = true;
+        lines.resize(1);
+        QTextOption option = m_edit->document()->defaultTextOption();
+        option.setWrapMode(QTextOption::WrapAnywhere);
+        m_edit->document()->setDefaultTextOption(option);
+    }
     QTextCursor cursor(m_edit->document());
     cursor.beginEditBlock();
     for (int i = 0; i < lines.size(); ++i) {
         const QVector<Character> &all = lines[i].characters;
         const double em = emOf(runs[std::max_element(all.begin(), all.end(), isSmaller)->run].font) * parts;
         const double above = i ? lines[i].baseline - lines[i - 1].baseline
-            : lines.size() > 1 ? lines[1].baseline - lines[0].baseline
+            : distance > 0     ? distance
                                : em * usualDistance;
         QTextBlockFormat format;
         format.setLeftMargin(lines[i].left - left);
@@ -413,6 +430,10 @@ void KWTextObjectEditor::findRoom()
     const QPointF along = turn.map(QPointF(m_fromRight ? -1 : 1, 0));
     const QPointF start = m_start + turn.map(QPointF(m_fromRight ? m_width : 0, 0) / parts);
     const double em = emOf(looks().font) * parts, margin = toMargin(start, along) * parts;
+    if (m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere) { // a column
+        m_ahead = 1e6;
+        return m_edit->setWidestLine(parts);
+    }
     const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
                                                            : scene()->objects()->pageObjects(m_page);
     const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();

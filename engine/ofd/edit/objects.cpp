@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/objects.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/unit_objects.h"
 #include "engine/ofd/read/document_xml.h"
@@ -10,6 +11,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/records/text.h"
 
 #include <algorithm>
 #include <atomic>
@@ -42,13 +44,23 @@ bool hasText(ofd_xml *element)
     return text && *text;
 }
 
-// Text whose characters stand below each other, or in several lines: what lies beside it is another text.
+// Its characters stand below each other, or in several lines.
 bool isColumn(const kwpw_object *object)
 {
     ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
     if (!fz_xml_att(code, "DeltaY") && !fz_xml_find_next(code, "TextCode"))
         return false;
     return object->seen.y1 - object->seen.y0 > 2.5f * object->size;
+}
+
+// As programs place them one by one in vertical text.
+bool isLetter(const kwpw_object *object)
+{
+    ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
+    const char *text = kw_xml_get_text(code);
+    int character = 0;
+    return text && !text[fz_chartorune(&character, text)] && kw_is_full_width(character)
+        && !fz_xml_find_next(code, "TextCode") && object->turned == 0;
 }
 
 fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
@@ -65,7 +77,7 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
     const float near = 0.75f * std::max(first->size, object->size);
     return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + near && box.x1 >= line.x0 - near
         && first->part == object->part // what a template shows belongs to other pages, too
-        && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !isColumn(first)
+        && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !block->column
         && !isColumn(object);
 }
 
@@ -113,6 +125,7 @@ class Lines {
 public:
     Rules rules;
     std::vector<kwpw_object *> waiting; // until all rules are known
+    kwpw_block *latest = nullptr;       // if a letter by itself came last
 
     // Where it reaches beyond what it was before.
     void add(kwpw_block *line, fz_rect before)
@@ -190,15 +203,19 @@ void addTo(kwpw_block *block, kwpw_object *object)
 
 void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
 {
-    const bool isText = object->kind == KWPW_OBJECT_TEXT;
-    kwpw_block *block = isText ? lines->find(object) : nullptr;
+    const bool isText = object->kind == KWPW_OBJECT_TEXT, isLetter = isText && ::isLetter(object);
+    const bool goesOnBelow = isLetter && lines->latest
+        && ofd_goes_on_below(lines->latest->box, object->seen, true);
+    kwpw_block *block = goesOnBelow ? lines->latest : isText ? lines->find(object) : nullptr;
     const fz_rect before = block ? block->line : fz_empty_rect;
     if (!block) {
         block = new kwpw_block{ object->page, object->seen, {}, 0, levelOf(object) };
         all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
     }
     addTo(block, object);
-    if (!isText)
+    lines->latest = isLetter ? block : nullptr;
+    block->column = goesOnBelow || (isText && isColumn(object));
+    if (!isText || block->column)
         return;
     // The pieces of a line come in any order: what stood apart may be one now.
     while (kwpw_block *other = lines->takeJoined(block, object)) {

@@ -31,6 +31,7 @@ struct kwpw_block {
     size_t last = 0;
     fz_rect line = {}; // of a text, as if it ran level; without signs that are much taller, as a formula may
                        // have
+    bool column = false; // its letters stand below each other: nothing beside them belongs to it
 };
 
 // Where something would be if the text that holds it, which may run down or up the page, ran level.
