@@ -515,6 +515,33 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
     }
 }
 
+// As word processors place vertical text.
+TEST(EditText, LettersBelowEachOtherAreAColumn)
+{
+    const char *const columns[] = { "本名册", "三十分" };
+    QByteArray objects;
+    for (int i = 0; i < 6; ++i)
+        objects += "<ofd:TextObject ID=\"" + QByteArray::number(10 + i) + "\" Boundary=\""
+            + QByteArray::number(40 - i / 3 * 6) + ' ' + QByteArray::number(20 + i % 3 * 5)
+            + " 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"4\">"
+            + QString(columns[i / 3]).mid(i % 3, 1).toUtf8() + "</ofd:TextCode></ofd:TextObject>";
+    EditedView view(ofdOfObjects(objects));
+    const QRectF before = view.characters().at(1).rect;
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), columns[0]);
+    QTest::keyClick(view.text->edit(), Qt::Key_Home);
+    view.text->edit()->textCursor().insertText("新");
+    QTest::keyClick(view.text->edit(), Qt::Key_End);
+    view.text->edit()->textCursor().insertText("。");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "新本名册。三十分");
+    EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 2);
+    const QRectF after = view.characters().at(2).rect;
+    EXPECT_NEAR(after.left(), before.left(), 0.5);
+    EXPECT_NEAR(after.top(), before.top() + before.height(), 0.5);
+}
+
 // There is no room on the right, and text below: no letter moves closer, for their font joins them.
 TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
 {

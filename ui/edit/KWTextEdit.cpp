@@ -299,6 +299,9 @@ void KWTextEdit::keyPressEvent(QKeyEvent *event)
         return event->ignore(); // the view gives the edit up, or keeps it
     if (event->matches(QKeySequence::Undo) && !document()->isUndoAvailable())
         emit allUndone();
+    const bool isColumn = document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere;
+    if (isColumn && (event->key() == Qt::Key_Home || event->key() == Qt::Key_End)) // its lines are letters
+        event->setModifiers(event->modifiers() | Qt::ControlModifier);
     QGraphicsView::keyPressEvent(event);
     event->accept(); // what the text leaves would turn the pages
 }
