@@ -683,6 +683,43 @@ TEST(EditText, PiecesOfALineAreEditedAsOne)
     }
 }
 
+// Their words have more room between them than their font gives them.
+TEST(EditText, LinesThatFillAColumnStayAsWide)
+{
+    const struct {
+        const char *words[3];
+        int places[3]; // mm
+    } cases[] = { { { "སྐད་", "ཡིག་", "བོད་" }, { 40, 54, 68 } },
+        { { "سالام", "ئالىم", "رەنا" }, { 68, 54, 40 } } };
+    for (const char *blank : { " ", "" })
+        for (const auto &made : cases) {
+            QByteArray objects, wanted;
+            for (int i = 0; i < 3; ++i) {
+                objects += "<ofd:TextObject ID=\"" + QByteArray::number(10 + i) + "\" Boundary=\""
+                    + QByteArray::number(made.places[i])
+                    + " 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + made.words[i]
+                    + (i < 2 ? blank : "") + "</ofd:TextCode></ofd:TextObject>";
+                wanted += QByteArray(i ? " " : "") + made.words[i];
+            }
+            EditedView view(ofdOfObjects(objects));
+            const auto edges = [&] {
+                QRectF all;
+                for (const stTextChar &letter : view.characters())
+                    all |= letter.code > ' ' ? letter.rect : QRectF();
+                return all;
+            };
+            const QRectF before = edges();
+            view.open();
+            ASSERT_TRUE(view.text->edit());
+            EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), wanted.toStdString());
+            view.typeAtEnd("x");
+            QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+            view.finishAnnotDrawing();
+            EXPECT_NEAR(edges().left(), before.left(), 2) << wanted.toStdString();
+            EXPECT_NEAR(edges().right(), before.right(), 2) << wanted.toStdString();
+        }
+}
+
 // The first number stands beside its page, in an object as large as that; the line lies below the other ones.
 TEST(EditText, NumbersInATableStayTwo)
 {

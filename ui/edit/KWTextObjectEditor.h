@@ -98,6 +98,7 @@ private:
     QVector<double> blanksOf(const Line &line) const;
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
+    void spreadWords(const QVector<Line> &lines);
     void fitLines();
     double widthOnPage() const;
     void findRoom();

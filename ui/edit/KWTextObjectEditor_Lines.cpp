@@ -186,6 +186,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     }
     cursor.endEditBlock();
     setBaselines(lines);
+    spreadWords(lines);
     const QTransform turn = QTransform().rotate(m_rotation);
     m_start += turn.map(QPointF(left, lines.first().baseline) / parts);
 }
@@ -194,24 +195,35 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 // a blank: who takes letters away beside it doesn't join two numbers.
 QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
 {
-    const double widestGap = 0.5; // em, beside what all letters of the line keep between them
+    // em, beside what all letters of the line keep between them
+    const double widestGap = line.shaped ? 0.15 : 0.5;
     const QTransform toLayout = toPage().inverted();
     const auto letterAt = [&](int i) -> const stTextChar & {
         return m_runs[line.characters[i].run].characters[line.characters[i].index];
     };
+    const auto isWithin = [&](int i) { return line.characters[i].run == line.characters[i + 1].run; };
+    const auto boxOf = [&](int i) {
+        if (!line.shaped)
+            return toLayout.mapRect(letterAt(i).rect);
+        QRectF word; // where that is read the other way, the next letter stands at its far end
+        for (const stTextChar &letter : m_runs[line.characters[i].run].characters)
+            word |= isDirectionMark(uint(letter.code)) ? QRectF() : toLayout.mapRect(letter.rect);
+        return word;
+    };
     QVector<double> gaps;
     for (int i = 0; i + 1 < line.characters.size(); ++i) {
-        const QRectF one = toLayout.mapRect(letterAt(i).rect), next = toLayout.mapRect(letterAt(i + 1).rect);
+        const bool isJoined = line.shaped && isWithin(i);
+        const QRectF one = isJoined ? QRectF() : boxOf(i), next = isJoined ? QRectF() : boxOf(i + 1);
         gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
     }
     QVector<double> sorted = gaps;
     std::sort(sorted.begin(), sorted.end());
     const double usual = qMax(0.0, sorted.value(sorted.size() / 2));
     for (int i = 0; i < gaps.size(); ++i) {
-        const Character &one = line.characters[i], &next = line.characters[i + 1];
-        const double em = emOf(m_runs[one.run].font) * parts;
-        if (line.shaped || one.run == next.run || gaps[i] < usual + widestGap * em || letterAt(i).code == ' '
-            || letterAt(i + 1).code == ' ')
+        const uint letter = uint(letterAt(i).code), next = uint(letterAt(i + 1).code);
+        const double em = emOf(m_runs[line.characters[i].run].font) * parts;
+        if (isWithin(i) || gaps[i] < usual + widestGap * em || letter == ' ' || next == ' '
+            || (line.shaped && !changesShape(letter) && !changesShape(next)))
             gaps[i] = 0;
     }
     return gaps;
@@ -247,7 +259,8 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         if (blank <= 0)
             continue;
         const QString space(QLatin1Char(' '));
-        format.setFontLetterSpacing(blank - QFontMetricsF(format.font()).horizontalAdvance(space));
+        if (!line.shaped)
+            format.setFontLetterSpacing(blank - QFontMetricsF(format.font()).horizontalAdvance(space));
         cursor->insertText(space, format);
     }
 }
@@ -286,6 +299,39 @@ void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
         QTextBlockFormat format = block.blockFormat();
         format.setProperty(LineEms, format.lineHeight() / largestIn(block));
         QTextCursor(block).setBlockFormat(format);
+    }
+}
+
+// Letters that their font places stand as it sets them, but words where they fill a column have more or less
+// room between them: the line stays as wide as it is.
+void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
+{
+    const QTransform toLayout = toPage().inverted();
+    QTextBlock block = m_edit->document()->begin();
+    for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
+        QRectF seen;
+        for (const Character &one : line->characters) {
+            const stTextChar &letter = m_runs[one.run].characters[one.index];
+            if (letter.code != ' ')
+                seen |= toLayout.mapRect(letter.rect);
+        }
+        const QString text = block.text().trimmed();
+        const int first = block.position() + block.text().indexOf(text),
+                  blanks = text.count(QLatin1Char(' '));
+        const double room = (seen.width() - block.layout()->lineAt(0).naturalTextWidth()) / qMax(1, blanks);
+        const double em = largestIn(block);
+        if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100
+            || std::abs(room) > 2 * em)
+            continue;
+        for (int i = text.indexOf(QLatin1Char(' ')); i >= 0; i = text.indexOf(QLatin1Char(' '), i + 1)) {
+            QTextCursor blank(m_edit->document());
+            blank.setPosition(first + i);
+            blank.setPosition(first + i + 1, QTextCursor::KeepAnchor);
+            QTextCharFormat format;
+            format.setFontLetterSpacingType(QFont::AbsoluteSpacing);
+            format.setFontLetterSpacing(room);
+            blank.mergeCharFormat(format);
+        }
     }
 }
 
@@ -505,12 +551,14 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
     QTextCursor there(m_edit->document());
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         const QString text = block.text();
+        const bool isShaped = changesShape(text);
         for (int number = 0; number < block.layout()->lineCount(); ++number) {
             const QTextLine line = block.layout()->lineAt(number);
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
             const int first = runs.size(), end = line.textStart() + line.textLength();
             QTextCharFormat before;
-            double behind = 0; // the latest letter
+            double behind = 0;  // the latest letter
+            bool apart = false; // its font doesn't know how far it is from there to the next one
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
@@ -529,7 +577,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                     return from != behind && (from < behind) != run.fromLeft && !run.isBlank();
                 };
                 if (runs.size() == first
-                    || (!text[i].isSpace() && (format != before || turns(runs.last())))) {
+                    || (!text[i].isSpace() && (apart || format != before || turns(runs.last())))) {
                     runs.append({ looksOf(format), from < behind, qMin(from, behind) });
                     before = format;
                 }
@@ -542,7 +590,8 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 if (!run.text.origins.isEmpty())
                     run.text.origins.removeLast();
                 run.text.text += text.midRef(i, next - i);
-                const auto room = std::minmax({ from, behind - spacing });
+                const auto room = std::minmax({ from, behind + (from < behind ? -spacing : spacing) });
+                apart = isShaped && text[i].isSpace() && std::abs(spacing) >= 1;
                 run.right = qMax(run.right, room.second);
                 run.text.origins << placeOf(room.first) << placeOf(run.right);
             }
