@@ -250,6 +250,13 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
             });
     }
     families << shownFont(text.font).family();
+    QVector<uint> letters = text.text.toUcs4();
+    std::sort(letters.begin(), letters.end());
+    for (auto letter = letters.begin(); letter != letters.end();
+         letter = std::upper_bound(letter, letters.end(), *letter))
+        if (changesShape(*letter)) // in another font its neighbours would stand elsewhere
+            families << shownFont(text.font, *letter).family();
     families.removeAll(QString());
+    families.removeDuplicates();
     return families;
 }

@@ -169,8 +169,8 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
     for (size_t i = 0; i < line.size(); ++i)
         if (line[i].kind == SIGN) {
             const bool before = i && line[i - 1].kind == NUMBER && line[i - 1].held < line[i].held;
-            const bool behind
-                = i + 1 < line.size() && line[i + 1].kind == NUMBER && line[i].held < line[i + 1].held;
+            const bool behind = i + 1 < line.size() && line[i + 1].kind == NUMBER
+                && line[i].held < line[i + 1].held;
             const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
             line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
         }
@@ -305,6 +305,8 @@ static Kind directionOf(const std::vector<kwpw_char> &chars, const std::vector<o
         return std::u32string(U"。，、；：！？.,;:!?،؛؟").find(char32_t(code)) != std::u32string::npos;
     };
     const std::pair<int, int> letters = edgesOf(chars, pieces, true);
+    if (letters.second == 0x200e || letters.first == 0x200f) // a mark that was written to say so
+        return letters.second == 0x200e ? LEFT : RIGHT;
     if (kindOf(letters.first) == kindOf(letters.second))
         return kindOf(letters.first);
     const std::pair<int, int> edges = edgesOf(chars, pieces, false);

@@ -649,7 +649,7 @@ TEST(EditText, LinesFromTheRightMayBeginWithOtherWords)
 {
     EditedView view(ofdOfObjects(
         "<ofd:TextObject ID=\"3\" Boundary=\"60 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
-        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "Y=\"5\">سالام.</ofd:TextCode></ofd:TextObject>"
         "<ofd:TextObject ID=\"4\" Boundary=\"73 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
         "Y=\"5\" DeltaX=\"3 3\">abc</ofd:TextCode></ofd:TextObject>"));
     const double before = view.characters().first().rect.left();
@@ -658,8 +658,24 @@ TEST(EditText, LinesFromTheRightMayBeginWithOtherWords)
         view.typeAtEnd(typed);
         view.finishAnnotDrawing();
     }
-    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200f)), "abcسالامدائا");
+    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200f)), "abcسالام.دائا");
     EXPECT_NEAR(view.characters().first().rect.left(), before, 3);
+}
+
+// Where its first and its last word are read the other way, an unseen mark says how the line is.
+TEST(EditText, LinesFromTheLeftMayBeginAndEndWithOtherWords)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"20 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"32 20 22 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"5 5 5\">甲乙丙.</ofd:TextCode></ofd:TextObject>"));
+    for (const char *typed : { " دا", " ئا" }) {
+        view.open();
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200e)).toStdString(), "سالام甲乙丙.دائا");
 }
 
 // Word processors draw what a font lacks by itself. A vowel may begin before its letter does.
