@@ -66,13 +66,16 @@ void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
     }
 }
 
-// A text may have grown over the one beside it. From the left, their letters would be mixed: the covered one
-// goes on behind the other.
+// A text may have grown over the one beside it. By their places, their letters would be mixed: the covered
+// one goes on behind the other.
 void KWTextObjectEditor::partWords(QVector<Character> *line) const
 {
     const QTransform toLayout = toPage().inverted();
     const auto letterOf = [this](const Character &one) -> const stTextChar & {
         return m_runs[one.run].characters[one.index];
+    };
+    const auto isWithinBlank = [&](const Character &one) { // left for a sign that another font has
+        return letterOf(one).code == ' ' && one.index > 0;
     };
     QHash<int, int> numbers; // of objects, from the left
     QVector<int> groups;     // 1 where one begins behind others, then how many have
@@ -83,12 +86,12 @@ void KWTextObjectEditor::partWords(QVector<Character> *line) const
             numbers[letterOf(letter).objectId] = groups.size();
             groups.append(0);
         }
-        if (numberOf(letter) == numberOf(before) || letterOf(letter).code == ' '
-            || letterOf(before).code == ' ')
+        if (numberOf(letter) == numberOf(before) || isWithinBlank(letter) || isWithinBlank(before)
+            || QChar::isMark(uint(letterOf(letter).code)))
             continue;
         const QRectF one = toLayout.mapRect(letterOf(before).rect),
                      other = toLayout.mapRect(letterOf(letter).rect);
-        if (qMin(one.right(), other.right()) - other.left() > qMin(one.width(), other.width()) / 2)
+        if ((one & other).width() > qMin(one.width(), other.width()) / 2)
             groups[qMax(numberOf(letter), numberOf(before))] = 1;
     }
     std::partial_sum(groups.begin(), groups.end(), groups.begin());
@@ -144,8 +147,8 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             orderAsTyped(&all);
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
-            partWords(&all);
         }
+        partWords(&all);
         left = qMin(left, line.left);
     }
     double distance = lines.size() > 1 ? lines[1].baseline - lines[0].baseline : 0;
@@ -471,33 +474,37 @@ double KWTextObjectEditor::toMargin(QPointF from, QPointF along) const
 // Up to what stands beside the text, be it other text or the line round a cell.
 void KWTextObjectEditor::findRoom()
 {
-    using Edge = std::pair<double, double>; // where it is, and how far text stays away from it
+    using Edge = std::pair<double, double>; // how far it is, and how far text stays away from it
     const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
-    const QPointF along = turn.map(QPointF(m_fromRight ? -1 : 1, 0));
     const QPointF start = m_start + turn.map(QPointF(m_fromRight ? m_width : 0, 0) / parts);
-    const double em = emOf(looks().font) * parts, margin = toMargin(start, along) * parts;
-    if (m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere) { // a column
-        m_ahead = 1e6;
+    const double em = emOf(looks().font) * parts;
+    m_ahead = 1e6;
+    m_behind = 0;
+    if (m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere) // a column
         return m_edit->setWidestLine(parts);
-    }
+
+    const double margin = toMargin(start, turn.map(QPointF(m_fromRight ? -1 : 1, 0))) * parts;
     const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
                                                            : scene()->objects()->pageObjects(m_page);
     const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
-    Edge ahead(1e6, 0), behind(m_runs.isEmpty() ? 0 : toMargin(start, -along) * parts, 0);
+    Edge ahead(m_ahead, 0), behind(m_ahead, 0);
     for (const stPageObject &object : objects) {
         const QRectF other = toLayout.mapRect(object.rect);
-        if (object.index == m_index || other.top() > middle || other.bottom() < middle
-            || other.height() < em / 2) // struck through, perhaps
-            continue;
-        const double apart = (object.type == objectType() ? 1 : 0.25) * em; // closer texts would be one
+        const bool isText = object.type == objectType(),
+                   isBeside = other.top() < middle && other.bottom() > middle;
         for (const double edge : { other.left(), other.right() }) {
             const double place = m_fromRight ? m_width - edge : edge;
+            if (isText) // further out is the page's margin
+                m_behind = qMax(m_behind, -place);
+            if (object.index == m_index || !isBeside || other.height() < em / 2) // it may be struck through
+                continue;
             Edge &nearest = place > m_width / 2 ? ahead : behind;
-            nearest = qMin(nearest, { std::abs(place), apart });
+            nearest = qMin(
+                nearest, Edge(std::abs(place), (isText ? 1 : 0.25) * em)); // closer texts would be one
         }
     }
     m_ahead = qMax(ahead.first - ahead.second, qMax(m_width, m_edit->document()->textWidth()));
-    m_behind = qMax(0.0, behind.first - behind.second);
+    m_behind = qBound(0.0, behind.first - behind.second, m_behind);
 
     // Between others it goes on below, if nothing stands there.
     const bool followed = isFollowed(), meets = m_ahead < margin;
