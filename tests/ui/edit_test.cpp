@@ -806,6 +806,37 @@ TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
     }
 }
 
+TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
+{
+    const auto line = [](const char *id, const char *place) {
+        return QByteArray("<ofd:PathObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L 0 60</ofd:AbbreviatedData>"
+              "</ofd:PathObject>";
+    };
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 20 12 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(line("3", "40") + line("4", "90") + text("5", "41", "سالام") + text("6", "92", "226")));
+    const auto left = [&] {
+        double left = 1e6;
+        for (const stTextChar &letter : view.characters())
+            left = letter.code > ' ' ? qMin(left, letter.rect.left()) : left;
+        return left;
+    };
+    const double before = left();
+    for (const char *typed : { "ئا", "ئالىم سالام" }) {
+        view.open(view.pageText().startsWith("226") ? 3 : 0);
+        ASSERT_TRUE(view.text->edit());
+        QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
+        view.text->edit()->textCursor().insertText(typed);
+        view.finishAnnotDrawing();
+        EXPECT_NEAR(left(), before, 3) << typed;
+    }
+}
+
 // A name that is read from the right ends where the next cell begins.
 TEST(EditText, ALineThatWasDrawnPartsTheCellsOfATable)
 {

@@ -22,7 +22,7 @@ struct KWTypedText {
     QString m_text;                 // all of it
     QPointF m_start;                // px: where the first baseline begins
     double m_rotation = 0, m_firstBaseline = 0;
-    bool m_fromRight = false; // how it is read
+    bool m_fromRight = false, m_fromLine = false; // how it is read; it stands where it ends all the same
     // Layout units: as wide as the page has it; how far it may go on from where it begins, and back from
     // there; how far its left end has moved.
     double m_width = 0, m_ahead = 0, m_behind = 0, m_moved = 0;

@@ -374,7 +374,8 @@ double KWTextObjectEditor::widthOnPage() const
 // it moves back, as far as there is room.
 void KWTextObjectEditor::keepToRoom()
 {
-    const double width = m_edit->document()->textWidth(), back = qBound(0.0, width - m_ahead, m_behind);
+    const double width = m_edit->document()->textWidth();
+    const double back = qMin(m_fromLine ? width - m_width : qMax(0.0, width - m_ahead), m_behind);
     const double moved = m_fromRight ? m_width - width + back : -back;
     if (std::abs(moved - m_moved) < 1)
         return;
@@ -480,6 +481,7 @@ void KWTextObjectEditor::findRoom()
     const double em = emOf(looks().font) * parts;
     m_ahead = 1e6;
     m_behind = 0;
+    m_fromLine = false;
     if (m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere) // a column
         return m_edit->setWidestLine(parts);
 
@@ -487,7 +489,7 @@ void KWTextObjectEditor::findRoom()
     const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
                                                            : scene()->objects()->pageObjects(m_page);
     const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
-    Edge ahead(m_ahead, 0), behind(m_ahead, 0);
+    Edge ahead(m_ahead, em), behind(m_ahead, em);
     for (const stPageObject &object : objects) {
         const QRectF other = toLayout.mapRect(object.rect);
         const bool isText = object.type == objectType(),
@@ -503,6 +505,9 @@ void KWTextObjectEditor::findRoom()
                 nearest, Edge(std::abs(place), (isText ? 1 : 0.25) * em)); // closer texts would be one
         }
     }
+    // Who writes Uyghur into a table may begin all cells at the left.
+    const double left = ahead.first - m_width;
+    m_fromLine = m_fromRight && ahead.second < em && left < em && behind.first > left + em;
     m_ahead = qMax(ahead.first - ahead.second, qMax(m_width, m_edit->document()->textWidth()));
     m_behind = qBound(0.0, behind.first - behind.second, m_behind);
 
