@@ -500,9 +500,11 @@ void KWTextObjectEditor::findRoom()
                 m_behind = qMax(m_behind, -place);
             if (object.index == m_index || !isBeside || other.height() < em / 2) // it may be struck through
                 continue;
-            Edge &nearest = place > m_width / 2 ? ahead : behind;
-            nearest = qMin(
-                nearest, Edge(std::abs(place), (isText ? 1 : 0.25) * em)); // closer texts would be one
+            const double apart = (isText ? 1 : 0.25) * em; // closer texts would be one
+            if (place > m_width / 2)
+                ahead = qMin(ahead, Edge(place, apart));
+            else
+                behind = qMin(behind, Edge(-place, apart));
         }
     }
     // Who writes Uyghur into a table may begin all cells at the left.
