@@ -99,11 +99,12 @@ static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)
 
 // ---- vertical lines ----
 
-// What a program places by itself in one: an upright letter, or turned words between these.
+// What a program places by itself in one: upright letters, or turned words between these.
 static bool isPartOfColumn(const kwpw_text *text, const ofd_text_line &line)
 {
-    return line.level ? line.count == 1 && kw_is_full_width(text->chars[size_t(line.first)].code)
-                      : line.count == 1 || directionOf(text, line).y > 0;
+    if (line.count > 1)
+        return directionOf(text, line).y > 0;
+    return !line.level || kw_is_full_width(text->chars[size_t(line.first)].code);
 }
 
 bool ofd_goes_on_below(fz_rect column, fz_rect next, bool upright)

@@ -533,9 +533,9 @@ TEST(EditText, LettersBelowEachOtherAreAColumn)
     QTest::keyClick(view.text->edit(), Qt::Key_Home);
     view.text->edit()->textCursor().insertText("新");
     QTest::keyClick(view.text->edit(), Qt::Key_End);
-    view.text->edit()->textCursor().insertText("。");
+    view.text->edit()->textCursor().insertText("增补");
     view.finishAnnotDrawing();
-    EXPECT_EQ(view.pageText().toStdString(), "新本名册。三十分");
+    EXPECT_EQ(view.pageText().toStdString(), "新本名册增补三十分");
     EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 2);
     const QRectF after = view.characters().at(2).rect;
     EXPECT_NEAR(after.left(), before.left(), 0.5);

@@ -100,6 +100,7 @@ private:
     void setBaselines(const QVector<Line> &lines);
     void spreadWords(const QVector<Line> &lines);
     void fitLines();
+    bool isColumn() const;
     double widthOnPage() const;
     void findRoom();
     void keepToRoom();

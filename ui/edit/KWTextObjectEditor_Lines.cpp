@@ -359,6 +359,12 @@ void KWTextObjectEditor::fitLines()
     place();
 }
 
+// Each of its lines is a letter.
+bool KWTextObjectEditor::isColumn() const
+{
+    return m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere;
+}
+
 // As far as its letters reach there, in layout units.
 double KWTextObjectEditor::widthOnPage() const
 {
@@ -482,7 +488,7 @@ void KWTextObjectEditor::findRoom()
     m_ahead = 1e6;
     m_behind = 0;
     m_fromLine = false;
-    if (m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere) // a column
+    if (isColumn())
         return m_edit->setWidestLine(parts);
 
     const double margin = toMargin(start, turn.map(QPointF(m_fromRight ? -1 : 1, 0))) * parts;
@@ -565,12 +571,17 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
     QTextCursor there(m_edit->document());
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         const QString text = block.text();
-        const bool isShaped = changesShape(text);
+        const bool isShaped = changesShape(text), isColumn = this->isColumn();
+        int first = runs.size();
+        QTextCharFormat before;
         for (int number = 0; number < block.layout()->lineCount(); ++number) {
             const QTextLine line = block.layout()->lineAt(number);
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
-            const int first = runs.size(), end = line.textStart() + line.textLength();
-            QTextCharFormat before;
+            const int end = line.textStart() + line.textLength();
+            if (!isColumn) {
+                first = runs.size();
+                before = {};
+            }
             double behind = 0;  // the latest letter
             bool apart = false; // its font doesn't know how far it is from there to the next one
             for (int i = line.textStart(), next; i < end; i = next) {

@@ -53,13 +53,14 @@ bool isColumn(const kwpw_object *object)
     return object->seen.y1 - object->seen.y0 > 2.5f * object->size;
 }
 
-// As programs place them one by one in vertical text.
-bool isLetter(const kwpw_object *object)
+// Letters below each other, or one by itself, as programs place them in vertical text.
+bool isPartOfColumn(const kwpw_object *object)
 {
     ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
     const char *text = kw_xml_get_text(code);
     int character = 0;
-    return text && !text[fz_chartorune(&character, text)] && kw_is_full_width(character)
+    const bool isLetter = text && !text[fz_chartorune(&character, text)] && kw_is_full_width(character);
+    return (isLetter || (fz_xml_att(code, "DeltaY") && !fz_xml_att(code, "DeltaX")))
         && !fz_xml_find_next(code, "TextCode") && object->turned == 0;
 }
 
@@ -125,7 +126,7 @@ class Lines {
 public:
     Rules rules;
     std::vector<kwpw_object *> waiting; // until all rules are known
-    kwpw_block *latest = nullptr;       // if a letter by itself came last
+    kwpw_block *latest = nullptr;       // if a part of a column came last
 
     // Where it reaches beyond what it was before.
     void add(kwpw_block *line, fz_rect before)
@@ -186,8 +187,8 @@ private:
 
 void addTo(kwpw_block *block, kwpw_object *object)
 {
-    const auto further = [](const kwpw_object *a, const kwpw_object *b) {
-        return levelOf(a).x0 < levelOf(b).x0;
+    const auto further = [block](const kwpw_object *a, const kwpw_object *b) {
+        return block->column ? a->seen.y0 < b->seen.y0 : levelOf(a).x0 < levelOf(b).x0;
     };
     const fz_rect box = levelOf(object), line = block->line;
     block->objects.insert(
@@ -203,8 +204,8 @@ void addTo(kwpw_block *block, kwpw_object *object)
 
 void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
 {
-    const bool isText = object->kind == KWPW_OBJECT_TEXT, isLetter = isText && ::isLetter(object);
-    const bool goesOnBelow = isLetter && lines->latest
+    const bool isText = object->kind == KWPW_OBJECT_TEXT, isPart = isText && isPartOfColumn(object);
+    const bool goesOnBelow = isPart && lines->latest
         && ofd_goes_on_below(lines->latest->box, object->seen, true);
     kwpw_block *block = goesOnBelow ? lines->latest : isText ? lines->find(object) : nullptr;
     const fz_rect before = block ? block->line : fz_empty_rect;
@@ -212,9 +213,9 @@ void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
         block = new kwpw_block{ object->page, object->seen, {}, 0, levelOf(object) };
         all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
     }
-    addTo(block, object);
-    lines->latest = isLetter ? block : nullptr;
     block->column = goesOnBelow || (isText && isColumn(object));
+    addTo(block, object);
+    lines->latest = isPart ? block : nullptr;
     if (!isText || block->column)
         return;
     // The pieces of a line come in any order: what stood apart may be one now.
