@@ -759,7 +759,7 @@ TEST(EditText, NumbersInATableStayTwo)
     cursor.deletePreviousChar();
     view.finishAnnotDrawing();
     EXPECT_EQ(view.pageText(), "900 117226");
-    // Numbers that somebody has written over each other stay whole.
+    // Though somebody has written the one over the other.
     EditedView covered(ofdOfObjects(
         "<ofd:TextObject ID=\"3\" Boundary=\"33 20 30 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
         "Y=\"5\" "
@@ -768,7 +768,7 @@ TEST(EditText, NumbersInATableStayTwo)
         "DeltaX=\"2.5 2.5\">226</ofd:TextCode></ofd:TextObject>"));
     covered.open(1);
     ASSERT_TRUE(covered.text->edit());
-    EXPECT_EQ(covered.text->edit()->document()->toPlainText(), "1174444226");
+    EXPECT_EQ(covered.text->edit()->document()->toPlainText(), "1174444");
 }
 
 // Whatever was typed into the one, who corrects the other finds that alone.

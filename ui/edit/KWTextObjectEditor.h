@@ -93,7 +93,6 @@ private:
 
     // _Lines
     void orderAsTyped(QVector<Character> *line) const;
-    void partWords(QVector<Character> *line) const;
     void fill(const QList<stTextObjectInfo> &runs);
     QVector<double> blanksOf(const Line &line) const;
     void insertLine(QTextCursor *cursor, const Line &line);

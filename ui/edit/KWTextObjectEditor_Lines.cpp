@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include <QAbstractTextDocumentLayout>
 #include <QFontMetricsF>
@@ -66,39 +65,6 @@ void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
     }
 }
 
-// A text may have grown over the one beside it. By their places, their letters would be mixed: the covered
-// one goes on behind the other.
-void KWTextObjectEditor::partWords(QVector<Character> *line) const
-{
-    const QTransform toLayout = toPage().inverted();
-    const auto letterOf = [this](const Character &one) -> const stTextChar & {
-        return m_runs[one.run].characters[one.index];
-    };
-    const auto isWithinBlank = [&](const Character &one) { // left for a sign that another font has
-        return letterOf(one).code == ' ' && one.index > 0;
-    };
-    QHash<int, int> numbers; // of objects, from the left
-    QVector<int> groups;     // 1 where one begins behind others, then how many have
-    const auto numberOf = [&](const Character &one) { return numbers.value(letterOf(one).objectId); };
-    for (int i = 0; i < line->size(); ++i) {
-        const Character &letter = line->at(i), &before = line->at(qMax(0, i - 1));
-        if (!numbers.contains(letterOf(letter).objectId)) {
-            numbers[letterOf(letter).objectId] = groups.size();
-            groups.append(0);
-        }
-        if (numberOf(letter) == numberOf(before) || isWithinBlank(letter) || isWithinBlank(before)
-            || QChar::isMark(uint(letterOf(letter).code)))
-            continue;
-        const QRectF one = toLayout.mapRect(letterOf(before).rect),
-                     other = toLayout.mapRect(letterOf(letter).rect);
-        if ((one & other).width() > qMin(one.width(), other.width()) / 2)
-            groups[qMax(numberOf(letter), numberOf(before))] = 1;
-    }
-    std::partial_sum(groups.begin(), groups.end(), groups.begin());
-    std::stable_sort(line->begin(), line->end(),
-        [&](const Character &a, const Character &b) { return groups[numberOf(a)] < groups[numberOf(b)]; });
-}
-
 void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 {
     // Characters in lines, from the first one's baseline.
@@ -148,7 +114,6 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
         }
-        partWords(&all);
         left = qMin(left, line.left);
     }
     double distance = lines.size() > 1 ? lines[1].baseline - lines[0].baseline : 0;
@@ -321,10 +286,10 @@ void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
         const QString text = block.text().trimmed();
         const int first = block.position() + block.text().indexOf(text),
                   blanks = text.count(QLatin1Char(' '));
-        const double room = (seen.width() - block.layout()->lineAt(0).naturalTextWidth()) / qMax(1, blanks);
-        const double em = largestIn(block);
-        if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100
-            || std::abs(room) > 2 * em)
+        const double em = largestIn(block),
+                     lacking = seen.width() - block.layout()->lineAt(0).naturalTextWidth();
+        const double room = qMax(lacking / qMax(1, blanks), -0.1 * em); // blanks stay blanks
+        if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100 || room > 2 * em)
             continue;
         for (int i = text.indexOf(QLatin1Char(' ')); i >= 0; i = text.indexOf(QLatin1Char(' '), i + 1)) {
             QTextCursor blank(m_edit->document());

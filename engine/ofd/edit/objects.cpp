@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <mupdf/ucdn.h>
 
 namespace {
 
@@ -88,6 +89,84 @@ bool isBefore(const kwpw_block *a, const kwpw_block *b)
     return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
 }
 
+fz_matrix toPageOf(const kwpw_object *object)
+{
+    return fz_concat(
+        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+}
+
+void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::vector<fz_rect> *letters)
+{
+    const fz_matrix toPage = toPageOf(object);
+    ofd_text_layout *layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
+    if (layout)
+        for (const ofd_glyph &glyph : layout->glyphs)
+            if (blanks ? glyph.unicode == ' '
+                       : glyph.unicode > ' ' && !kw_is_unseen(glyph.unicode)
+                        && ucdn_get_general_category(uint32_t(glyph.unicode)) != UCDN_GENERAL_CATEGORY_MN)
+                letters->push_back(ofd_level_rect(
+                    fz_transform_rect(ofd_char_box(layout->style, glyph), toPage), object->turned));
+    ofd_drop_text_layout(layout);
+}
+
+// Never raises.
+void readLetters(fz_context *ctx, const kwpw_object *object, std::vector<fz_rect> *letters)
+{
+    fz_try(ctx)
+    {
+        addLetters(ctx, object, false, letters);
+        if (letters->empty()) // a blank by itself parts no word
+            addLetters(ctx, object, true, letters);
+    }
+    fz_catch(ctx) letters->clear();
+    std::sort(
+        letters->begin(), letters->end(), [](const fz_rect &a, const fz_rect &b) { return a.x0 < b.x0; });
+}
+
+// Texts that were written over each other are no line. One may fill a blank of the other, though: programs
+// leave one for signs that a font lacks.
+class Letters {
+public:
+    explicit Letters(fz_context *ctx)
+        : ctx(ctx)
+    {
+    }
+    bool meet(const kwpw_block *line, const kwpw_object *text)
+    {
+        return std::any_of(line->objects.begin(), line->objects.end(), [&](const kwpw_object *other) {
+            return --budget > 0 && overlap(levelOf(other), levelOf(text)) && meet(of(other), of(text));
+        });
+    }
+
+private:
+    static bool overlap(const fz_rect &a, const fz_rect &b)
+    {
+        const float narrower = std::min(a.x1 - a.x0, b.x1 - b.x0);
+        return std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > std::min(narrower, a.y1 - a.y0) / 2;
+    }
+    bool meet(const std::vector<fz_rect> &some, const std::vector<fz_rect> &others)
+    {
+        for (auto a = some.begin(), b = others.begin();
+             a != some.end() && b != others.end() && --budget > 0;) {
+            if (overlap(*a, *b))
+                return true;
+            ++(a->x1 < b->x1 ? a : b);
+        }
+        return false;
+    }
+    const std::vector<fz_rect> &of(const kwpw_object *text)
+    {
+        const auto [known, isNew] = letters.try_emplace(text);
+        if (isNew)
+            readLetters(ctx, text, &known->second);
+        return known->second;
+    }
+
+    fz_context *const ctx;
+    int budget = 1000000; // comparisons; nobody reads a page that needs more
+    std::map<const kwpw_object *, std::vector<fz_rect>> letters;
+};
+
 // The upright lines that were drawn, by their place: the cells of a table may stand as close as words.
 class Rules {
 public:
@@ -124,6 +203,10 @@ private:
 // The lines of text by their height on the page: a drawing may have thousands of labels.
 class Lines {
 public:
+    explicit Lines(fz_context *ctx)
+        : letters(ctx)
+    {
+    }
     Rules rules;
     std::vector<kwpw_object *> waiting; // until all rules are known
     kwpw_block *latest = nullptr;       // if a part of a column came last
@@ -137,7 +220,7 @@ public:
                 rows[row].push_back(line);
     }
     // The one that the text continues, or null.
-    kwpw_block *find(const kwpw_object *text) const
+    kwpw_block *find(const kwpw_object *text)
     {
         const fz_rect box = levelOf(text);
         const auto isCloser = [box](const kwpw_block *a, const kwpw_block *b) {
@@ -150,7 +233,7 @@ public:
         kwpw_block *found = nullptr;
         for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row)
             for (kwpw_block *line : rows[row])
-                if (line != found && continuesLine(line, text) && !rules.part(line, text))
+                if (line != found && isContinued(line, text))
                     found = !found || isCloser(line, found) ? line : found;
         return found;
     }
@@ -162,7 +245,7 @@ public:
         const auto isJoined = [&](const kwpw_block *other) {
             return other != line
                 && fz_abs(other->line.y0 + other->line.y1 - line->line.y0 - line->line.y1) < 1
-                && continuesLine(other, text) && !rules.part(other, text);
+                && isContinued(other, text);
         };
         for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row) {
             const auto found = std::find_if(rows[row].begin(), rows[row].end(), isJoined);
@@ -177,12 +260,17 @@ public:
     }
 
 private:
+    bool isContinued(const kwpw_block *line, const kwpw_object *text)
+    {
+        return continuesLine(line, text) && !rules.part(line, text) && !letters.meet(line, text);
+    }
     static int firstRow(fz_rect line) { return rowAt(line.y0 - 2); }
     static int lastRow(fz_rect line) { return rowAt(line.y1 + 2); }
     static int rowAt(float y) { return int(std::clamp(y / 2, 0.f, float(rowCount - 1))); }
 
     static const int rowCount = 600; // of 2 mm; what lies further down shares the last one
     std::vector<kwpw_block *> rows[rowCount];
+    Letters letters;
 };
 
 void addTo(kwpw_block *block, kwpw_object *object)
@@ -265,8 +353,7 @@ void findSeen(fz_context *ctx, kwpw_object *object)
         * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
-    const fz_matrix matrix = fz_concat(
-        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+    const fz_matrix matrix = toPageOf(object);
     fz_rect bounds = fz_empty_rect;
     fz_var(bounds);
     fz_try(ctx)
@@ -369,7 +456,7 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     page->objects = new ofd_page_objects;
     if (!page->fix->number) // somebody deleted the page
         return page->objects;
-    auto *const lines = new Lines;
+    auto *const lines = new Lines(ctx);
     fz_try(ctx) readPage(ctx, page, lines);
     fz_always(ctx)
     {
