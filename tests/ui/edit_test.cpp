@@ -806,6 +806,22 @@ TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
     }
 }
 
+// Programs do so to make it bolder.
+TEST(EditText, TextThatWasWrittenTwiceIsEditedOnce)
+{
+    QByteArray objects;
+    for (const char *place : { "20", "20.1" })
+        objects += QByteArray("<ofd:TextObject ID=\"") + (objects.isEmpty() ? "3" : "4") + "\" Boundary=\""
+            + place
+            + " 20 30 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 5 5\">合同协议"
+              "</ofd:TextCode></ofd:TextObject>";
+    EditedView view(ofdOfObjects(objects));
+    view.open();
+    view.typeAtEnd("书");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "合同协议书");
+}
+
 TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
 {
     const auto line = [](const char *id, const char *place) {

@@ -114,6 +114,11 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
         }
+        const auto isAgain = [&](const Character &a, const Character &b) { // to make it bolder
+            return runs[a.run].characters[a.index].code == runs[b.run].characters[b.index].code
+                && std::abs(b.place.x() - a.place.x()) < 0.1 * emOf(runs[b.run].font) * parts;
+        };
+        all.erase(std::unique(all.begin(), all.end(), isAgain), all.end());
         left = qMin(left, line.left);
     }
     double distance = lines.size() > 1 ? lines[1].baseline - lines[0].baseline : 0;

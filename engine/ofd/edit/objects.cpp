@@ -95,7 +95,12 @@ fz_matrix toPageOf(const kwpw_object *object)
         ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
 }
 
-void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::vector<fz_rect> *letters)
+struct Letter {
+    fz_rect box; // as if its line ran level
+    int code;
+};
+
+void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::vector<Letter> *letters)
 {
     const fz_matrix toPage = toPageOf(object);
     ofd_text_layout *layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
@@ -104,13 +109,15 @@ void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::ve
             if (blanks ? glyph.unicode == ' '
                        : glyph.unicode > ' ' && !kw_is_unseen(glyph.unicode)
                         && ucdn_get_general_category(uint32_t(glyph.unicode)) != UCDN_GENERAL_CATEGORY_MN)
-                letters->push_back(ofd_level_rect(
-                    fz_transform_rect(ofd_char_box(layout->style, glyph), toPage), object->turned));
+                letters->push_back(
+                    { ofd_level_rect(
+                          fz_transform_rect(ofd_char_box(layout->style, glyph), toPage), object->turned),
+                        glyph.unicode });
     ofd_drop_text_layout(layout);
 }
 
 // Never raises.
-void readLetters(fz_context *ctx, const kwpw_object *object, std::vector<fz_rect> *letters)
+void readLetters(fz_context *ctx, const kwpw_object *object, std::vector<Letter> *letters)
 {
     fz_try(ctx)
     {
@@ -119,12 +126,12 @@ void readLetters(fz_context *ctx, const kwpw_object *object, std::vector<fz_rect
             addLetters(ctx, object, true, letters);
     }
     fz_catch(ctx) letters->clear();
-    std::sort(
-        letters->begin(), letters->end(), [](const fz_rect &a, const fz_rect &b) { return a.x0 < b.x0; });
+    std::sort(letters->begin(), letters->end(),
+        [](const Letter &a, const Letter &b) { return a.box.x0 < b.box.x0; });
 }
 
 // Texts that were written over each other are no line. One may fill a blank of the other, though: programs
-// leave one for signs that a font lacks.
+// leave one for signs that a font lacks. Some write a text twice to make it bolder.
 class Letters {
 public:
     explicit Letters(fz_context *ctx)
@@ -144,17 +151,17 @@ private:
         const float narrower = std::min(a.x1 - a.x0, b.x1 - b.x0);
         return std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > std::min(narrower, a.y1 - a.y0) / 2;
     }
-    bool meet(const std::vector<fz_rect> &some, const std::vector<fz_rect> &others)
+    bool meet(const std::vector<Letter> &some, const std::vector<Letter> &others)
     {
         for (auto a = some.begin(), b = others.begin();
              a != some.end() && b != others.end() && --budget > 0;) {
-            if (overlap(*a, *b))
+            if (a->code != b->code && overlap(a->box, b->box))
                 return true;
-            ++(a->x1 < b->x1 ? a : b);
+            ++(a->box.x1 < b->box.x1 ? a : b);
         }
         return false;
     }
-    const std::vector<fz_rect> &of(const kwpw_object *text)
+    const std::vector<Letter> &of(const kwpw_object *text)
     {
         const auto [known, isNew] = letters.try_emplace(text);
         if (isNew)
@@ -164,7 +171,7 @@ private:
 
     fz_context *const ctx;
     int budget = 1000000; // comparisons; nobody reads a page that needs more
-    std::map<const kwpw_object *, std::vector<fz_rect>> letters;
+    std::map<const kwpw_object *, std::vector<Letter>> letters;
 };
 
 // The upright lines that were drawn, by their place: the cells of a table may stand as close as words.
