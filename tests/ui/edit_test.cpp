@@ -806,6 +806,30 @@ TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
     }
 }
 
+// In one line with it, a number would go to the other side of an Arabic word.
+TEST(EditText, CellsOfTwoScriptsStayInTheirOrder)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"20 20 12 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"35 20 9 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"2.5 2.5\">117</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"5\" Boundary=\"45 20 22 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"5 5\">甲乙丙</ofd:TextCode></ofd:TextObject>"));
+    const auto placeOf = [&](const char16_t letter) {
+        for (const stTextChar &one : view.characters())
+            if (one.code == letter)
+                return one.rect.left();
+        return -1.0;
+    };
+    const double before = placeOf(u'7');
+    view.open(view.pageText().indexOf("甲"));
+    view.typeAtEnd("丁");
+    view.finishAnnotDrawing();
+    EXPECT_NEAR(placeOf(u'7'), before, 4);
+    EXPECT_LT(placeOf(u'س'), placeOf(u'7'));
+}
+
 // Programs do so to make it bolder.
 TEST(EditText, TextThatWasWrittenTwiceIsEditedOnce)
 {

@@ -75,8 +75,9 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
     const kwpw_object *first = block->objects[0];
-    // Columns of a page or a table may stand as close as a letter is large.
-    const float near = 0.75f * std::max(first->size, object->size);
+    // Columns of a page or a table may stand as close as a letter is large. Two scripts in one line would
+    // change places.
+    const float near = (first->shaped == object->shaped ? 0.75f : 0.5f) * std::max(first->size, object->size);
     return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + near && box.x1 >= line.x0 - near
         && first->part == object->part // what a template shows belongs to other pages, too
         && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !block->column
@@ -356,6 +357,8 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
     object->seen = object->box;
     object->turned = ofd_object_get_rotation(object);
+    const char *text = kw_xml_get_text(fz_xml_find_down(object->element, "TextCode"));
+    object->shaped = text && kw_changes_shape(text);
     object->size = ofd_float_attribute(object->element, "Size", 0)
         * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
