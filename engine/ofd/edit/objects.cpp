@@ -101,15 +101,21 @@ struct Letter {
     int code;
 };
 
+// Signs and marks may stand above or below others.
+bool isLetter(int code)
+{
+    const int category = code > 0 ? ucdn_get_general_category(uint32_t(code)) : 0;
+    return (category >= UCDN_GENERAL_CATEGORY_LL && category <= UCDN_GENERAL_CATEGORY_LU)
+        || (category >= UCDN_GENERAL_CATEGORY_ND && category <= UCDN_GENERAL_CATEGORY_NO);
+}
+
 void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::vector<Letter> *letters)
 {
     const fz_matrix toPage = toPageOf(object);
     ofd_text_layout *layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
     if (layout)
         for (const ofd_glyph &glyph : layout->glyphs)
-            if (blanks ? glyph.unicode == ' '
-                       : glyph.unicode > ' ' && !kw_is_unseen(glyph.unicode)
-                        && ucdn_get_general_category(uint32_t(glyph.unicode)) != UCDN_GENERAL_CATEGORY_MN)
+            if (blanks ? glyph.unicode == ' ' : isLetter(glyph.unicode))
                 letters->push_back(
                     { ofd_level_rect(
                           fz_transform_rect(ofd_char_box(layout->style, glyph), toPage), object->turned),
@@ -142,7 +148,10 @@ public:
     bool meet(const kwpw_block *line, const kwpw_object *text)
     {
         return std::any_of(line->objects.begin(), line->objects.end(), [&](const kwpw_object *other) {
-            return --budget > 0 && overlap(levelOf(other), levelOf(text)) && meet(of(other), of(text));
+            const bool isRaised = std::min(other->size, text->size)
+                < 0.8f * std::max(other->size, text->size);
+            return --budget > 0 && !isRaised && overlap(levelOf(other), levelOf(text))
+                && meet(of(other), of(text));
         });
     }
 
