@@ -331,6 +331,23 @@ TEST_F(Convert, KeepsTibetanVowelsAsTheyAre)
     EXPECT_EQ(read(pdf).second, words + "\n");
 }
 
+// As the blank and the mark within Mongolian words, which one sign draws. Fonts say one of them.
+TEST_F(Convert, KeepsLettersThatShareASign)
+{
+    const auto signs = [](const std::string &letters) {
+        PackageBuilder package;
+        return package
+            .page("<ofd:TextObject ID=\"7\" Boundary=\"0 0 90 20\" Font=\"3\" Size=\"5\"><ofd:CGTransform "
+                  "CodePosition=\"0\" CodeCount=\"3\" GlyphCount=\"3\"><ofd:Glyphs>40 40 41</ofd:Glyphs>"
+                  "</ofd:CGTransform><ofd:TextCode X=\"5\" Y=\"9\" DeltaX=\"4 4\">"
+                + letters + "</ofd:TextCode></ofd:TextObject>")
+            .file(letters + ".ofd");
+    };
+    const std::string files = signs("abc") + '\0' + signs("das") + '\0', pdf = target + "-signs.pdf";
+    ASSERT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    EXPECT_EQ(read(pdf).second, "abc\ndas\n");
+}
+
 // Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
 TEST_F(Convert, DrawsNothingThickerOrTwice)
 {
