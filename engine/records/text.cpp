@@ -540,6 +540,17 @@ static bool holds(fz_rect box, fz_point point, float margin)
         && point.y <= box.y1 + margin;
 }
 
+int ofd_text_turn(const kwpw_char *character)
+{
+    const std::vector<ofd_text_line> &lines = character->text->lines;
+    const auto next = std::upper_bound(lines.begin(), lines.end(), character->index,
+        [](int index, const ofd_text_line &line) { return index < line.first; });
+    const ofd_text_line &line = *std::prev(next);
+    if (line.direction.y)
+        return line.direction.y > 0 ? 1 : 3;
+    return line.direction.x < 0 && !line.level ? 2 : 0; // a level line is read from the right
+}
+
 const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point)
 {
     // A neighbour's margin never wins over the character that is really there.

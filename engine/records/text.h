@@ -72,6 +72,8 @@ void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text);
 // What the user points at, in the record's millimetres. Boxes are met up to 1.059 mm beside them.
 const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point);
 bool ofd_is_point_on_text(const kwpw_text *text, fz_point point);
+// How the line stands that the character is read in: quarters of a circle, clockwise.
+int ofd_text_turn(const kwpw_char *character);
 // The place between two characters that is nearest to a point: 0 to the number of characters.
 int ofd_text_position(const kwpw_text *text, fz_point point);
 
