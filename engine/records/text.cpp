@@ -116,14 +116,24 @@ static bool goesOnBelow(const ofd_text_line &line, const ofd_text_line &next, bo
         && gap > -0.55f && gap < (upright ? 0.2f : 0.4f);
 }
 
+// An upright digit, set solid: rows of a table stand further apart.
+static bool standsInColumn(const ofd_text_line &column, const ofd_text_line &letter)
+{
+    const fz_rect &a = column.box, &b = letter.box;
+    const float size = b.y1 - b.y0, gap = b.y0 - a.y1;
+    return letter.level && letter.count == 1 && fz_is_empty_rect(letter.field) && b.x0 > a.x0 - size / 10
+        && b.x1 < a.x1 + size / 10 && std::fabs(gap) < size / 10;
+}
+
 // Those of a package keep their objects: who edits them needs these.
 static void joinColumns(kwpw_text *text, bool as_one_object)
 {
     std::vector<ofd_text_line> lines;
     bool upright = false, partOfColumn = false; // of the latest line
     for (const ofd_text_line &line : text->lines) {
-        const bool part = isPartOfColumn(text, line);
-        if (part && partOfColumn && goesOnBelow(lines.back(), line, upright && line.level)) {
+        const bool digit = partOfColumn && standsInColumn(lines.back(), line);
+        const bool part = digit || isPartOfColumn(text, line);
+        if (digit || (part && partOfColumn && goesOnBelow(lines.back(), line, upright && line.level))) {
             ofd_text_line &column = lines.back();
             column.count += line.count;
             column.box = fz_union_rect(column.box, line.box);
