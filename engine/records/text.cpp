@@ -518,7 +518,11 @@ static const char *between(const kwpw_text *text, const ofd_text_line &line, con
         return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
     }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
-    return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
+    if (line.direction.y * next.direction.y <= 0)
+        return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
+    const float gap = std::max(a.y0, b.y0) - std::min(a.y1, b.y1), usual = 0.6f;
+    const bool touches = last == ' ' || gap < ofd_word_gap(last, first, usual) * width;
+    return !below || gap < -width / 5 ? "\n" : touches ? "" : " ";
 }
 
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)

@@ -348,6 +348,20 @@ TEST_F(Convert, KeepsLettersThatShareASign)
     EXPECT_EQ(read(pdf).second, "abc\ndas\n");
 }
 
+// Of a form in Mongolian, or at the edge of an exam paper.
+TEST_F(Convert, KeepsTheCellsOfATurnedTableApart)
+{
+    std::string cells;
+    for (const char *cell : { "20 10 name", "20 40 Li", "40 10 age", "40 40 35" }) {
+        const std::string place(cell, 5);
+        cells += "<ofd:TextObject ID=\"" + std::to_string(cells.size()) + "\" Boundary=\"" + place
+            + " 8 28\" CTM=\"0 1 -1 0 8 0\" Font=\"3\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">" + (cell + 6)
+            + "</ofd:TextCode></ofd:TextObject>";
+    }
+    PackageBuilder package;
+    EXPECT_EQ(read(package.page(cells).file()).second, "name Li\nage 35\n");
+}
+
 // Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
 TEST_F(Convert, DrawsNothingThickerOrTwice)
 {
