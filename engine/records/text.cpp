@@ -506,7 +506,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
 
 // Columns of vertical text go on below turned words, and stand beside each other as lines do below. A field
 // stands apart from its label, however near.
-static const char *between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next)
+const char *ofd_text_between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next)
 {
     const fz_rect &a = line.box, &b = next.box;
     const int last = text->chars[size_t(next.first - 1)].code, first = text->chars[size_t(next.first)].code;
@@ -530,7 +530,7 @@ void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
     for (size_t i = 0; i < text->lines.size(); ++i) {
         const ofd_text_line &line = text->lines[i];
         if (i)
-            fz_write_string(ctx, out, between(text, text->lines[i - 1], line));
+            fz_write_string(ctx, out, ofd_text_between(text, text->lines[i - 1], line));
         for (int at = line.first; at < line.first + line.count; ++at)
             fz_write_rune(ctx, out, text->chars[size_t(at)].code);
     }

@@ -66,6 +66,8 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 // counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h).
 void ofd_finish_text(kwpw_text *text, bool room = false);
 
+// What parts two lines that follow each other: a blank, a new line or nothing.
+const char *ofd_text_between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next);
 // Its lines as people read them, those of one row beside each other.
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text);
 

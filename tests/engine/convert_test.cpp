@@ -33,6 +33,24 @@ protected:
     const std::string target = testFolder() + "/converted";
 };
 
+// The text of a file for word processors, without its blanks.
+std::string wordsOf(const std::string &file)
+{
+    const TestContext ctx;
+    fz_archive *archive = fz_open_archive(ctx, file.c_str());
+    const std::string xml = textOf(ctx, fz_read_archive_entry(ctx, archive, "word/document.xml"));
+    fz_drop_archive(ctx, archive);
+    std::string words;
+    bool tag = false;
+    for (const char letter : xml) {
+        tag = tag || letter == '<';
+        if (!tag && letter > ' ')
+            words += letter;
+        tag = tag && letter != '>';
+    }
+    return words;
+}
+
 // On a page whose objects know it as 5.
 void showPicture(PackageBuilder *package, const std::string &objects, const std::string &png)
 {
@@ -359,7 +377,11 @@ TEST_F(Convert, KeepsTheCellsOfATurnedTableApart)
             + "</ofd:TextCode></ofd:TextObject>";
     }
     PackageBuilder package;
-    EXPECT_EQ(read(package.page(cells).file()).second, "name Li\nage 35\n");
+    const std::string source = package.page(cells).file(), document = target + ".docx";
+    EXPECT_EQ(read(source).second, "name Li\nage 35\n");
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), document.c_str(), "", "docx", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(wordsOf(document), "nameLiage35");
 }
 
 // Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
@@ -727,19 +749,13 @@ TEST_F(Convert, ScannedPagesBecomeTextThatOthersRead)
             + "endobj trailer<</Root 1 0 R>>");
     const std::string package = target + ".ofd";
     ASSERT_EQ(ops->document_convert_file(scan.c_str(), package.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
-    const TestContext ctx;
     for (const std::string &source : { scan, package })
         for (const std::string suffix : { "txt", "html", "docx" }) {
             const std::string file = target + "." + suffix;
             ASSERT_EQ(
                 ops->document_convert_file(source.c_str(), file.c_str(), "", suffix.c_str(), 1, nullptr, 0),
                 KWPW_OK);
-            std::string text = readFile(file);
-            if (suffix == "docx") {
-                fz_archive *archive = fz_open_archive(ctx, file.c_str());
-                text = textOf(ctx, fz_read_archive_entry(ctx, archive, "word/document.xml"));
-                fz_drop_archive(ctx, archive);
-            }
+            const std::string text = suffix == "docx" ? wordsOf(file) : readFile(file);
             EXPECT_NE(text.find("abc"), std::string::npos) << source << " as " << suffix;
         }
 }
