@@ -214,7 +214,7 @@ void fillAsRead(fz_context *ctx, fz_device *to, const kwpw_text *read)
             const fz_rect &box = line.box;
             const float size = (line.direction.y ? box.x1 - box.x0 : box.y1 - box.y0) * 72 / 25.4f;
             const char *const gap = &line == read->lines.data() ? "\n"
-                                                                : ofd_text_between(read, *(&line - 1), line);
+                                                                : ofd_line_gap(read, *(&line - 1), line);
             if (*gap == '\n')
                 at = { 0, at.y + apart * std::max(before, size) };
             else if (*gap)

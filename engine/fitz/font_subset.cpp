@@ -26,7 +26,11 @@ void note(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix)
         for (int i = 0; i < span->len;) {
             std::u32string &characters = entry->second[span->items[i].gid];
             const kw_sign_letters letters = kw_letters_of_sign(span, &i);
-            if (characters.empty())
+            // Fonts show what nobody sees as a blank. Without blanks, lines would be single words for who
+            // only asks the font.
+            const int vowelSeparator = 0x180e, first = characters.empty() ? 0 : int(characters[0]);
+            const bool isBlank = letters.count == 1 && letters.all[0] == ' ';
+            if (!first || (isBlank && (kw_is_unseen(first) || first == vowelSeparator)))
                 characters.assign(letters.all, size_t(letters.count));
         }
         entry->second.erase(-1); // letters without a sign

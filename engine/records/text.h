@@ -67,7 +67,7 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 void ofd_finish_text(kwpw_text *text, bool room = false);
 
 // What parts two lines that follow each other: a blank, a new line or nothing.
-const char *ofd_text_between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next);
+const char *ofd_line_gap(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next);
 // Its lines as people read them, those of one row beside each other.
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text);
 
@@ -78,5 +78,7 @@ bool ofd_is_point_on_text(const kwpw_text *text, fz_point point);
 int ofd_text_turn(const kwpw_char *character);
 // The place between two characters that is nearest to a point: 0 to the number of characters.
 int ofd_text_position(const kwpw_text *text, fz_point point);
+// The characters from one point to the other: the first one, and that behind the last.
+std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_point to);
 
 #endif
