@@ -214,19 +214,6 @@ void keepOwnSignsOf(fz_context *ctx, pdf_document *pdf, int number, const Number
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-pdf_obj *resourcesOf(fz_context *ctx, const kw_pdf_part &drawing)
-{
-    switch (drawing.kind) {
-    case KIND_PAGE:
-        return pdf_dict_get_inheritable(ctx, drawing.object, PDF_NAME(Resources));
-    case KIND_DRAWING:
-    case KIND_FONT:
-        return pdf_dict_get(ctx, drawing.object, PDF_NAME(Resources));
-    default:
-        return nullptr;
-    }
-}
-
 // `share(scan)` for each scan that shares its signs.
 template <class Share>
 void keepAsked(
@@ -249,7 +236,7 @@ void keepAsked(
 
 pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw_pdf_part &drawing)
 {
-    pdf_obj *resources = resourcesOf(ctx, drawing), *rest = nullptr;
+    pdf_obj *resources = kw_pdf_own_resources(ctx, drawing), *rest = nullptr;
     if (!pdf_is_dict(ctx, resources))
         return pdf_keep_obj(ctx, resources);
     fz_var(rest);
@@ -277,7 +264,7 @@ bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *
     return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
         pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
         pdf_drop_obj(ctx, asked);
-        return asked != resourcesOf(ctx, each) || signsOf(ctx, each.object);
+        return asked != kw_pdf_own_resources(ctx, each) || signsOf(ctx, each.object);
     });
 }
 

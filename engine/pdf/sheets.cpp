@@ -209,10 +209,8 @@ void goBetween(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->grafted = nullptr;
 }
 
-// Forms that the part leads to draw what their layers show, and no more. `page`: the resources of what has
-// none itself.
-void takeLayersOut(
-    fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn, pdf_obj *page)
+// Forms that the part leads to draw what their layers show, and no more.
+void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn)
 {
     if (sheets->keeps_layers)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "layers cannot be taken out of a drawing");
@@ -221,7 +219,6 @@ void takeLayersOut(
     kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
         if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
             return false;
-        pdf_obj *const own = pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
         pdf_obj *const copy = pdf_graft_mapped_object(ctx, sheets->to_between, part.object);
         fz_buffer *content = nullptr;
         fz_var(content);
@@ -230,7 +227,7 @@ void takeLayersOut(
             pdf_dict_del(ctx, copy, PDF_NAME(OC));
             if (!pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
                 content = kw_pdf_write_drawing(
-                    ctx, pdf, { part.object, own ? own : page, kw_pdf_drawing::Form, onPaper });
+                    ctx, pdf, { part.object, part.resources, kw_pdf_drawing::Form, onPaper });
                 pdf_update_stream(ctx, sheets->between, copy, content, 0);
             }
         }
@@ -292,7 +289,7 @@ pdf_obj *importResources(
             goBetween(ctx, sheets);
         if (layered)
             takeLayersOut(
-                ctx, sheets, page->doc, { resources, KIND_RESOURCES }, pdf_page_resources(ctx, page));
+                ctx, sheets, page->doc, { resources, KIND_RESOURCES, pdf_page_resources(ctx, page) });
         if (sheets->between && resources)
             asked = newAskedBetween(ctx, sheets, resources, content);
         imported = newImported(ctx, sheets, asked ? asked : resources);
@@ -421,7 +418,7 @@ static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document
 {
     if (pdf_count_layers(ctx, pdf)) {
         goBetween(ctx, sheets);
-        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING }, nullptr);
+        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING });
     }
     if (!sheets->between)
         return newImported(ctx, sheets, looks);
