@@ -82,6 +82,12 @@ struct pagewell {
     std::vector<ofd_version> versions;
     int current_version = -1; // place in versions
     std::vector<std::string> public_res, document_res;
+    std::vector<std::string> resource_files() const // both
+    {
+        std::vector<std::string> files = document_res;
+        files.insert(files.end(), public_res.begin(), public_res.end());
+        return files;
+    }
     std::string attachments, annotations, custom_tags, signatures, fields;
     ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
     kwpw_outline *outline = nullptr, *bookmarks = nullptr, *tags = nullptr; // read when first asked for

@@ -158,9 +158,8 @@ int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path)
 int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->unit_ids_checked && doc->active) {
-        for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
-            for (const std::string &path : *files)
-                raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
+        for (const std::string &path : doc->active->resource_files())
+            raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
         doc->unit_ids_checked = true;
     }
     return doc->max_unit_id++;

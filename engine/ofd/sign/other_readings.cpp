@@ -82,10 +82,9 @@ bool hasTwinOnPage(fz_context *ctx, ofd_document *doc, const std::string &page, 
 bool hasTwins(fz_context *ctx, ofd_document *doc)
 {
     known_ids known;
-    for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
-        for (const std::string &file : *files)
-            if (hasTwinResources(ctx, doc, file, &known))
-                return true;
+    for (const std::string &file : doc->active->resource_files())
+        if (hasTwinResources(ctx, doc, file, &known))
+            return true;
     return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc)
         || std::any_of(doc->pages.begin(), doc->pages.end(),
             [&](const fixpage *page) { return hasTwinOnPage(ctx, doc, page->path, known); });
