@@ -4,6 +4,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/names_in_drawing.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -151,34 +152,25 @@ void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
     const int width = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)),
               height = pdf_dict_get_int(ctx, picture, PDF_NAME(Height));
-    fz_buffer *rows = pdf_load_stream(ctx, picture), *packed = nullptr;
-    unsigned char *data = nullptr; // of which most is room
-    fz_var(packed);
-    fz_var(data);
+    fz_buffer *rows = pdf_load_stream(ctx, picture), *fax = nullptr;
+    fz_var(fax);
     fz_try(ctx)
     {
-        packed = newFax(ctx, rows, width, height);
-        const bool isFax = packed;
-        if (!isFax) {
-            size_t length = 0;
-            data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
-            packed = fz_new_buffer_from_copied_data(ctx, data, length);
-        }
-        pdf_update_stream(ctx, pdf, picture, packed, 1);
-        pdf_dict_put(
-            ctx, picture, PDF_NAME(Filter), isFax ? PDF_NAME(CCITTFaxDecode) : PDF_NAME(FlateDecode));
-        pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
-        if (isFax) {
+        fax = newFax(ctx, rows, width, height);
+        if (fax) {
+            pdf_update_stream(ctx, pdf, picture, fax, 1);
+            pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(CCITTFaxDecode));
             pdf_obj *how = pdf_dict_put_dict(ctx, picture, PDF_NAME(DecodeParms), 3);
             pdf_dict_put_int(ctx, how, PDF_NAME(K), -1);
             pdf_dict_put_int(ctx, how, PDF_NAME(Columns), width);
             pdf_dict_put_int(ctx, how, PDF_NAME(Rows), height);
+        } else {
+            kw_pdf_put_packed(ctx, pdf, picture, rows);
         }
     }
     fz_always(ctx)
     {
-        fz_free(ctx, data);
-        fz_drop_buffer(ctx, packed);
+        fz_drop_buffer(ctx, fax);
         fz_drop_buffer(ctx, rows);
     }
     fz_catch(ctx) fz_rethrow(ctx);

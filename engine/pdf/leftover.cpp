@@ -1,6 +1,7 @@
 #include "engine/pdf/leftover.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
@@ -333,13 +334,12 @@ fz_buffer *newTable(fz_context *ctx, pdf_document *pdf, const leftover *left, in
 
 void writePackedTable(fz_context *ctx, fz_output *out, int number, pdf_obj *trailer, fz_buffer *table)
 {
-    size_t length = 0;
-    unsigned char *packed = fz_new_deflated_data_from_buffer(ctx, &length, table, FZ_DEFLATE_BEST_SPEED);
+    fz_buffer *packed = kw_new_deflated(ctx, table->data, table->len);
     fz_try(ctx)
     {
         pdf_dict_put(ctx, trailer, PDF_NAME(Type), PDF_NAME(XRef));
         pdf_dict_put(ctx, trailer, PDF_NAME(Filter), PDF_NAME(FlateDecode));
-        pdf_dict_put_int(ctx, trailer, PDF_NAME(Length), int64_t(length));
+        pdf_dict_put_int(ctx, trailer, PDF_NAME(Length), int64_t(packed->len));
         pdf_dict_put_int(ctx, trailer, PDF_NAME(Size), number + 1);
         pdf_obj *widths = pdf_dict_put_array(ctx, trailer, PDF_NAME(W), 3);
         for (const int width : { 1, 6, 2 })
@@ -347,10 +347,10 @@ void writePackedTable(fz_context *ctx, fz_output *out, int number, pdf_obj *trai
         fz_write_printf(ctx, out, "%d 0 obj\n", number);
         pdf_print_obj(ctx, out, trailer, 1, 0);
         fz_write_string(ctx, out, "\nstream\n");
-        fz_write_data(ctx, out, packed, length);
+        fz_write_buffer(ctx, out, packed);
         fz_write_string(ctx, out, "\nendstream\nendobj\n");
     }
-    fz_always(ctx) fz_free(ctx, packed);
+    fz_always(ctx) fz_drop_buffer(ctx, packed);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

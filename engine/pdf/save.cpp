@@ -1,6 +1,7 @@
 #include "engine/pdf/save.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/shelf.h"
 #include "engine/fitz/steady_file.h"
@@ -246,6 +247,19 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
 {
     kw_replace_file(ctx, path, write, pdf);
+}
+
+void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, const fz_buffer *bytes)
+{
+    fz_buffer *const packed = kw_new_deflated(ctx, bytes->data, bytes->len);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, stream, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        pdf_dict_del(ctx, stream, PDF_NAME(DecodeParms));
+        pdf_update_stream(ctx, pdf, stream, packed, 1);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, packed);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *maker)

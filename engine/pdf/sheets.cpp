@@ -1,6 +1,7 @@
 #include "engine/pdf/sheets.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/asked_resources.h"
@@ -52,9 +53,7 @@ void writeStream(fz_context *ctx, kw_pdf_sheets *sheets, int number, pdf_obj *ob
     fz_try(ctx)
     {
         if (!pdf_dict_get(ctx, object, PDF_NAME(Filter))) {
-            size_t length = 0;
-            unsigned char *data = fz_new_deflated_data_from_buffer(ctx, &length, content, FZ_DEFLATE_DEFAULT);
-            packed = fz_new_buffer_from_data(ctx, data, length);
+            packed = kw_new_deflated(ctx, content->data, content->len);
             pdf_dict_put(ctx, object, PDF_NAME(Filter), PDF_NAME(FlateDecode));
         }
         fz_buffer *written = packed ? packed : content;
