@@ -5,6 +5,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <type_traits>
+
 enum ofd_error {
     OFD_ERROR_GENERIC = 2,
     OFD_ERROR_TRY_LATER = 4, // the package is still being downloaded
@@ -37,5 +39,26 @@ const int kw_content_lost = 1 << 30;
 [[noreturn]] void kw_refuse_large_page(fz_context *ctx, int number);
 // The code of the caught error: an engine code as it was thrown; MuPDF's "try later" is OFD_ERROR_TRY_LATER.
 int ofd_caught(fz_context *ctx);
+
+// Runs `steps(object)`, which may raise, with a new T that goes afterwards in any case, and answers the same.
+// Errors pass by the destructors of what lives in a function.
+template <class T, class Steps> auto kw_with_new(fz_context *ctx, const Steps &steps)
+{
+    using Result = decltype(steps(static_cast<T *>(nullptr)));
+    T *const object = new T{};
+    if constexpr (std::is_void_v<Result>) {
+        fz_try(ctx) steps(object);
+        fz_always(ctx) delete object;
+        fz_catch(ctx) fz_rethrow(ctx);
+    } else {
+        static_assert(std::is_trivially_destructible_v<Result>);
+        Result result = {};
+        fz_var(result);
+        fz_try(ctx) result = steps(object);
+        fz_always(ctx) delete object;
+        fz_catch(ctx) fz_rethrow(ctx);
+        return result;
+    }
+}
 
 #endif

@@ -1,5 +1,6 @@
 #include "engine/pdf/asked_resources.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/tiff_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
@@ -228,13 +229,10 @@ void keepAsked(
 
 pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw_pdf_part &drawing)
 {
-    pdf_obj *resources = kw_pdf_own_resources(ctx, drawing), *rest = nullptr;
+    pdf_obj *resources = kw_pdf_own_resources(ctx, drawing);
     if (!pdf_is_dict(ctx, resources))
         return pdf_keep_obj(ctx, resources);
-    fz_var(rest);
-    Asked *asked = new Asked;
-    fz_try(ctx)
-    {
+    return kw_with_new<Asked>(ctx, [=](Asked *asked) {
         if (drawing.kind == KIND_FONT)
             addLetters(ctx, pdf, drawing.object, asked);
         else
@@ -243,11 +241,8 @@ pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw
                                           : drawing.object,
                 asked);
         follow(ctx, pdf, resources, asked);
-        rest = newAsked(ctx, pdf, resources, asked);
-    }
-    fz_always(ctx) delete asked;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return rest;
+        return newAsked(ctx, pdf, resources, asked);
+    });
 }
 
 bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part)

@@ -153,14 +153,10 @@ void findUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsu
 template <class Use>
 void withUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsual is, const Use &use)
 {
-    const auto all = new Search;
-    fz_try(ctx)
-    {
+    kw_with_new<Search>(ctx, [=, &use](Search *all) {
         findUnusual(ctx, pdf, known, is, all);
         use(*all);
-    }
-    fz_always(ctx) delete all;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 bool isProper(std::string_view text, bool is_page) { return !kw_pdf_fault_in_drawing(text, is_page); }

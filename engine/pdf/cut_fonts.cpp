@@ -1,6 +1,7 @@
 #include "engine/pdf/cut_fonts.h"
 
 #include "engine/fitz/cut_font.h"
+#include "engine/fitz/errors.h"
 #include "engine/fitz/font_subset.h"
 #include "engine/pdf/save.h"
 
@@ -516,13 +517,9 @@ void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, const kw_pdf_shown_cod
 
 void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, int first, int count)
 {
-    kw_pdf_shown_codes *const shown = new kw_pdf_shown_codes;
-    fz_try(ctx)
-    {
+    kw_with_new<kw_pdf_shown_codes>(ctx, [=](kw_pdf_shown_codes *shown) {
         for (int page = first; page < first + count && !shown->unsure; ++page)
             kw_pdf_add_shown_codes(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, page), shown);
         kw_pdf_cut_fonts(ctx, pdf, shown);
-    }
-    fz_always(ctx) delete shown;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }

@@ -417,24 +417,14 @@ bool findLeftover(fz_context *ctx, pdf_document *pdf, leftover *left)
 
 bool kw_pdf_write_leftover(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    bool written = false;
-    fz_var(written);
-    if (!kw_pdf_is_in_order(ctx, pdf))
-        return false;
-    const auto left = new leftover;
-    fz_try(ctx)
-    {
-        if (findLeftover(ctx, pdf, left) && kw_pdf_is_in_order(ctx, pdf)) {
-            fz_write_printf(
-                ctx, out, "%%PDF-%d.%d\n%%\xe2\xe3\xcf\xd3\n", pdf->version / 10, pdf->version % 10);
-            copyUsed(ctx, pdf, out, left);
-            kw_pdf_append_changes(ctx, pdf, out, writeTable(ctx, pdf, out, left), &left->used);
-            written = true;
-        }
-    }
-    fz_always(ctx) delete left;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return written;
+    return kw_pdf_is_in_order(ctx, pdf) && kw_with_new<leftover>(ctx, [=](leftover *left) {
+        if (!findLeftover(ctx, pdf, left) || !kw_pdf_is_in_order(ctx, pdf))
+            return false;
+        fz_write_printf(ctx, out, "%%PDF-%d.%d\n%%\xe2\xe3\xcf\xd3\n", pdf->version / 10, pdf->version % 10);
+        copyUsed(ctx, pdf, out, left);
+        kw_pdf_append_changes(ctx, pdf, out, writeTable(ctx, pdf, out, left), &left->used);
+        return true;
+    });
 }
 
 void kw_pdf_copy_bytes(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t offset, int64_t length)

@@ -696,9 +696,8 @@ void kw_pdf_add_bookmarks(
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
 {
     // Several pages may have loaded the same font; the document holds it once.
-    const auto fonts = new std::map<int, font_use>;
-    fz_try(ctx)
-    {
+    using Fonts = std::map<int, font_use>;
+    kw_with_new<Fonts>(ctx, [=](Fonts *fonts) {
         for (const auto &[font, shown] : maker->glyphs) {
             if (fz_font_t3_procs(ctx, font))
                 continue;
@@ -714,9 +713,7 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
             fz_always(ctx) pdf_drop_obj(ctx, font);
             fz_catch(ctx) fz_rethrow(ctx);
         }
-    }
-    fz_always(ctx) delete fonts;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)

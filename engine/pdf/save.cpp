@@ -73,10 +73,8 @@ int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf)
 void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     const int64_t end = lastSignedEnd(ctx, pdf);
-    int first = kw_pdf_stored_length(pdf);
-    const auto same = new std::vector<int>;
-    fz_try(ctx)
-    {
+    kw_with_new<std::vector<int>>(ctx, [=](std::vector<int> *same) {
+        int first = kw_pdf_stored_length(pdf);
         const int64_t table = end > 0 && end <= pdf->file_size
             ? kw_pdf_change_since(ctx, pdf, end, &first, same)
             : 0;
@@ -85,9 +83,7 @@ void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
         else
             copyOriginal(ctx, pdf, out);
         kw_pdf_append_used(ctx, pdf, out, table ? table : pdf->startxref, first, same);
-    }
-    fz_always(ctx) delete same;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 // What is granted, once more under the document's key: readers compare it with what stands there in plain.

@@ -145,17 +145,13 @@ void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     pdf_document *const pdf = sheets->maker.pdf;
     kw_pdf_cut_fonts(ctx, pdf, &sheets->shown);
-    std::set<int> *const before = new std::set<int>;
-    before->swap(sheets->fonts);
-    fz_try(ctx)
-    {
+    kw_with_new<std::set<int>>(ctx, [=](std::set<int> *before) {
+        before->swap(sheets->fonts);
         holdFonts(ctx, sheets, 0);
         for (const int number : *before)
             if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number))
                 sheets->offsets[size_t(number)] = nowhere; // nothing leads there any more
-    }
-    fz_always(ctx) delete before;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)

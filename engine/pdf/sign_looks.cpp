@@ -627,18 +627,12 @@ bool kw_pdf_is_covered_by(
 bool kw_pdf_fields_say_the_same(
     fz_context *ctx, pdf_document *one, pdf_document *other, int page, const std::vector<int> &fields)
 {
-    const auto texts = new std::string[2];
-    bool same = false;
-    fz_var(same);
-    fz_try(ctx)
-    {
-        readFields(ctx, one, page, fields, &texts[0]);
-        readFields(ctx, other, page, fields, &texts[1]);
-        same = texts[0] == texts[1];
-    }
-    fz_always(ctx) delete[] texts;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return same;
+    using Texts = std::array<std::string, 2>;
+    return kw_with_new<Texts>(ctx, [&](Texts *texts) {
+        readFields(ctx, one, page, fields, &texts->front());
+        readFields(ctx, other, page, fields, &texts->back());
+        return texts->front() == texts->back();
+    });
 }
 
 bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)

@@ -343,11 +343,7 @@ std::string plainName(const char *name)
 
 fz_buffer *ofd_new_font_file(fz_context *ctx, fz_font *font, const char *name, const ofd_font_plan &plan)
 {
-    Parts *parts = new Parts;
-    fz_buffer *file = nullptr;
-    fz_var(file);
-    fz_try(ctx)
-    {
+    return kw_with_new<Parts>(ctx, [=, &plan](Parts *parts) {
         addGlyph(ctx, font, -1, parts);
         for (size_t i = 0; i < plan.glyphs.size(); ++i) {
             const auto letter = plan.letters.find(plan.glyphs[i]);
@@ -363,10 +359,7 @@ fz_buffer *ofd_new_font_file(fz_context *ctx, fz_font *font, const char *name, c
         assemble(parts, plainName(name), plan, metrics);
         if (parts->file.empty())
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory for a font file");
-        file = fz_new_buffer_from_copied_data(
+        return fz_new_buffer_from_copied_data(
             ctx, reinterpret_cast<const unsigned char *>(parts->file.data()), parts->file.size());
-    }
-    fz_always(ctx) delete parts;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return file;
+    });
 }
