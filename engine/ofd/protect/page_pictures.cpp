@@ -22,14 +22,12 @@ public:
     {
         for (const std::string &path : doc->active->resource_files())
             readResources(path);
-        for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
-            for (const ofd_template_page &page : *templates) {
-                const std::string id = std::to_string(page.id),
-                                  path = ofd_template_path(ctx, doc, id.c_str());
-                resources[id].ids = idsIn(path);
-                resources[id].files.insert(path);
-                described.insert(path);
-            }
+        for (const ofd_template_page &page : doc->templates) {
+            const std::string id = std::to_string(page.id), path = ofd_template_path(ctx, doc, id.c_str());
+            resources[id].ids = idsIn(path);
+            resources[id].files.insert(path);
+            described.insert(path);
+        }
     }
 
     // With the resource files that the part has for itself.

@@ -99,10 +99,9 @@ std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const N
             }
         ofd_drop_entry(ctx, entry);
     }
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list)
-            if (const std::string id = std::to_string(page.id); unused.count(id))
-                files.insert(ofd_template_path(ctx, doc, id.c_str()));
+    for (const ofd_template_page &page : doc->templates)
+        if (const std::string id = std::to_string(page.id); unused.count(id))
+            files.insert(ofd_template_path(ctx, doc, id.c_str()));
     return { files.begin(), files.end() };
 }
 
@@ -153,14 +152,12 @@ Uses readUses(fz_context *ctx, ofd_document *doc)
                         ofd_add_used_ids(element, &uses.byId[id]);
         ofd_drop_entry(ctx, entry);
     }
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list) {
-            const std::string id = std::to_string(page.id);
-            const std::string part = ofd_find_part(ctx, doc, ofd_template_path(ctx, doc, id.c_str()));
-            uses.parts.insert(part);
-            withBytes(
-                ctx, doc, part, [&](std::string_view bytes) { ofd_add_used_ids(bytes, &uses.byId[id]); });
-        }
+    for (const ofd_template_page &page : doc->templates) {
+        const std::string id = std::to_string(page.id);
+        const std::string part = ofd_find_part(ctx, doc, ofd_template_path(ctx, doc, id.c_str()));
+        uses.parts.insert(part);
+        withBytes(ctx, doc, part, [&](std::string_view bytes) { ofd_add_used_ids(bytes, &uses.byId[id]); });
+    }
     for (const fixpage *fix : doc->pages)
         uses.parts.erase(fix->path); // a page may be a template, too
     return uses;
@@ -233,10 +230,10 @@ void removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
         if (!id || !fz_xml_is_tag(node, "TemplatePage") || !unused.count(id))
             continue;
         ofd_delete_entry(ctx, doc, ofd_template_path(ctx, doc, id).c_str());
-        for (auto *list : { &doc->background_templates, &doc->foreground_templates })
-            list->erase(std::remove_if(list->begin(), list->end(),
-                            [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
-                list->end());
+        auto &list = doc->templates;
+        list.erase(std::remove_if(list.begin(), list.end(),
+                       [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
+            list.end());
         kw_xml_remove(ctx, node);
         document.changed();
     }
