@@ -48,14 +48,15 @@ bool hasArabicLetters(pdf_cmap *map)
     return false;
 }
 
-// A flat bar on the line: dashes stand higher.
+// A flat bar that joins both its neighbours, as no dash does.
 bool isStretch(fz_context *ctx, pdf_font_desc *font, int code)
 {
     const int glyph = font->font ? pdf_font_cid_to_gid(ctx, font, code) : 0;
     fz_path *const shape = glyph > 0 ? kw_new_letter_shape(ctx, font->font, glyph, fz_identity) : nullptr;
     const fz_rect box = shape ? fz_bound_path(ctx, shape, nullptr, fz_identity) : fz_empty_rect;
     fz_drop_path(ctx, shape);
-    return !fz_is_empty_rect(box) && box.y1 < 0.2f && box.x1 - box.x0 > 1.5f * (box.y1 - box.y0);
+    return !fz_is_empty_rect(box) && box.y1 - box.y0 < 0.3f && box.x0 < 0.01f
+        && box.x1 > fz_advance_glyph(ctx, font->font, glyph, 0) - 0.01f;
 }
 
 // What a letter that the map leaves out stands for, where MuPDF doesn't know it; else 0.

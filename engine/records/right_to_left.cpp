@@ -191,8 +191,9 @@ static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRi
 }
 
 // Who draws from the right may jump anywhere, so one line can hold the neighbouring cells of a table. Where
-// it goes from one script to the other, a wide gap or another height parts them.
-static void partCells(kwpw_text *text)
+// it goes from one script to the other, a wide gap or another height parts them. `numbers`: and where one
+// stands to the right of all before.
+static void partCells(kwpw_text *text, bool numbers)
 {
     const auto isApart = [](const ofd_box &a, const ofd_box &b) {
         return std::max(b.x - a.x - a.w, a.x - b.x - b.w) > 1.5f * b.h
@@ -203,14 +204,19 @@ static void partCells(kwpw_text *text)
         const int end = line.first + line.count;
         int first = line.first, gap = first; // behind the latest letter
         Kind latest = NEUTRAL;
+        float right = 0; // edge of the letters since the latest cell
         for (int i = first; i < end && line.level; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const Kind kind = kindOf(letter.code);
-            if (i > first && isApart(text->chars[size_t(i) - 1].box, letter.box))
+            const bool isCell = numbers && kind == NUMBER
+                && (i == first || letter.box.x - right > letter.box.h / 2);
+            if (gap == first && i > first
+                && (isCell || isApart(text->chars[size_t(i) - 1].box, letter.box)))
                 gap = i;
-            if (kind != LEFT && kind != RIGHT)
+            right = std::max(i > first && !isCell ? right : 0, letter.box.x + letter.box.w);
+            if (kind != LEFT && kind != RIGHT && !isCell)
                 continue;
-            if (latest != NEUTRAL && kind != latest && gap > first) {
+            if ((isCell || (latest != NEUTRAL && kind != latest)) && gap > first) {
                 parts.push_back(line);
                 ofd_cut_text_line(text, parts.back(), first, gap);
                 first = gap;
@@ -345,6 +351,27 @@ static bool isFromRight(const std::vector<Row> &rows, size_t number, bool mostly
     return mostlyRight;
 }
 
+// Chinese has fewer letters than other scripts: their number doesn't tell how a table of both is read. Its
+// cells are written in that order.
+static bool hasCellsFromTheLeft(const kwpw_text *text)
+{
+    const auto has = [text](const ofd_text_line &line, const auto &isOne) {
+        const auto first = text->chars.begin() + line.first;
+        return std::any_of(first, first + line.count, [&](const kwpw_char &one) { return isOne(one.code); });
+    };
+    const auto isRight = [](int code) { return kindOf(code) == RIGHT; };
+    int steps = 0;
+    for (size_t i = 1; i < text->lines.size(); ++i) {
+        const ofd_text_line &line = text->lines[i - 1], &next = text->lines[i];
+        const float top = std::max(line.box.y0, next.box.y0), bottom = std::min(line.box.y1, next.box.y1);
+        if (line.level && next.level && bottom - top > (next.box.y1 - next.box.y0) / 2
+            && ((has(line, isRight) && has(next, kw_is_full_width))
+                || (has(line, kw_is_full_width) && has(next, isRight))))
+            steps += next.box.x0 > line.box.x0 ? 1 : -1;
+    }
+    return steps > 0;
+}
+
 bool ofd_read_from_the_right(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
@@ -355,8 +382,10 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
     const long fromRight = count(RIGHT);
     if (fromRight == 0)
         return false;
-    partCells(text);
-    const bool mostlyRight = fromRight > count(LEFT);
+    partCells(text, false);
+    const bool cellsFromLeft = hasCellsFromTheLeft(text), mostlyRight = fromRight > count(LEFT);
+    if (cellsFromLeft)
+        partCells(text, true);
     std::vector<ofd_text_line> lines;
     std::vector<kwpw_char> all; // in the order of the lines
     const auto add = [&](const ofd_text_line &line, auto begin, auto end) {
@@ -374,6 +403,9 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
             rows.push_back(rowOf(chars, pieces));
     }
     for (size_t i = 0; i < rows.size(); ++i) {
+        const bool isRight = isFromRight(rows, i, true);
+        if (isRight == isFromRight(rows, i, false)) // its paragraph tells, and it tells the next line
+            rows[i].direction = isRight ? RIGHT : LEFT;
         std::vector<kwpw_char> letters, read;
         for (const ofd_text_line &piece : rows[i].pieces) {
             const auto first = chars.begin() + piece.first, last = first + piece.count;
@@ -394,5 +426,5 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
     }
     text->lines.swap(lines);
     text->chars.swap(all);
-    return mostlyRight;
+    return mostlyRight && !cellsFromLeft;
 }

@@ -517,8 +517,13 @@ void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
         const ofd_text_line &line = text->lines[i];
         if (i)
             fz_write_string(ctx, out, between(text, text->lines[i - 1], line));
-        for (int at = line.first; at < line.first + line.count; ++at)
-            fz_write_rune(ctx, out, text->chars[size_t(at)].code);
+        for (int at = line.first, end = at + line.count; at < end; ++at) {
+            const int stretch = 0x640, code = text->chars[size_t(at)].code;
+            const bool fills = code == stretch && at + 1 < end
+                && ofd_reading_direction(text->chars[size_t(at) + 1].code) < 0;
+            if (!fills) // a line up to the margin
+                fz_write_rune(ctx, out, code);
+        }
     }
     if (!text->lines.empty())
         fz_write_byte(ctx, out, '\n');

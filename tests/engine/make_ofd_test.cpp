@@ -722,7 +722,7 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { chinese, "[(a) -600 (b)] TJ 12 0 Td (c) Tj", "甲A乙" },
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
-        { "<61> <0644> <62> <0645> <63> <0628>", "(a_b-c) Tj", "ب-مـل" },  // stretched to fill a line
+        { "<61> <0644> <62> <0645> <63> <0628>", "(a_b-c) Tj", "ب-مل" },   // stretched to fill a line
         { "<61> <0061> <62> <0062> <20> <0020>", "(  ) Tj ET BT /F 20 Tf 10 60 Td (a b) Tj",
             "  a b" },                           // a form
         { "<61> <0061> <62> <0062> <63> <002E>", // letters that a font lacked, drawn first

@@ -264,6 +264,19 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
         inTurns += "甲甲甲乙乙乙";
     }
     EXPECT_EQ(TextPage(clauses).string(), inTurns);
+    // and then a table, with more letters that are read from the right than others
+    std::string page, read;
+    for (int y = 10; y < 100; y += 30) {
+        for (const int x : { 10, 60 })
+            for (const int line : { 0, 6, 12 })
+                page += at(1, x, y + line, x == 10 ? "甲" : "اب");
+        read += "甲甲甲بابابا";
+    }
+    for (int y = 100; y < 160; y += 10) {
+        page += at(1, 10, y, "甲") + at(2, 40, y, "اب") + at(3, 70, y, "乙") + at(4, 100, y, "1");
+        read += "甲با乙1";
+    }
+    EXPECT_EQ(TextPage(page).string(), read);
     // a large text behind both columns changes nothing
     EXPECT_EQ(
         TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")
@@ -313,12 +326,17 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
                   + line(3, 20, 27, "李明 םולש"))
                   .string(),
         "合同合同合同合同合同合同合同合同שלום שלוםשלום 李明");
+    // Its name goes on in the third line, on a page of Hebrew.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "合同。") + line(2, 10, 18, "李明 םולש") + line(3, 10, 26, "םולש 李明")
+                  + line(4, 10, 90, "םולש םולש םולש"))
+                  .string(),
+        "合同。李明 שלוםשלום 李明שלום שלום שלום");
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
     // A vowel that begins behind its letter, in the next cell.
     EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
-                  + textObject("ID=\"7\" Boundary=\"31 20 100 6\" Font=\"3\" Size=\"5\"",
+                  + textObject("ID=\"7\" Boundary=\"30 20 100 6\" Font=\"3\" Size=\"5\"",
                       "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
                   .string(),
         "ཁུངསשלום");
@@ -347,6 +365,24 @@ TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
         EXPECT_EQ(read, row.read);
         EXPECT_EQ(text.lines.size(), row.lines);
     }
+}
+
+// The row of a list of names: 甲 | اب | 1 | 2. All but the first cell were drawn in one go.
+TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
+{
+    kwpw_text text;
+    for (const std::u32string &line : { std::u32string(U"甲"), std::u32string(U"با12") }) {
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        for (const char32_t code : line) {
+            const float x = code == U'甲' ? 0 : code == U'ب' ? 40 : code == U'ا' ? 50 : code == '1' ? 67 : 84;
+            ofd_add_text_char(&text, int(code), 0, { x, 0, x + 10, 10 }, { x, 10 });
+        }
+    }
+    ofd_finish_text(&text, true);
+    std::u32string read;
+    for (const kwpw_char &character : text.chars)
+        read += char32_t(character.code);
+    EXPECT_EQ(read, U"甲اب12");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.

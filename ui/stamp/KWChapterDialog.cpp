@@ -9,6 +9,7 @@
 #include <QVBoxLayout>
 
 #include "base/KWText.h"
+#include "document/KWShownFont.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/AffixEntry.h"
 #include "ui/stamp/ColorBox.h"
@@ -84,6 +85,12 @@ void DateStampPainter::drawColumn()
     centred(m_width - 4 - sign, 5, m_width - 4, middle, QStringLiteral("号"));
     centred(divider + 4 + sign, 5, m_width - 4 - sign, middle, m_stamp.number);
     centred(divider, middle, m_width, m_height, m_date);
+    if (changesShape(m_stamp.content)) { // its letters join, and run down with their line
+        m_painter.translate(divider, 5);
+        m_painter.rotate(90);
+        centred(0, 0, m_height - 5, divider - 5, m_stamp.content);
+        return;
+    }
     for (int i = 0; i < count; ++i)
         centred(5, 5 + (m_height - 5) * i / count, divider, 5 + (m_height - 5) * (i + 1) / count,
             m_stamp.content.mid(i, 1));
@@ -98,6 +105,8 @@ void DateStampPainter::drawBand()
     centred(m_width - 19, third, m_width - 3, 2 * third, QStringLiteral("号"));
     centred(24, third, m_width - 19, 2 * third, m_stamp.number);
     centred(5, 2 * third, m_width, m_height, m_date);
+    if (changesShape(m_stamp.content))
+        return centred(5, 5, m_width, third, m_stamp.content);
     for (int i = 0; i < count; ++i)
         centred(5 + (m_width - 5) * i / count, 5, 5 + (m_width - 5) * (i + 1) / count, third,
             m_stamp.content.mid(i, 1));

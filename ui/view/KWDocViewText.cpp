@@ -122,6 +122,13 @@ static bool isFilled(const stTextChars &characters, int before, int next)
     return true;
 }
 
+// Office programs stretch Arabic and Uyghur words up to the margin. Who pastes them has other margins.
+static bool isStretch(const stTextChars &characters, int i)
+{
+    return characters[i].code == 0x640 && i + 1 < characters.size()
+        && QChar::direction(uint(characters[i + 1].code)) == QChar::DirAL;
+}
+
 QString textOf(const stTextChars &characters)
 {
     QString text;
@@ -138,7 +145,8 @@ QString textOf(const stTextChars &characters)
             if (gap != QLatin1String(" ") || (!text.back().isSpace() && !isFilled(characters, before, i)))
                 text += gap;
         }
-        text += QString::fromUcs4(&code, 1);
+        if (!isStretch(characters, i))
+            text += QString::fromUcs4(&code, 1);
         if (!blank
             || (before >= 0 && !character.rect.isEmpty()
                 && goesOnInColumn(characters[before].rect, character.rect)))
