@@ -304,12 +304,8 @@ fz_buffer *newContent(fz_context *ctx, pdf_page *page, bool layered)
     if (layered)
         return kw_pdf_write_drawing(ctx, page->doc,
             { pdf_page_contents(ctx, page), pdf_page_resources(ctx, page), kw_pdf_drawing::Page, onPaper });
-    fz_stream *contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
-    fz_buffer *content = nullptr;
-    fz_try(ctx) content = kw_read_drawing(ctx, contents);
-    fz_always(ctx) fz_drop_stream(ctx, contents);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return content;
+    return kw_with(ctx, pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page)),
+        fz_drop_stream, [=](fz_stream *content) { return kw_read_drawing(ctx, content); });
 }
 
 struct probe_device {

@@ -85,13 +85,8 @@ Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &q
     const int flags = doc->run_flags;
     doc->run_flags |= RUN_HIDDEN;
     const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
-        ofd_page *const page = ofd_load_page(ctx, doc, number - 1);
-        bool found = false;
-        fz_var(found);
-        fz_try(ctx) found = question(ctx, page, parts);
-        fz_always(ctx) fz_drop_page(ctx, &page->super);
-        fz_catch(ctx) fz_rethrow(ctx);
-        return found;
+        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page,
+            [&](fz_page *page) { return question(ctx, ofd_page_from_fz_page(page), parts); });
     });
     doc->run_flags = flags;
     return answer;
