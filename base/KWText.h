@@ -12,7 +12,7 @@
 class QDateTime;
 
 KW_EXPORT bool isWebUrl(const QString &text); // begins with "http:" or "https:"
-// An address as it may stand in a log: without user name, password and the request headers that documents
+// An address as people see it: without user name, password and the request headers that documents
 // take from its query. Other text comes back unchanged.
 KW_EXPORT QString withoutLogin(const QString &address);
 // Takes the request headers out of an address.

@@ -75,6 +75,8 @@ public:
     // The operations here ask it themselves.
     // A package may hold several documents: the first or the open one is asked, or all.
     virtual bool mayExport(const QString &path, bool allDocuments = false) = 0;
+    // What its author keeps readers from, for users; so does a package that its pages went into.
+    virtual QString forbiddenIn(const QString &path) = 0;
     virtual bool documentSplit(
         const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
         = 0;

@@ -45,6 +45,8 @@ public:
     // selects.
     virtual void readForSelection(int page) = 0;
     virtual void releaseTextCache() = 0; // when a selection ends
+    // What a window has laid over the pages: nobody reads, finds or copies what lies below.
+    virtual void setMasks(const QVector<stDispMask> &masks) = 0;
 };
 
 #endif

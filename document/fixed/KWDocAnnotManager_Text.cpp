@@ -89,10 +89,17 @@ bool shareColumn(const QRectF &a, const QRectF &b)
     return qMin(a.right(), b.right()) - qMax(a.left(), b.left()) > qMin(a.width(), b.width()) / 2;
 }
 
+bool isFromRight(const stTextChar &character)
+{
+    const QChar::Direction script = QChar::direction(uint(character.code));
+    return script == QChar::DirR || script == QChar::DirAL;
+}
+
 struct Line {
     stTextChar first, last;
     QRectF rect;
     enum { Single, Across, Down } runs = Single;
+    int upright = 0; // not 0, though it may go to the left: so do numbers within Arabic
 
     bool add(const stTextChar &next)
     {
@@ -104,6 +111,7 @@ struct Line {
             runs = Down; // of two objects they would be two short lines
         else
             return false;
+        upright += next.rect.center().x() > last.rect.center().x() || isFromRight(last) || isFromRight(next);
         last = next;
         rect |= next.rect;
         return true;
@@ -114,8 +122,7 @@ struct Line {
         const QPointF along = last.rect.center() - first.rect.center();
         if (runs == Down)
             return along.y() > 0 ? 1 : 3;
-        const QChar::Direction script = QChar::direction(uint(first.code));
-        return along.x() < 0 && script != QChar::DirR && script != QChar::DirAL ? 2 : 0;
+        return along.x() < 0 && !upright ? 2 : 0;
     }
     KWTextLine whole() const
     {

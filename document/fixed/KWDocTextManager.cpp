@@ -1,5 +1,7 @@
 #include "document/fixed/KWDocTextManager.h"
 
+#include <algorithm>
+
 #include "base/KWLog.h"
 #include "document/fixed/KWFixedDocument.h"
 
@@ -56,12 +58,38 @@ KWDocTextManager::KWDocTextManager(KWFixedDocument *document)
     });
 }
 
+void KWDocTextManager::setMasks(const QVector<stDispMask> &masks)
+{
+    const std::lock_guard<std::mutex> lock(m_lock);
+    m_masks = masks;
+}
+
+// They are of one page.
+stTextChars KWDocTextManager::besideMasks(stTextChars characters)
+{
+    if (characters.isEmpty())
+        return characters;
+    QVector<QRectF> covered;
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        for (const stDispMask &mask : qAsConst(m_masks))
+            if (mask.page == characters.first().page)
+                covered.append(mask.rect);
+    }
+    const auto isCovered = [&covered](const stTextChar &character) {
+        return std::any_of(covered.cbegin(), covered.cend(),
+            [&](const QRectF &rect) { return rect.contains(character.rect.center()); });
+    };
+    if (!covered.isEmpty())
+        characters.erase(std::remove_if(characters.begin(), characters.end(), isCovered), characters.end());
+    return characters;
+}
+
 stTextChars KWDocTextManager::searchStart(
     const QString &text, int page, bool wholeWord, bool caseSensitive, bool backward)
 {
     KW_DEBUG(KWLogFileOperator,
-        QStringLiteral("searchStart(%1,%2,%3,%4,%5) start")
-            .arg(text)
+        QStringLiteral("searchStart(%1,%2,%3,%4) start")
             .arg(page)
             .arg(wholeWord)
             .arg(caseSensitive)
@@ -152,8 +180,11 @@ QList<stTextChars> KWDocTextManager::searchPage(
         *hasText = engine->text_count_glyphs(data, characters) > 0;
     kwpw_hit *first = engine->search_text(
         m_document->d->handle(), characters, text.toUtf8().constData(), wholeWord, caseSensitive, false);
-    for (kwpw_hit *hit = first; hit; hit = engine->search_next_hit(hit))
-        hits.append(hitCharacters(page, data, characters, hit));
+    for (kwpw_hit *hit = first; hit; hit = engine->search_next_hit(hit)) {
+        const stTextChars found = hitCharacters(page, data, characters, hit);
+        if (besideMasks(found).size() == found.size())
+            hits.append(found);
+    }
     engine->search_drop_hits(m_document->d->handle(), first);
     engine->page_drop_text(data, characters);
     return hits;
@@ -173,7 +204,7 @@ stTextChars KWDocTextManager::getText(int page, bool *readable)
     const stTextChars characters = readCharacters(
         page, data, text, 0, kwEngine()->text_count_glyphs(data, text));
     kwEngine()->page_drop_text(data, text);
-    return characters;
+    return besideMasks(characters);
 }
 
 stTextChars KWDocTextManager::getAllText()
@@ -286,10 +317,10 @@ stTextChars KWDocTextManager::getText(
         for (const stTextChar &character : selectedText(startPage).characters)
             if (character.rect.toRect().intersects(box))
                 characters.append(character);
-        return characters;
+        return besideMasks(characters);
     }
     if (startPage == endPage)
-        return between(startPage, &start, &end);
+        return besideMasks(between(startPage, &start, &end));
 
     // A rectangle spans no pages: from here on the selection flows.
     if (startPage > endPage) {
@@ -297,8 +328,8 @@ stTextChars KWDocTextManager::getText(
         std::swap(start, end);
     }
     for (int page = qMax(1, startPage); page <= qMin(endPage, m_document->pageCount()); ++page) {
-        const stTextChars part = between(
-            page, page == startPage ? &start : nullptr, page == endPage ? &end : nullptr);
+        const stTextChars part = besideMasks(
+            between(page, page == startPage ? &start : nullptr, page == endPage ? &end : nullptr));
         if (part.isEmpty())
             continue;
         if (!characters.isEmpty())

@@ -2,6 +2,7 @@
 #define DOCUMENT_FIXED_KWDOCTEXTMANAGER_H
 
 #include <map>
+#include <mutex>
 
 #include "document/IKWDocTextManager.h"
 
@@ -35,6 +36,7 @@ public:
     stTextChars getAllText() override;
     void readForSelection(int page) override;
     void releaseTextCache() override;
+    void setMasks(const QVector<stDispMask> &masks) override;
 
 private:
     struct PageText {
@@ -43,6 +45,7 @@ private:
         stTextChars characters;
     };
 
+    stTextChars besideMasks(stTextChars characters);
     stTextChars step(bool backward);
     stTextChars searchFrom(int page, bool backward);
     const PageText &selectedText(int page);
@@ -62,6 +65,9 @@ private:
     int m_anchorPage = -1;
     QPoint m_anchor;
     bool m_boxSelect = false;
+
+    std::mutex m_lock; // of the masks
+    QVector<stDispMask> m_masks;
 };
 
 #endif

@@ -6,7 +6,6 @@
 
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
-#include "base/KWText.h"
 #include "document/fixed/KWDocBookmarkManager.h"
 #include "document/fixed/KWDocOutlineManager.h"
 #include "document/IKWDocManager.h"
@@ -83,7 +82,7 @@ bool KWFixedDocument::openLocalFile(const QString &path)
 
 void KWFixedDocument::endContent()
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(withoutLogin(filePath())));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(filePath()));
     if (!d->beginClosing())
         return;
     KWDocument::endContent();

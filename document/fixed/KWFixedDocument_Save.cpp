@@ -141,7 +141,7 @@ static QByteArray replaceVersion(
 
 bool KWFixedDocument::save(bool anew)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(filePath()));
     if (isCloudFile()) { // its name may be that of a file all the same
         m_lastError = hasNoFile;
         return false;
@@ -177,11 +177,7 @@ bool KWFixedDocument::save(bool anew)
 
 bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchToPath)
 {
-    KW_DEBUG(KWLogFileOperator,
-        QStringLiteral("saveAs(%1,%2):%3")
-            .arg(withoutLogin(path))
-            .arg(embedFonts)
-            .arg(withoutLogin(filePath())));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1,%2):%3").arg(path).arg(embedFonts).arg(filePath()));
     const bool isCopy = !isTemporary() && (isCloudFile() || realDocName(path) != realFile());
     if (isTaken(path, this) || (isCopy && !mayLeave()))
         return false;
@@ -211,10 +207,10 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
         done = writeCopy(path, embedFonts);
     }
     if (!done) {
-        KW_INFO(KWLogFileOperator, QStringLiteral("saveAs(%1) fail").arg(withoutLogin(path)));
+        KW_INFO(KWLogFileOperator, QStringLiteral("saveAs(%1) fail").arg(path));
         return false;
     }
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(withoutLogin(path)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(path));
     emit documentSaveAs();
     if (alive && switchToPath) {
         m_filePath = m_localFilePath = path;
@@ -436,7 +432,7 @@ std::unique_ptr<KWHttpFile> KWFixedDocument::newUpload()
 
 bool KWFixedDocument::uploadFile(const QString &url, const QString &fileName)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile(%1)").arg(withoutLogin(url)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile(%1)").arg(url));
     const QByteArray data = urlContent();
     return !data.isEmpty()
         && newUpload()->uploadFileToOfficeServerByData(
@@ -445,7 +441,7 @@ bool KWFixedDocument::uploadFile(const QString &url, const QString &fileName)
 
 QString KWFixedDocument::uploadFileWithResponse(const QString &url)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(withoutLogin(url)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(url));
     const QByteArray data = urlContent();
     return data.isEmpty() ? QString() : newUpload()->uploadFileWithReponseByData(data, uploadName(), url);
 }

@@ -58,7 +58,7 @@ void logResult(const char *operation, const QString &name, int result)
         "fail(url error or filename empty)", "fail(load error)", "fail(file doesn't exist)", "encrypt", "end",
         "fail(too large)" };
     const QString text = QStringLiteral("%1:%2 %3")
-                             .arg(QLatin1String(operation), withoutLogin(name), QLatin1String(ends[result]));
+                             .arg(QLatin1String(operation), name, QLatin1String(ends[result]));
     if (result == IKWDocManager::Opened)
         KW_DEBUG(KWLogFileOperator, text);
     else
@@ -138,14 +138,13 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
         const QString before = m_documents.key(document);
         m_documents.remove(before, document);
         m_documents.insert(document->filePath(), document);
-        KW_DEBUG(KWLogFileOperator,
-            QStringLiteral("rename(%1,%2)").arg(withoutLogin(before), withoutLogin(document->filePath())));
+        KW_DEBUG(KWLogFileOperator, QStringLiteral("rename(%1,%2)").arg(before, document->filePath()));
     });
 }
 
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(name));
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
     return finishOpening("open", name, document, code, result);
@@ -327,7 +326,7 @@ void KWDocManager::breakOffOpening()
 
 IKWDocument *KWDocManager::openByStream(const QString &given, const QByteArray &data, int *result)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(given)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(given));
     const QString name = streamName(given);
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
@@ -369,7 +368,7 @@ void KWDocManager::close(IKWDocument *document)
 {
     auto *closed = static_cast<KWDocument *>(document);
     const QString name = m_documents.key(closed);
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(name));
     if (!document || m_documents.remove(name, closed) == 0)
         return;
     if (documentsInFile(closed->realFile()).isEmpty()) { // its drive may answer no more

@@ -46,6 +46,7 @@ public:
     bool exportImageResources(const QString &path, const QString &folder, const QString &pages) override;
     int filePageCount(const QString &path, bool allDocuments = false) override;
     bool mayExport(const QString &path, bool allDocuments = false) override;
+    QString forbiddenIn(const QString &path) override;
     bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
         const QString &pages) override;
 

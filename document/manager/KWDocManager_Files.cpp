@@ -144,6 +144,20 @@ int KWDocManager::filePageCount(const QString &path, bool allDocuments)
     return count;
 }
 
+QString KWDocManager::forbiddenIn(const QString &path)
+{
+    kwpw_document *document = nullptr;
+    QStringList all;
+    if (kwEngine()->open_document(path.toUtf8().constData(), &document, 0) == KWPW_OK) {
+        if (!kwEngine()->get_perm_edit(document) || !kwEngine()->get_perm_annot(document))
+            all.append(QStringLiteral("批注"));
+        if (!kwEngine()->get_perm_print(document))
+            all.append(QStringLiteral("打印"));
+    }
+    kwEngine()->close_document(document);
+    return all.join(QStringLiteral("和"));
+}
+
 static QDate dayOf(kwpw_document *document, int (*kwpw_ops::*end)(kwpw_document *, char *, int))
 {
     char text[30] = {};

@@ -4,7 +4,6 @@
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
-#include "base/KWText.h"
 #include "document/KWPng.h"
 #include "document/KWShownFont.h"
 #include "document/model/KWDocName.h"
@@ -60,7 +59,7 @@ QByteArray KWDocument::foreignFile()
 
 bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openCloudFile(%1, %2)").arg(withoutLogin(url), fileName));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openCloudFile(%1, %2)").arg(url, fileName));
     m_filePath = m_localFilePath = url;
     m_cloudFileName = fileName;
     m_cloudFile = true;

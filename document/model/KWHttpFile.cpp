@@ -73,7 +73,7 @@ static bool finished(const char *name, int result)
 
 bool KWHttpFile::downloadFile(const QString &url, const QString &path)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1,%2)").arg(withoutLogin(url), path));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1,%2)").arg(url, path));
     m_uploading = m_inPieces = false;
     return finished("downloadFile",
         m_client ? m_client->downloadToFile(url.toStdString(), path.toStdString(), false) : -1);
@@ -81,7 +81,7 @@ bool KWHttpFile::downloadFile(const QString &url, const QString &path)
 
 QBuffer *KWHttpFile::downloadToMemory(const QString &url, const QList<QPair<QString, QString>> &headers)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(withoutLogin(url)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(url));
     m_uploading = m_inPieces = false;
     if (!m_client)
         return nullptr;
@@ -91,7 +91,7 @@ QBuffer *KWHttpFile::downloadToMemory(const QString &url, const QList<QPair<QStr
 
 void KWHttpFile::startDownload(const QString &url, const QList<QPair<QString, QString>> &headers)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(withoutLogin(url)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(url));
     m_uploading = false;
     m_inPieces = true;
     m_received = 0;
@@ -139,8 +139,7 @@ int KWHttpFile::upload(const QString &url, const std::function<int(const std::st
 
 bool KWHttpFile::uploadFile(const QString &url, const QString &path, const QString &fileName)
 {
-    KW_DEBUG(KWLogFileOperator,
-        QStringLiteral("uploadFile Start(%1,%2,%3)").arg(withoutLogin(url), path, fileName));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile Start(%1,%2,%3)").arg(url, path, fileName));
     const QString name = fileName.isEmpty() ? QFileInfo(path).fileName() : fileName;
     return finished("uploadFile", upload(url, [&](const std::string &address) {
         return m_client->uploadFile(path.toStdString(), address, name.toStdString(), false);
@@ -155,8 +154,8 @@ bool KWHttpFile::uploadFileToOfficeServer(const QString &url, const QString &pat
 bool KWHttpFile::uploadFileToOfficeServerByData(
     const QByteArray &data, const QString &fileName, const QString &url)
 {
-    KW_DEBUG(KWLogFileOperator,
-        QStringLiteral("uploadFileToOfficeServerByData Start(%1,%2)").arg(fileName, withoutLogin(url)));
+    KW_DEBUG(
+        KWLogFileOperator, QStringLiteral("uploadFileToOfficeServerByData Start(%1,%2)").arg(fileName, url));
     return finished("uploadFileToOfficeServerByData", upload(url, [&](const std::string &address) {
         return m_client->uploadData(address, fileName.toStdString(), data.constData(), data.size(), false);
     }));

@@ -15,6 +15,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
@@ -56,17 +57,20 @@ void removeInformation(fz_context *ctx, ofd_document *doc)
     if (!cover.empty())
         ofd_delete_entry(ctx, doc, cover.c_str());
     const ofd_document_part document(ctx, doc);
-    while (ofd_xml *extensions = fz_xml_find_down(document.root(), "Extensions")) {
-        kw_xml_remove(ctx, extensions);
-        document.changed();
-    }
+    for (const char *name : { "Extensions", "Actions" })
+        while (ofd_xml *element = fz_xml_find_down(document.root(), name)) {
+            kw_xml_remove(ctx, element);
+            document.changed();
+        }
 }
 
-// What other programs have put into the package without a word of it. Forms have files that only they know.
+// What other programs have put into the package without a word of it, or for pages that are gone. Forms have
+// files that only they know.
 void removeUnnamedParts(fz_context *ctx, ofd_document *doc)
 {
     if (ofd_has_forms(ctx, doc))
         return;
+    ofd_note_all_resources(ctx, doc);
     ofd_shown_parts named = ofd_list_shown_parts(ctx, doc);
     named.emplace("/OFD.xml", PART_CONTENT);
     for (const auto &version : doc->active->versions)

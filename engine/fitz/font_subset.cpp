@@ -29,6 +29,11 @@ void note(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix)
             const fz_text_item &item = span->items[i];
             if (item.gid >= 0) {
                 const auto [glyph, isFirst] = entry->second.try_emplace(item.gid);
+                // Fonts show what nobody sees as a blank. Without blanks, lines would be single words.
+                const char32_t vowelSeparator = 0x180e;
+                if (item.ucs == ' ' && !isFirst
+                    && (kw_is_unseen(int(glyph->second[0])) || glyph->second[0] == vowelSeparator))
+                    glyph->second.clear();
                 characters = isFirst || glyph->second.empty() ? &glyph->second : nullptr;
             }
             if (!characters || item.ucs <= 0 || item.ucs > 0x10ffff || characters->size() > 16)

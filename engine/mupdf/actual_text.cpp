@@ -8,6 +8,7 @@
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
+#include <mupdf/ucdn.h>
 #include <vector>
 
 KW_REDIRECT(pdf_tos_get_text);
@@ -55,6 +56,34 @@ bool spread(const std::vector<int> &letters, const std::vector<Letter> &shown, s
     return true;
 }
 
+// Browsers draw what is read from the right as it is seen: the marks of a letter, which take no room, before
+// it.
+bool spreadMarks(fz_context *ctx, const fz_text_span *span)
+{
+    const std::vector<int> &letters = statement.letters;
+    const std::vector<fz_text_item> &signs = statement.signs;
+    const auto isOf = [](int code, std::initializer_list<int> classes) {
+        return std::find(classes.begin(), classes.end(), ucdn_get_bidi_class(uint32_t(code)))
+            != classes.end();
+    };
+    const auto isMark = [&](int code) { return isOf(code, { UCDN_BIDI_CLASS_NSM }); };
+    const auto isLetter = [&](const fz_text_item &sign) {
+        return !isMark(sign.ucs) && fz_advance_glyph(ctx, span->font, sign.gid, int(span->wmode)) > 0;
+    };
+    const size_t last = signs.size() - 1;
+    if (!isOf(letters.front(), { UCDN_BIDI_CLASS_R, UCDN_BIDI_CLASS_AL }) || !isLetter(signs.back())
+        || std::any_of(signs.begin(), signs.end() - 1, isLetter) || last == 0)
+        return false;
+    statement.told.clear();
+    for (size_t i = letters.size(); i-- > 0;)
+        if (isMark(letters[i]))
+            statement.told.push_back({ letters[i], std::min(statement.told.size(), last - 1) });
+    for (const int code : letters)
+        if (!isMark(code))
+            statement.told.push_back({ code, last });
+    return true;
+}
+
 // Signs have their letters as MuPDF does it: the first with the sign, the others behind it without one.
 void tell(fz_context *ctx, fz_text *text, fz_text_span *span, int from)
 {
@@ -69,7 +98,7 @@ void tell(fz_context *ctx, fz_text *text, fz_text_span *span, int from)
         if (item.ucs != -1)
             shown.push_back({ item.ucs, signs.size() - 1 });
     }
-    if (shown.empty() || !spread(statement.letters, shown, &told))
+    if (shown.empty() || (!spreadMarks(ctx, span) && !spread(statement.letters, shown, &told)))
         return;
     const size_t length = size_t(span->len);
     for (size_t room = length - size_t(from); room < told.size() + signs.size(); ++room) {

@@ -6,13 +6,6 @@
 
 #include <vector>
 
-// It reads the layers once; after this call, again.
-inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
-{
-    pdf_drop_ocg(ctx, pdf);
-    pdf->ocg = nullptr;
-}
-
 // That something was taken out of it: the old bytes must not stand before the new ones, so it cannot be saved
 // by appending.
 inline void kw_pdf_set_redacted(pdf_document *pdf, bool redacted = true)

@@ -5,12 +5,16 @@
 // Of layers that say the same, as two files with a layer "1" give them to one, it hides the first in place of
 // the other. They are told apart by their references. Can go once pdf-layer.c compares these.
 //
+// Where a document has other configurations of its layers beside the usual one, it begins with the first of
+// these. Can go once pdf_read_ocg begins with /D.
+//
 // Letters that draw themselves never end. Can go once MuPDF leaves out the inner one.
 #include "engine/mupdf/layer_rules.h"
 
 #include "engine/mupdf/redirect.h"
 
 #include <cstring>
+#include <unordered_set>
 
 KW_REDIRECT(pdf_is_ocg_hidden);
 KW_REDIRECT(fz_render_t3_glyph_direct);
@@ -67,6 +71,30 @@ bool Rule::isMet(pdf_obj *rule)
 }
 
 } // namespace
+
+void kw_pdf_read_layers(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_drop_ocg(ctx, pdf);
+    pdf->ocg = nullptr;
+    pdf_obj *const properties = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties"),
+                   *const usual = pdf_dict_get(ctx, properties, PDF_NAME(D)),
+                   *const layers = pdf_dict_get(ctx, properties, PDF_NAME(OCGs));
+    if (pdf_array_len(ctx, pdf_dict_get(ctx, properties, PDF_NAME(Configs))) == 0)
+        return;
+    const bool hides = pdf_name_eq(ctx, pdf_dict_get(ctx, usual, PDF_NAME(BaseState)), PDF_NAME(OFF));
+    pdf_obj *const others = pdf_dict_get(ctx, usual, hides ? PDF_NAME(ON) : PDF_NAME(OFF));
+    auto *const listed = new std::unordered_set<int>;
+    fz_try(ctx)
+    {
+        for (int i = 0; i < pdf_array_len(ctx, others); ++i)
+            listed->insert(pdf_to_num(ctx, pdf_array_get(ctx, others, i)));
+        for (int i = 0; i < pdf_count_layers(ctx, pdf); ++i)
+            pdf_enable_layer(
+                ctx, pdf, i, hides == bool(listed->count(pdf_to_num(ctx, pdf_array_get(ctx, layers, i)))));
+    }
+    fz_always(ctx) delete listed;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
 
 int __wrap_pdf_is_ocg_hidden(
     fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer)

@@ -4,10 +4,12 @@
 #include "engine/fitz/tiff_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/names_in_drawing.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_set>
 
 namespace {
@@ -130,6 +132,8 @@ pdf_obj *signsOf(fz_context *ctx, pdf_obj *object)
     return signs;
 }
 
+bool sharesSigns(fz_context *ctx, pdf_obj *part) { return pdf_is_stream(ctx, part) && signsOf(ctx, part); }
+
 // As a fax, which has a few times the size. Null where that doesn't suit, as for grey that is made of dots.
 fz_buffer *newFax(fz_context *ctx, fz_buffer *rows, int width, int height)
 {
@@ -207,10 +211,27 @@ void keepOwnSignsOf(fz_context *ctx, pdf_document *pdf, int number, const Number
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// `share(scan)` for each scan that shares its signs.
-template <class Share>
+// What a program has left in a part for itself, such as the name of the file that it drew, and what nobody
+// knows here. A page that was copied has none of that.
+void keepKnown(fz_context *ctx, const kw_pdf_part &part)
+{
+    static const char *const harmless[] = { own_annot_key, "DR", "Open" }; // that only seals have to doubt
+    const bool isField = part.kind == KIND_ANNOT
+        && pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Widget));
+    for (int i = part.kind == KIND_PAGE ? 0 : pdf_dict_len(ctx, part.object); i-- > 0;) {
+        pdf_obj *const key = pdf_dict_get_key(ctx, part.object, i);
+        const char *const name = pdf_to_name(ctx, key);
+        if (!kw_pdf_goes_along(kw_pdf_entry_of(isField ? KIND_FIELD : part.kind, name))
+            && std::none_of(
+                std::begin(harmless), std::end(harmless), [=](auto one) { return !strcmp(one, name); }))
+            pdf_dict_del(ctx, part.object, key);
+    }
+}
+
+// `use(part)` for each that the part leads to.
+template <class Use>
 void keepAsked(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, const Share &share)
+    fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, const Use &use)
 {
     walk->open.assign(1, part);
     kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
@@ -219,8 +240,7 @@ void keepAsked(
             pdf_dict_put_drop(ctx, each.object, PDF_NAME(Resources), asked);
         else
             pdf_drop_obj(ctx, asked);
-        if (pdf_is_stream(ctx, each.object) && signsOf(ctx, each.object))
-            share(each.object);
+        use(each);
         return false;
     });
 }
@@ -258,9 +278,12 @@ bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *
 void kw_pdf_keep_asked(
     fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole)
 {
-    keepAsked(ctx, pdf, walk, part, [=](pdf_obj *scan) {
-        if (!whole)
-            keepOwnSigns(ctx, pdf, scan);
+    keepAsked(ctx, pdf, walk, part, [=](const kw_pdf_part &each) {
+        if (whole)
+            return;
+        keepKnown(ctx, each);
+        if (sharesSigns(ctx, each.object))
+            keepOwnSigns(ctx, pdf, each.object);
     });
 }
 
@@ -273,7 +296,10 @@ void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf)
         const int count = pdf_count_pages(ctx, pdf);
         for (int page = 0; page < count; ++page)
             keepAsked(ctx, pdf, walk, { pdf_lookup_page_obj(ctx, pdf, page), KIND_PAGE },
-                [=](pdf_obj *scan) { scans->insert(pdf_to_num(ctx, scan)); });
+                [=](const kw_pdf_part &each) {
+                    if (sharesSigns(ctx, each.object))
+                        scans->insert(pdf_to_num(ctx, each.object));
+                });
         for (int page = 0; page < count; ++page) { // each has its own now
             pdf_obj *node = pdf_lookup_page_obj(ctx, pdf, page);
             for (int depth = 0; depth < 64 && (node = pdf_dict_get(ctx, node, PDF_NAME(Parent))); ++depth)

@@ -31,7 +31,7 @@ bool kw_outline_stays(
 }
 
 bool kw_outline_tells_covered(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::string &covered)
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const kw_covered_text &covered)
 {
     return kw_tells_covered(ctx, source, kw_outline_page(ctx, source, entry), covered, entry->title)
         || (entry->uri && fz_is_external_link(ctx, entry->uri) && kw_repeats_covered(covered, entry->uri));

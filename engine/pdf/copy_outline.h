@@ -20,7 +20,7 @@ bool kw_outline_stays(
 
 // By its title or the address that it leads to.
 bool kw_outline_tells_covered(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::string &covered);
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const kw_covered_text &covered);
 
 // Takes over what an entry says beside its title and page: whether it stands open, and the address that it
 // leads to. `added` has nothing below it yet.
@@ -32,7 +32,7 @@ void kw_copy_outline_element(fz_context *ctx, const fz_outline *entry, ofd_xml *
 // below an entry that repeats `covered` text stands in its place.
 template <class Add>
 void kw_copy_outline(fz_context *ctx, fz_document *source, const fz_outline *entry, kwpw_outline *parent,
-    const std::vector<int> &pages, const std::string &covered, const Add &add)
+    const std::vector<int> &pages, const kw_covered_text &covered, const Add &add)
 {
     for (; entry; entry = entry->next) {
         if (!kw_outline_stays(ctx, source, entry, pages))

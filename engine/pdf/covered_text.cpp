@@ -5,7 +5,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/text.h"
-#include "engine/records/text.h"
+#include "engine/records/find.h"
 
 #include <algorithm>
 
@@ -56,8 +56,8 @@ bool isWord(const std::string &text)
 void addLetter(std::string *text, int code)
 {
     char bytes[8];
-    if (code > ' ' && code != 0xa0 && code != 0x3000)
-        text->append(bytes, size_t(fz_runetochar(bytes, code)));
+    if (const int letter = ofd_folded_letter(code))
+        text->append(bytes, size_t(fz_runetochar(bytes, letter)));
 }
 
 void addLine(
@@ -86,6 +86,30 @@ bool repeats(const std::string &covered, const std::string &said)
     return false;
 }
 
+// What words have in common that say the same.
+template <class Use> void eachPiece(const std::string &letters, const Use &use)
+{
+    const auto next = [&letters](size_t at) {
+        while (++at < letters.size() && (letters[at] & 0xc0) == 0x80) { }
+        return at;
+    };
+    for (size_t at = 0; at < letters.size(); at = next(at)) {
+        int left = static_cast<unsigned char>(letters[at]) >= 0xe3 ? 2 : 4; // from U+3000 on
+        size_t end = at;
+        for (; left && end < letters.size() && letters[end] != '\n'; --left)
+            end = next(end);
+        if (!left)
+            use(letters.substr(at, end - at));
+    }
+}
+
+bool sharesPiece(const kw_covered_text &covered, const std::string &said)
+{
+    bool shares = false;
+    eachPiece(said, [&](const std::string &piece) { shares = shares || covered.pieces.count(piece); });
+    return shares;
+}
+
 std::string lettersOf(const char *text)
 {
     std::string letters;
@@ -106,27 +130,27 @@ bool isBeside(const ofd_text_line &line, const std::vector<fz_rect> &masks)
     });
 }
 
-// In lines that no mask touches.
-bool canBeRead(fz_context *ctx, fz_document *source, int number, const std::string &said)
+// The letters of a page that stand in lines which no mask touches; the caller deletes them.
+std::string *newReadableText(fz_context *ctx, fz_document *source, int number)
 {
-    fz_page *page = number > 0 ? fz_load_page(ctx, source, number - 1) : nullptr;
+    fz_page *page = fz_load_page(ctx, source, number - 1);
     std::vector<fz_rect> *masks = nullptr;
     std::string *readable = new std::string;
     fz_var(masks);
     fz_try(ctx)
     {
-        if (page) {
-            const fz_rect bounds = fz_bound_page(ctx, page);
-            masks = kw_new_masks(ctx, page);
-            for (fz_rect &mask : *masks)
-                mask = fz_transform_rect(
-                    mask, fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0));
-            kwpw_text *text = kw_page_text_out(ctx, page);
-            for (const ofd_text_line &line : text->lines)
-                for (int i = 0; i < line.count && isBeside(line, *masks); ++i)
-                    addLetter(readable, text->chars[size_t(line.first + i)].code);
-            ofd_page_drop_text(text);
+        const fz_rect bounds = fz_bound_page(ctx, page);
+        masks = kw_new_masks(ctx, page);
+        for (fz_rect &mask : *masks)
+            mask = fz_transform_rect(
+                mask, fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0));
+        kwpw_text *text = kw_page_text_out(ctx, page);
+        for (const ofd_text_line &line : text->lines) {
+            for (int i = 0; i < line.count && isBeside(line, *masks); ++i)
+                addLetter(readable, text->chars[size_t(line.first + i)].code);
+            *readable += '\n';
         }
+        ofd_page_drop_text(text);
     }
     fz_always(ctx)
     {
@@ -138,14 +162,22 @@ bool canBeRead(fz_context *ctx, fz_document *source, int number, const std::stri
         delete readable;
         fz_rethrow(ctx);
     }
+    return readable;
+}
+
+// Titles may take several lines.
+bool canBeRead(fz_context *ctx, fz_document *source, int number, const std::string &said)
+{
+    if (number < 1)
+        return false;
+    std::string *const readable = newReadableText(ctx, source, number);
+    readable->erase(std::remove(readable->begin(), readable->end(), '\n'), readable->end());
     const bool found = readable->find(said) != std::string::npos;
     delete readable;
     return found;
 }
 
-} // namespace
-
-void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
+void addCovered(fz_context *ctx, fz_page *page, std::string *covered)
 {
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     fz_cookie cookie = {};
@@ -160,7 +192,7 @@ void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
         pdf_annot *const first = pdf ? pdf_first_widget(ctx, pdf) : nullptr;
         add(nullptr);
         if (isPictureCovered(ctx, page, *masks, &cookie))
-            *covered += anything;
+            *covered += { anything, '\n' };
         if (first)
             kw_pdf_fill_fields(ctx, page);
         for (pdf_annot *field = first; field; field = pdf_next_widget(ctx, field))
@@ -184,26 +216,60 @@ void kw_add_covered_text(fz_context *ctx, fz_page *page, std::string *covered)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void kw_add_covered_text(
-    fz_context *ctx, fz_document *source, const std::vector<int> &pages, std::string *covered)
+// Words that stand elsewhere, too, are no secret.
+void removeReadable(fz_context *ctx, fz_document *source, const std::vector<int> &pages,
+    std::unordered_set<std::string> *pieces)
 {
-    for (int number : pages) {
-        fz_page *page = fz_load_page(ctx, source, number - 1);
-        fz_try(ctx) kw_add_covered_text(ctx, page, covered);
-        fz_always(ctx) fz_drop_page(ctx, page);
-        fz_catch(ctx) fz_rethrow(ctx);
+    eachPiece("http://https://www.mailto:.com.cn", [=](const std::string &piece) { pieces->erase(piece); });
+    for (size_t i = 0; i < pages.size() && !pieces->empty(); ++i) {
+        fz_try(ctx)
+        {
+            const std::string *const text = newReadableText(ctx, source, pages[i]);
+            eachPiece(*text, [=](const std::string &piece) { pieces->erase(piece); });
+            delete text;
+        }
+        fz_catch(ctx)
+        {
+            if (fz_caught(ctx) == FZ_ERROR_ABORT || fz_caught(ctx) == FZ_ERROR_MEMORY)
+                fz_rethrow(ctx);
+            fz_warn(ctx, "what page %d says is not known: %s", pages[i], fz_caught_message(ctx));
+        }
     }
 }
 
+} // namespace
+
+void kw_add_covered_text(
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered)
+{
+    kw_covered_text *const added = new kw_covered_text;
+    fz_try(ctx)
+    {
+        for (int number : pages) {
+            if (!kw_may_be_masked(ctx, source, number))
+                continue;
+            fz_page *page = fz_load_page(ctx, source, number - 1);
+            fz_try(ctx) addCovered(ctx, page, &added->runs);
+            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        eachPiece(added->runs, [=](const std::string &piece) { added->pieces.insert(piece); });
+        removeReadable(ctx, source, pages, &added->pieces);
+        covered->add(*added);
+    }
+    fz_always(ctx) delete added;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 bool kw_tells_covered(
-    fz_context *ctx, fz_document *source, int page, const std::string &covered, const char *title)
+    fz_context *ctx, fz_document *source, int page, const kw_covered_text &covered, const char *title)
 {
     const std::string *said = new std::string(lettersOf(title));
-    bool tells = repeats(covered, *said);
+    bool tells = repeats(covered.runs, *said) || sharesPiece(covered, *said);
     fz_var(tells);
     fz_try(ctx)
     {
-        if (!tells && !said->empty() && covered.find(anything) != std::string::npos)
+        if (!tells && !said->empty() && covered.runs.find(anything) != std::string::npos)
             tells = !canBeRead(ctx, source, page, *said);
     }
     fz_catch(ctx)
@@ -215,7 +281,8 @@ bool kw_tells_covered(
     return tells;
 }
 
-bool kw_repeats_covered(const std::string &covered, const char *said)
+bool kw_repeats_covered(const kw_covered_text &covered, const char *said, bool partly)
 {
-    return repeats(covered, lettersOf(said));
+    const std::string letters = lettersOf(said);
+    return repeats(covered.runs, letters) || (partly && sharesPiece(covered, letters));
 }

@@ -151,30 +151,50 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-bool isOneOf(const char *name, std::initializer_list<const char *> names)
+using Names = std::initializer_list<const char *>;
+
+bool isOneOf(const char *name, Names names)
 {
     return std::any_of(names.begin(), names.end(), [name](const char *one) { return !strcmp(name, one); });
 }
 
-// A page of a PDF document takes along what its annotations say, who wrote them and where they lead.
-void forgetTelling(fz_context *ctx, const std::string &covered, pdf_obj *holder, int depth = 0)
+// A page of a PDF document takes along what its annotations say, who wrote them and where they lead. What is
+// `shown` all can read anyway.
+void forgetTelling(
+    fz_context *ctx, const kw_covered_text &covered, pdf_obj *holder, Names shown = {}, int depth = 0)
 {
     const int deepest = 4;
     for (int i = pdf_dict_len(ctx, holder) - 1; i >= 0; --i) {
         pdf_obj *const value = pdf_dict_get_val(ctx, holder, i),
                        *const key = pdf_dict_get_key(ctx, holder, i);
         const char *const name = pdf_to_name(ctx, key);
+        if (isOneOf(name, shown))
+            continue;
         if (!pdf_is_string(ctx, value)) {
             const bool own = !pdf_is_indirect(ctx, value) || isOneOf(name, { "A", "AA" });
             if (pdf_is_dict(ctx, value) && own && depth < deepest)
-                forgetTelling(ctx, covered, value, depth + 1);
+                forgetTelling(ctx, covered, value, {}, depth + 1);
             continue;
         }
         const char *const words = pdf_to_text_string(ctx, value);
         if (isOneOf(name, { "Contents", "RC", "T", "Subj" })
                 ? kw_tells_covered(ctx, nullptr, 0, covered, words)
-                : kw_repeats_covered(covered, words))
+                : kw_repeats_covered(covered, words, !strcmp(name, "URI")))
             pdf_dict_del(ctx, holder, key);
+    }
+}
+
+// With the groups that it belongs to. They need names.
+void forgetTellingField(fz_context *ctx, const kw_covered_text &covered, pdf_obj *field)
+{
+    for (int left = 64; pdf_is_dict(ctx, field) && --left;
+         field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
+        forgetTelling(ctx, covered, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
+        if (kw_repeats_covered(covered, pdf_dict_get_text_string(ctx, field, PDF_NAME(T)))) {
+            char name[16];
+            fz_snprintf(name, sizeof name, "%d", pdf_to_num(ctx, field));
+            pdf_dict_put_text_string(ctx, field, PDF_NAME(T), name);
+        }
     }
 }
 
@@ -202,7 +222,7 @@ void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 }
 
 void kw_pdf_forget_covered(
-    fz_context *ctx, pdf_document *pdf, int first, int count, const std::string &covered)
+    fz_context *ctx, pdf_document *pdf, int first, int count, const kw_covered_text &covered)
 {
     for (int i = 0; i < count && !covered.empty(); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + i), PDF_NAME(Annots));
@@ -210,7 +230,11 @@ void kw_pdf_forget_covered(
             pdf_obj *annot = pdf_array_get(ctx, annots, at),
                     *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
             const int entries = pdf_dict_len(ctx, annot);
-            if (kind != PDF_NAME(FreeText) && kind != PDF_NAME(Widget)) // they show it
+            if (kind == PDF_NAME(Widget))
+                forgetTellingField(ctx, covered, annot);
+            else if (kind == PDF_NAME(FreeText))
+                forgetTelling(ctx, covered, annot, { "Contents", "RC", "DA", "DS", own_annot_key });
+            else
                 forgetTelling(ctx, covered, annot);
             if (pdf_dict_len(ctx, annot) < entries)
                 pdf_dict_dels(ctx, annot, own_annot_key);

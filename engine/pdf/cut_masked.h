@@ -3,8 +3,7 @@
 #define ENGINE_PDF_CUT_MASKED_H
 
 #include "engine/fitz/mupdf.h"
-
-#include <string>
+#include "engine/records/covered_text.h"
 
 // The page (from 0) looks as before, but is a picture as kw_run_page_out has it: nobody can name all the ways
 // in which drawings, fonts and hidden layers tell of what they draw. Links, fields and annotations beside the
@@ -12,6 +11,6 @@
 void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
 // Takes from the annotations of these pages what they say of `covered` text (covered_text.h).
 void kw_pdf_forget_covered(
-    fz_context *ctx, pdf_document *pdf, int first, int count, const std::string &covered);
+    fz_context *ctx, pdf_document *pdf, int first, int count, const kw_covered_text &covered);
 
 #endif

@@ -101,7 +101,8 @@ void kw_each_custom_info(fz_context *ctx, fz_document *source, kw_take_info *tak
     }
 }
 
-void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source, const std::string &covered)
+void kw_pdf_copy_doc_info(
+    fz_context *ctx, pdf_document *pdf, fz_document *source, const kw_covered_text &covered)
 {
     for (const char *name : { "Title", "Author", "Subject", "Keywords", "CreationDate" }) {
         char key[32], value[4096] = "";
@@ -119,7 +120,7 @@ void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *sourc
     struct Made {
         pdf_obj *info;
         fz_document *source;
-        const std::string &covered;
+        const kw_covered_text &covered;
     } made = { infoOf(ctx, pdf), source, covered };
     const auto add = [](fz_context *ctx, void *user, const char *name, const char *value) {
         const Made *made = static_cast<Made *>(user);

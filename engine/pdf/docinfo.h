@@ -3,6 +3,7 @@
 #define ENGINE_PDF_DOCINFO_H
 
 #include "engine/fitz/mupdf.h"
+#include "engine/records/covered_text.h"
 
 #include <string>
 
@@ -13,7 +14,7 @@ bool kw_pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, s
 void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
 // Takes over what another document says of itself, but nothing of its `covered` text (covered_text.h).
 void kw_pdf_copy_doc_info(
-    fz_context *ctx, pdf_document *pdf, fz_document *source, const std::string &covered);
+    fz_context *ctx, pdf_document *pdf, fz_document *source, const kw_covered_text &covered);
 
 // Hands over what a PDF document or a package says of itself under names that only its author gave, in UTF-8.
 typedef void kw_take_info(fz_context *ctx, void *user, const char *name, const char *value);

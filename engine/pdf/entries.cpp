@@ -72,8 +72,10 @@ const row rows[] = {
     { KIND_ANNOT, "MK", USE_SHOWS, KIND_INK },
     { KIND_ANNOT, "V", USE_SHOWS, KIND_SIGNATURE },
     { KIND_ANNOT, "AF", USE_ATTACHES, KIND_DATA },
-    { KIND_ANNOT, "P Parent Popup IRT M NM StructParent CreationDate Lang PieceInfo", USE_DESCRIBES,
+    { KIND_ANNOT, "3DA 3DB 3DD 3DI 3DU 3DV FixedPrint RichMediaContent RichMediaSettings", USE_SHOWS,
         KIND_DATA },
+    { KIND_ANNOT, "P Parent Popup IRT M NM CreationDate Lang", USE_DESCRIBES, KIND_DATA },
+    { KIND_ANNOT, "StructParent PieceInfo", USE_PRIVATE, KIND_DATA },
     { KIND_LOOKS, "*", USE_SHOWS, KIND_LOOKS },
     // 12.5.6.2: what reviewers write, and what belongs to that
     { KIND_ANNOT_TYPES,
@@ -116,14 +118,21 @@ const row rows[] = {
     { KIND_DRAWING, "ColorSpace", USE_SHOWS, KIND_COLOUR },
     { KIND_DRAWING, "ExtGState", USE_SHOWS, KIND_STATE },
     { KIND_DRAWING, "OC", USE_SHOWS, KIND_LAYER },
-    { KIND_DRAWING, "Type Name LastModified Metadata PieceInfo StructParent StructParents ID", USE_DESCRIBES,
+    { KIND_DRAWING,
+        "Length Filter DecodeParms F FFilter FDecodeParms DL Subtype FormType BBox Matrix Group Width Height "
+        "BitsPerComponent Intent ImageMask Mask Decode Interpolate SMaskInData PatternType PaintType "
+        "TilingType XStep YStep Shading",
+        USE_SHOWS, KIND_INK },
+    { KIND_DRAWING, "Type", USE_DESCRIBES, KIND_DATA },
+    { KIND_DRAWING, "Name LastModified Metadata PieceInfo StructParent StructParents ID", USE_PRIVATE,
         KIND_DATA },
-    { KIND_DRAWING, "*", USE_SHOWS, KIND_INK },
+    { KIND_DRAWING, "AF", USE_ATTACHES, KIND_DATA },
     // 9.5 to 9.9
     { KIND_FONT, "CharProcs", USE_SHOWS, KIND_LETTERS },
     { KIND_LETTERS, "*", USE_SHOWS, KIND_LETTER }, // texts ask for them by codes
     { KIND_LETTER, "*", USE_SHOWS, KIND_INK },
     { KIND_FONT, "Resources", USE_SHOWS, KIND_RESOURCES },
+    { KIND_FONT, "Name Metadata", USE_PRIVATE, KIND_DATA },
     { KIND_FONT, "*", USE_SHOWS, KIND_INK },
     // 8.4.5 and 11.6.5.2
     { KIND_STATE, "SMask", USE_SHOWS, KIND_MASK },
@@ -133,7 +142,9 @@ const row rows[] = {
     { KIND_MASK, "*", USE_SHOWS, KIND_INK },
     // 8.11.2
     { KIND_LAYER, "OCGs VE", USE_SHOWS, KIND_LAYER },
-    { KIND_LAYER, "*", USE_SHOWS, KIND_INK },
+    { KIND_LAYER, "Usage", USE_SHOWS, KIND_LAYER_USE },
+    { KIND_LAYER, "Type Name Intent P ActualText Alt E Lang MCID", USE_SHOWS, KIND_INK },
+    { KIND_LAYER_USE, "View Print Export Zoom Language PageElement", USE_SHOWS, KIND_INK },
 
     { KIND_COLOUR, "*", USE_SHOWS, KIND_INK },
     { KIND_INK, "*", USE_SHOWS, KIND_INK },
@@ -169,8 +180,8 @@ static_assert(KIND_COUNT <= 32, "kinds are kept as bits");
 // What leads further; a page that is only named does not.
 bool isWalked(kw_pdf_entry entry)
 {
-    return entry.use != USE_DESCRIBES && entry.use != USE_SIGNS && entry.kind != KIND_INK
-        && entry.kind != KIND_DATA && entry.kind != KIND_SIGNATURE;
+    return entry.use != USE_DESCRIBES && entry.use != USE_PRIVATE && entry.use != USE_SIGNS
+        && entry.kind != KIND_INK && entry.kind != KIND_DATA && entry.kind != KIND_SIGNATURE;
 }
 
 } // namespace
@@ -185,6 +196,11 @@ kw_pdf_entry kw_pdf_entry_of(kw_pdf_kind owner, const char *key)
     return found != named.end() ? found->second
         : owner == KIND_FIELD   ? kw_pdf_entry_of(KIND_ANNOT, key)
                                 : all.others[owner];
+}
+
+bool kw_pdf_goes_along(kw_pdf_entry entry)
+{
+    return entry.use != USE_PRIVATE && entry.use != USE_ATTACHES && entry.use != USE_UNKNOWN;
 }
 
 kw_pdf_kind kw_pdf_kind_of(fz_context *ctx, kw_pdf_kind stated, pdf_obj *object)
@@ -220,12 +236,14 @@ bool kw_pdf_part_walk::isNew(int number, kw_pdf_kind kind)
 void kw_pdf_walk_on(fz_context *ctx, kw_pdf_part_walk *walk, const kw_pdf_part &part)
 {
     pdf_obj *object = pdf_resolve_indirect_chain(ctx, part.object);
+    pdf_obj *const own = kw_pdf_own_resources(ctx, part); // who looks at parts may have changed them
+    pdf_obj *const resources = own ? own : part.resources;
     for (int i = 0; i < pdf_array_len(ctx, object); ++i)
-        walk->open.push_back({ pdf_array_get(ctx, object, i), part.kind, part.resources });
+        walk->open.push_back({ pdf_array_get(ctx, object, i), part.kind, resources });
     for (int i = 0; i < pdf_dict_len(ctx, object); ++i) {
         const kw_pdf_entry entry = kw_pdf_entry_of(
             part.kind, pdf_to_name(ctx, pdf_dict_get_key(ctx, object, i)));
         if (isWalked(entry))
-            walk->open.push_back({ pdf_dict_get_val(ctx, object, i), entry.kind, part.resources });
+            walk->open.push_back({ pdf_dict_get_val(ctx, object, i), entry.kind, resources });
     }
 }

@@ -16,6 +16,7 @@ enum kw_pdf_use {
     USE_ATTACHES,  // files
     USE_LEADS,     // somewhere, for those who click
     USE_DESCRIBES, // for programs that search, sort, edit or read aloud; or names what stands above
+    USE_PRIVATE,   // the same, but may say anything that nobody sees here
     USE_SIGNS,     // signatures, and what proves them
     USE_UNKNOWN,   // nobody here can tell
 };
@@ -50,6 +51,7 @@ enum kw_pdf_kind { // of dictionaries, and of lists of them
     KIND_COLOUR,
     KIND_LAYERS,
     KIND_LAYER,
+    KIND_LAYER_USE,
     KIND_INK,  // whatever else is painted with
     KIND_DATA, // whatever else is said; pages among it are only named
     KIND_COUNT,
@@ -60,6 +62,8 @@ struct kw_pdf_entry {
     kw_pdf_kind kind; // of the value
 };
 kw_pdf_entry kw_pdf_entry_of(kw_pdf_kind owner, const char *key);
+// Whether a copy of some pages needs it. What nobody here knows may say what stands on the others.
+bool kw_pdf_goes_along(kw_pdf_entry entry);
 // Looks that have several states are a dictionary of such.
 kw_pdf_kind kw_pdf_kind_of(fz_context *ctx, kw_pdf_kind stated, pdf_obj *object);
 

@@ -615,6 +615,7 @@ int ofd_make_pages(
     }
     fz_try(ctx)
     {
+        kw_add_covered_text(ctx, source, pages, &ofd_covered_text(writer));
         for (size_t i = 0; i < pages.size(); ++i)
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
@@ -622,7 +623,6 @@ int ofd_make_pages(
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
-                kw_add_covered_text(ctx, page, &ofd_covered_text(writer)); // which its remarks don't repeat
                 runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
                 const int missing = ofd_end_page(ctx, writer, pages[i]);

@@ -16,6 +16,7 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/make_ofd.h"
@@ -318,6 +319,7 @@ void drawPages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     kw_pdf_field_copies fields = { maker->pdf, nullptr };
+    kw_covered_text *covered = new kw_covered_text;
     fz_try(ctx)
     {
         for (int number : pages) {
@@ -327,16 +329,19 @@ void drawPages(
             {
                 drawPage(ctx, maker, page, &fields);
                 maker->links.push_back(readLinks(ctx, source, page));
-                kw_add_covered_text(ctx, page, &maker->covered);
                 layAside(ctx, maker);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addLinks(ctx, maker, pages, firstPage);
+        kw_add_covered_text(ctx, source, pages, covered);
+        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, int(pages.size()), *covered);
+        maker->covered.add(*covered);
     }
     fz_always(ctx)
     {
+        delete covered;
         kw_pdf_drop_field_copies(ctx, &fields);
         dropLinks(ctx, maker);
     }
@@ -545,7 +550,7 @@ pdf_obj *kw_pdf_add_drawn_page(
     fz_try(ctx)
     {
         device = kw_new_glyph_device(ctx, &maker->glyphs);
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_run_display_list(ctx, list, device, fz_identity, bounds, nullptr);
         fz_close_device(ctx, device);
         fz_drop_device(ctx, device);
         device = nullptr;
@@ -558,7 +563,7 @@ pdf_obj *kw_pdf_add_drawn_page(
         kw_use_added_images(&maker->images);
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
-            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); }, number);
+            [&] { fz_run_display_list(ctx, list, device, fz_identity, bounds, &cookie); }, number);
         fz_close_device(ctx, device);
         if (cookie.errors && number)
             kw_refuse_page(ctx, number);

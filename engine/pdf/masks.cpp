@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
@@ -173,24 +174,31 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
 void addLetter(fz_context *ctx, Letters *letters, fz_text *rest, const fz_text_span *span,
     const fz_text_item &item, fz_matrix place)
 {
-    const auto add = [&](fz_font *font, int glyph, float width) {
-        fz_show_glyph(ctx, rest, font, fz_pre_scale(place, width, 1), glyph, item.ucs, span->wmode,
-            span->bidi_level, fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+    const auto add = [&](fz_font *font, int glyph, int character, fz_matrix at) {
+        fz_show_glyph(ctx, rest, font, at, glyph, character, span->wmode, span->bidi_level,
+            fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
     };
     if (!fz_font_t3_procs(ctx, span->font)
         && (item.gid < 0
             || letters->try_emplace({ span->font, item.gid }, item.ucs).first->second == item.ucs)) {
-        add(span->font, item.gid, 1);
+        add(span->font, item.gid, item.ucs, place);
         return;
     }
+    const char *const joined = kw_ligature_letters(item.ucs);
+    const int parts = joined ? int(strlen(joined)) : 1;
     fz_font *const usual = fz_new_base14_font(ctx, "Times-Roman");
     fz_try(ctx)
     {
-        fz_font *font = nullptr;
-        const int glyph = fz_encode_character_with_fallback(ctx, usual, item.ucs, 0, 0, &font);
-        const float width = glyph > 0 ? fz_advance_glyph(ctx, font, glyph, 0) : 0;
-        if (width > 0 && item.gid >= 0)
-            add(font, glyph, fz_advance_glyph(ctx, span->font, item.gid, 0) / width);
+        for (int i = 0; item.gid >= 0 && i < parts; ++i) {
+            fz_font *font = nullptr;
+            const int character = joined ? joined[i] : item.ucs;
+            const int glyph = fz_encode_character_with_fallback(ctx, usual, character, 0, 0, &font);
+            const float width = glyph > 0 ? fz_advance_glyph(ctx, font, glyph, 0) : 0;
+            const float room = fz_advance_glyph(ctx, span->font, item.gid, 0) / float(parts);
+            if (width > 0)
+                add(font, glyph, character,
+                    fz_pre_scale(fz_pre_translate(place, room * float(i), 0), room / width, 1));
+        }
     }
     fz_always(ctx) fz_drop_font(ctx, usual);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -342,8 +350,22 @@ bool kw_is_masked(fz_context *ctx, fz_page *page)
     return any;
 }
 
+bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number)
+{
+    pdf_document *const pdf = pdf_document_from_fz_document(ctx, doc);
+    pdf_obj *const annots = pdf
+        ? pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, number - 1), PDF_NAME(Annots))
+        : nullptr;
+    bool may = !pdf;
+    for (int i = 0; i < pdf_array_len(ctx, annots) && !may; ++i)
+        may = pdf_dict_gets(ctx, pdf_array_get(ctx, annots, i), own_annot_key);
+    return may;
+}
+
 static bool isPageMasked(fz_context *ctx, fz_document *doc, int number)
 {
+    if (!kw_may_be_masked(ctx, doc, number))
+        return false;
     fz_page *page = fz_load_page(ctx, doc, number - 1);
     bool any = false;
     fz_var(any);
@@ -510,7 +532,9 @@ void kw_run_page_out(
             ctx, &cookie, kw_longest_writing,
             [&] {
                 if (masks->empty()) {
-                    fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie);
+                    // What was cropped away does not show.
+                    fz_run_display_list(ctx, list, device, ctm,
+                        fz_transform_rect(fz_bound_display_list(ctx, list), ctm), &cookie);
                     kw_check_readable(ctx, page, &cookie, list);
                     return;
                 }

@@ -2,6 +2,8 @@
 // and number, from which the following pages count on.
 #include "engine/pdf/page_labels.h"
 
+#include "engine/pdf/covered_text.h"
+
 namespace {
 
 int firstOf(fz_context *ctx, pdf_obj *ranges, int range) { return pdf_array_get_int(ctx, ranges, range); }
@@ -231,15 +233,33 @@ void kw_pdf_label_copied(fz_context *ctx, pdf_document *pdf, int from, int to)
         [&](pdf_obj *ranges) { insertLabel(ctx, pdf, ranges, to, newLabelOf(ctx, pdf, ranges, from)); });
 }
 
-void kw_pdf_labels_imported(
-    fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages)
+static pdf_obj *newLabelBeside(fz_context *ctx, pdf_document *pdf, fz_document *source, pdf_obj *ranges,
+    int page, const kw_covered_text &covered)
+{
+    pdf_obj *label = newLabelOf(ctx, pdf, ranges, page - 1);
+    fz_try(ctx)
+    {
+        if (kw_tells_covered(ctx, source, page, covered, pdf_dict_get_text_string(ctx, label, PDF_NAME(P))))
+            pdf_dict_del(ctx, label, PDF_NAME(P));
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, label);
+        fz_rethrow(ctx);
+    }
+    return label;
+}
+
+void kw_pdf_labels_imported(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
+    const std::vector<int> &pages, const kw_covered_text &covered)
 {
     pdf_obj *theirs = pdf_is_dict(ctx, labelTree(ctx, source)) ? newRanges(ctx, source) : nullptr;
     fz_try(ctx) edit(ctx, pdf, theirs, [&](pdf_obj *ranges) {
         for (size_t i = 0; i < pages.size(); ++i) {
             const int at = to + int(i);
             insertLabel(ctx, pdf, ranges, at,
-                theirs ? newLabelOf(ctx, pdf, theirs, pages[i] - 1) : newPlaceLabel(ctx, pdf, at));
+                theirs ? newLabelBeside(ctx, pdf, &source->super, theirs, pages[i], covered)
+                       : newPlaceLabel(ctx, pdf, at));
         }
     });
     fz_always(ctx) pdf_drop_obj(ctx, theirs);

@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/layer_rules.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/cut_fonts.h"
@@ -276,7 +277,45 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         fz_catch(ctx) fz_rethrow(ctx);
     }
     if (added)
-        kw_pdf_forget_layers(ctx, pdf);
+        kw_pdf_read_layers(ctx, pdf);
+}
+
+// Of the layers that came along only those stay that these pages draw in: the others' names tell what stands
+// on pages that did not come. A name that repeats `covered` text becomes a number.
+void forgetLayers(
+    fz_context *ctx, pdf_document *pdf, int known, int first, int count, const kw_covered_text &covered)
+{
+    pdf_obj *const properties = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties"),
+                   *const layers = pdf_dict_get(ctx, properties, PDF_NAME(OCGs));
+    if (pdf_array_len(ctx, layers) <= known)
+        return;
+    kw_pdf_part_walk *const walk = new kw_pdf_part_walk;
+    fz_try(ctx)
+    {
+        for (int i = 0; i < count; ++i)
+            walk->open.push_back({ pdf_lookup_page_obj(ctx, pdf, first + i), KIND_PAGE });
+        kw_pdf_find_part(ctx, walk, [](const kw_pdf_part &) { return false; });
+        for (int i = pdf_array_len(ctx, layers) - 1; i >= known; --i) {
+            pdf_obj *const layer = pdf_array_get(ctx, layers, i);
+            if (walk->isNew(pdf_to_num(ctx, layer), KIND_LAYER)) {
+                for (const char *list : { "OFF", "Order" }) {
+                    pdf_obj *const all = pdf_dict_gets(ctx, pdf_dict_get(ctx, properties, PDF_NAME(D)), list);
+                    const int place = pdf_array_find(ctx, all, layer);
+                    if (place >= 0)
+                        pdf_array_delete(ctx, all, place);
+                }
+                pdf_array_delete(ctx, layers, i);
+            } else if (kw_tells_covered(
+                           ctx, nullptr, 0, covered, pdf_dict_get_text_string(ctx, layer, PDF_NAME(Name)))) {
+                char name[32];
+                fz_snprintf(name, sizeof name, "图层 %d", i + 1);
+                pdf_dict_put_text_string(ctx, layer, PDF_NAME(Name), name);
+            }
+        }
+    }
+    fz_always(ctx) delete walk;
+    fz_catch(ctx) fz_rethrow(ctx);
+    kw_pdf_read_layers(ctx, pdf);
 }
 
 // What the document's tags have for a page or an annotation, by the number that it names.
@@ -457,6 +496,7 @@ void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf)
     forgetCipher(ctx, pdf);
     kw_pdf_find_cut_off(ctx, pdf);
     mendPageCount(ctx, pdf);
+    kw_pdf_read_layers(ctx, pdf);
     kw_pdf_reserve_lost_numbers(ctx, pdf);
 }
 
@@ -625,7 +665,7 @@ void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 }
 
 void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
-    const std::vector<int> &pages, kw_pdf_page_added *added, void *user, std::string *covered)
+    const std::vector<int> &pages, kw_pdf_page_added *added, void *user, kw_covered_text *covered)
 {
     const auto newPlace = [&](int page) {
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
@@ -641,7 +681,9 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_part_walk *walk = new kw_pdf_part_walk;
     kw_pdf_field_copies fields = { pdf, map };
-    std::string *said = new std::string;
+    kw_covered_text *said = new kw_covered_text;
+    const int layers = pdf_array_len(
+        ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties/OCGs"));
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
@@ -657,13 +699,15 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
             relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
-        kw_pdf_labels_imported(ctx, pdf, to, source, pages);
         for (size_t i = 0; i < pages.size(); ++i)
             kw_pdf_cut_masked(ctx, pdf, to + int(i));
         kw_add_covered_text(ctx, &source->super, pages, said);
         kw_pdf_forget_covered(ctx, pdf, to, int(pages.size()), *said);
+        kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
+        if (!whole)
+            forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);
         if (covered)
-            *covered += *said;
+            covered->add(*said);
         if (!whole)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }

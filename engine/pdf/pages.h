@@ -4,6 +4,7 @@
 #define ENGINE_PDF_PAGES_H
 
 #include "engine/fitz/mupdf.h"
+#include "engine/records/covered_text.h"
 
 #include <string>
 #include <vector>
@@ -35,6 +36,6 @@ void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 typedef void kw_pdf_page_added(fz_context *ctx, void *user);
 void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_document *source,
     const std::vector<int> &pages, kw_pdf_page_added *added = nullptr, void *user = nullptr,
-    std::string *covered = nullptr);
+    kw_covered_text *covered = nullptr);
 
 #endif

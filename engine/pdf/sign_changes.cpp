@@ -182,7 +182,7 @@ int openEntry(
 {
     const kw_pdf_entry entry = kw_pdf_entry_of(owner.kind, pdf_to_name(ctx, key));
     if (entry.use == USE_APART || entry.use == USE_LEADS || entry.use == USE_DESCRIBES
-        || entry.use == USE_SIGNS
+        || entry.use == USE_PRIVATE || entry.use == USE_SIGNS
         || differsInLocksAlone(ctx, owner, key)
         // A repair corrects the length that a stream states: its bytes are compared.
         || (isStream && pdf_name_eq(ctx, key, PDF_NAME(Length))))

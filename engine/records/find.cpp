@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <clocale>
+#include <cmath>
 #include <cwctype>
+#include <map>
 #include <mupdf/ucdn.h>
 
 // Some scripts have blanks of their own, and people type the usual one.
@@ -16,28 +18,38 @@ static bool isBlank(int code)
 
 static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
 
-// Whatever the letter's case and width are. Fonts have one sign for the Arabic h and the e of Uyghur, and
-// many files name the wrong one.
+// Whatever the letter's case and width are. Keyboards and fonts of one language have letters for those of
+// another that look the same, and many files name the wrong one.
 static int folded(int code)
 {
-    const int arabicH = 0x647, uyghurE = 0x6d5;
+    static const std::map<int, int> lookalikes{ { 0x649, 0x64a }, { 0x6cc, 0x64a }, { 0x6a9, 0x643 },
+        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 } };
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (code > 0xff00 && code < 0xff5f)
         code += '!' - 0xff01;
+    for (const int zero : { 0x660, 0x6f0 }) // of Arabic and of Persian
+        if (code >= zero && code < zero + 10)
+            code += '0' - zero;
     if (code < 128 || !unicode)
         return code >= 'A' && code <= 'Z' ? code + 32 : code;
-    return code == arabicH ? uyghurE : int(towlower_l(wint_t(code), unicode));
+    const auto known = lookalikes.find(code);
+    return known != lookalikes.end() ? known->second : int(towlower_l(wint_t(code), unicode));
 }
 
 // Nobody reads it, and a page may lack what somebody typed: soft hyphens, places where a line may end, signs
-// for the direction of reading, those that choose the shape of a letter, and what stretches Arabic words.
+// for the direction of reading, those that choose the shape of a letter, what stretches Arabic words, and the
+// vowels of Hebrew and Arabic.
 static bool isUnseen(int code)
 {
-    const int stretch = 0x640;
+    const int stretch = 0x640, firstHebrew = 0x590, behindArabic = 0x700;
     const bool choosesShape = (code >= 0x180b && code <= 0x180f) || (code >= 0xfe00 && code <= 0xfe0f);
-    return choosesShape || code == stretch
+    const bool isVowel = code > firstHebrew && code < behindArabic
+        && ucdn_get_bidi_class(uint32_t(code)) == UCDN_BIDI_CLASS_NSM;
+    return choosesShape || isVowel || code == stretch
         || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
+
+int ofd_folded_letter(int code) { return isBlank(code) || isUnseen(code) ? 0 : folded(code); }
 
 // The code points, with one blank for each run of blanks and none at the ends.
 static std::vector<int> codesOf(const char *needle, bool fold)
@@ -115,6 +127,29 @@ static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::v
     return int(at);
 }
 
+// Numbers that something else than a stop or a colon joins stand the other way round behind Arabic letters.
+// Who types them alone, as he sees them, looks for this. Empty, if no such numbers are looked for.
+static std::vector<int> turnedNumbers(const std::vector<int> &codes)
+{
+    const auto typeOf = [&](size_t at) {
+        return at < codes.size() ? ucdn_get_bidi_class(uint32_t(codes[at])) : -1;
+    };
+    const auto isDigit = [&](size_t at) {
+        return typeOf(at) == UCDN_BIDI_CLASS_EN || typeOf(at) == UCDN_BIDI_CLASS_AN;
+    };
+    std::vector<int> turned;
+    for (size_t from = 0, to = 0; from < codes.size(); from = to) {
+        if (typeOf(from) == UCDN_BIDI_CLASS_L || typeOf(from) == UCDN_BIDI_CLASS_R
+            || typeOf(from) == UCDN_BIDI_CLASS_AL)
+            return {};
+        for (to = from + 1;
+             isDigit(to - 1) && (isDigit(to) || (typeOf(to) == UCDN_BIDI_CLASS_CS && isDigit(to + 1)));)
+            to += isDigit(to) ? 1 : 2;
+        turned.insert(turned.begin(), codes.begin() + long(from), codes.begin() + long(to));
+    }
+    return turned == codes ? std::vector<int>() : turned;
+}
+
 // A letter there, next to a match, belongs to the same word: no line begins between them.
 static bool goesOn(const kwpw_text *text, int letter, int lineStart)
 {
@@ -133,8 +168,14 @@ std::vector<ofd_text_match> ofd_find_in_text(
     const bool words = whole_word
         && std::all_of(codes.begin(), codes.end(), [](int code) { return code <= 128; });
     const std::vector<kwpw_char> &chars = text->chars;
+    const std::vector<int> turned = turnedNumbers(codes);
     for (size_t i = 0; i < chars.size();) {
-        const int end = matchEnd(chars, i, codes, !case_sensitive, whole_word);
+        int end = matchEnd(chars, i, codes, !case_sensitive, whole_word);
+        if (end < 0 && !turned.empty()) {
+            end = matchEnd(chars, i, turned, !case_sensitive, whole_word);
+            const ofd_box &first = chars[i].box, &last = chars[size_t(std::max(end, 1)) - 1].box;
+            end = last.x < first.x && std::fabs(last.y - first.y) < first.h / 2 ? end : -1;
+        }
         const bool inWord = words && end > 0 && (goesOn(text, int(i) - 1, int(i)) || goesOn(text, end, end));
         if (end < 0 || inWord) {
             ++i;

@@ -14,4 +14,7 @@ struct ofd_text_match {
 std::vector<ofd_text_match> ofd_find_in_text(
     const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive);
 
+// A letter as searching compares it; 0 for blanks and what nobody sees.
+int ofd_folded_letter(int code);
+
 #endif

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mupdf/ucdn.h>
+#include <numeric>
 #include <string>
 
 namespace {
@@ -16,10 +17,17 @@ struct Seen {
     int order; // of a letter and its marks, which have one place
     Kind kind;
     kwpw_char character;
-    int held = 0; // its place in the file
+    int held = 0; // its place in the file, if that holds the line as it is read
 };
 
 using Place = std::vector<Seen>::iterator;
+
+struct Reading {
+    bool fromRight;
+    bool room;         // between words gets blanks that were not drawn
+    bool blanks;       // others were: then a font may leave some room within words
+    bool behindArabic; // which the line above ends with
+};
 
 } // namespace
 
@@ -51,46 +59,62 @@ int ofd_reading_direction(int code)
     return kind == RIGHT ? -1 : kind == LEFT || kind == NUMBER;
 }
 
-static bool isOf(const std::vector<kwpw_char> &chars, int first, int count, Kind kind)
+static long countOf(const std::vector<kwpw_char> &chars, int first, int count, Kind kind)
 {
     const auto from = chars.begin() + first;
-    return std::any_of(from, from + count, [kind](const kwpw_char &one) { return kindOf(one.code) == kind; });
+    return std::count_if(
+        from, from + count, [kind](const kwpw_char &one) { return kindOf(one.code) == kind; });
 }
 
-static void addBlanks(std::vector<Seen> *letters)
+static void setBlanks(std::vector<Seen> *letters, const Reading &how)
 {
-    const float usual = -0.05f; // of the height: joined letters overlap, and their words stand nearer
     std::vector<Seen> all;
-    for (const Seen &letter : *letters) {
-        const ofd_box &box = letter.character.box;
-        const float end = all.empty() ? box.x : all.back().character.box.x + all.back().character.box.w;
-        const int before = all.empty() ? ' ' : all.back().character.code, code = letter.character.code;
-        if (before != ' ' && code != ' ' && box.x - end > ofd_word_gap(before, code, usual) * box.h) {
-            Seen blank = { (end + box.x) / 2, 0, NEUTRAL, letter.character };
-            blank.character.code = ' ';
-            blank.character.box = { end, box.y, box.x - end, box.h };
-            all.push_back(blank);
+    for (size_t i = 0; i < letters->size(); ++i) {
+        const Seen &letter = (*letters)[i];
+        const auto isFilled = [&](size_t by) {
+            return by < letters->size() && ofd_is_letter_on((*letters)[by].character, letter.character);
+        };
+        const int code = letter.character.code, before = all.empty() ? ' ' : all.back().character.code;
+        if (code == ' ' && (isFilled(i - 1) || isFilled(i + 1)))
+            continue;
+        if (how.room && before != ' ' && code != ' ') {
+            const ofd_box &latest = all.back().character.box, &box = letter.character.box;
+            const bool drawn = (*letters)[i - 1].character.code == ' ';
+            const bool joined = how.blanks && !drawn && letter.kind == RIGHT && all.back().kind == RIGHT;
+            const float end = latest.x + latest.w;
+            // Of the height: joined letters overlap, and their words stand nearer.
+            const float least = joined ? 0.5f : ofd_word_gap(before, code, -0.05f);
+            if (box.x - end > least * box.h) {
+                Seen blank = { (end + box.x) / 2, 0, NEUTRAL, letter.character };
+                blank.character.code = ' ';
+                blank.character.box = { end, box.y, box.x - end, box.h };
+                all.push_back(blank);
+            }
         }
         all.push_back(letter);
     }
     letters->swap(all);
 }
 
-static void dropFilledBlanks(std::vector<Seen> *letters)
+// Whose mark it is: that of the letter before it, or behind it in a line that is held as it is seen. One sign
+// may show both.
+static const Seen &letterOf(const Seen &mark, const std::vector<Seen> &held)
 {
-    const auto isFilled = [&](size_t blank, size_t by) {
-        return by < letters->size()
-            && ofd_is_letter_on((*letters)[by].character, (*letters)[blank].character);
-    };
-    std::vector<Seen> all;
-    for (size_t i = 0; i < letters->size(); ++i)
-        if ((*letters)[i].character.code != ' ' || !(isFilled(i, i - 1) || isFilled(i, i + 1)))
-            all.push_back((*letters)[i]);
-    letters->swap(all);
+    const auto next = std::lower_bound(
+        held.begin(), held.end(), mark, [](const Seen &a, const Seen &b) { return a.held < b.held; });
+    if (next == held.begin())
+        return *next;
+    const Seen &before = next[-1];
+    const kwpw_char &letter = before.character;
+    const bool shareSign = mark.character.box.x <= letter.box.x
+        || mark.character.baseline.x == letter.baseline.x;
+    const bool isNext = next != held.end() && next->kind == RIGHT && before.kind != LEFT
+        && (before.kind != RIGHT || (next->middle > before.middle && !shareSign));
+    return isNext ? *next : before;
 }
 
 // The characters from left to right. Marks stand behind their letter, seen in the direction of reading.
-static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool room)
+static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, const Reading &how)
 {
     const auto isLeft = [](const Seen &a, const Seen &b) {
         return a.middle != b.middle ? a.middle < b.middle : a.order < b.order;
@@ -98,26 +122,18 @@ static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars, bool r
     std::vector<Seen> seen, marks;
     for (const kwpw_char &one : chars) {
         const Kind kind = kindOf(one.code);
-        float middle = one.box.x + one.box.w / 2;
-        if (kind == MARK && !seen.empty() && seen.back().kind == LEFT) // it may stand beside its letter
-            middle = seen.back().middle;
-        (kind == MARK ? marks : seen).push_back({ middle, 0, kind, one, int(&one - chars.data()) });
+        (kind == MARK ? marks : seen)
+            .push_back({ one.box.x + one.box.w / 2, 0, kind, one, int(&one - chars.data()) });
+    }
+    for (Seen &mark : marks) {
+        const Seen &letter = letterOf(mark, seen);
+        const int apart = std::abs(mark.held - letter.held);
+        mark = { letter.middle, letter.kind == RIGHT ? -apart : apart, letter.kind, mark.character,
+            mark.held };
     }
     std::stable_sort(seen.begin(), seen.end(), isLeft);
-    dropFilledBlanks(&seen);
-    if (room)
-        addBlanks(&seen);
-    const size_t letters = seen.size();
-    for (Seen &mark : marks) {
-        const auto end = seen.begin() + long(letters);
-        auto letter = std::lower_bound(seen.begin(), end, mark, isLeft);
-        if (letter == end
-            || (letter != seen.begin() && mark.middle - letter[-1].middle < letter->middle - mark.middle))
-            --letter;
-        const int number = int(&mark - marks.data()) + 1;
-        seen.push_back(
-            { letter->middle, letter->kind == RIGHT ? -number : number, letter->kind, mark.character });
-    }
+    setBlanks(&seen, how);
+    seen.insert(seen.end(), marks.begin(), marks.end());
     std::stable_sort(seen.begin(), seen.end(), isLeft);
     return seen;
 }
@@ -128,22 +144,6 @@ static Place skip(Place from, Place end, std::initializer_list<Kind> kinds)
         [kinds](const Seen &one) { return std::find(kinds.begin(), kinds.end(), one.kind) == kinds.end(); });
 }
 
-// Brackets are held as they look, or as what they do: then the first one of a pair would close it.
-static void turnBrackets(Place begin, Place end)
-{
-    const auto typed = [](int type) {
-        return [type](const Seen &one) {
-            return one.kind == NEUTRAL && ucdn_paired_bracket_type(uint32_t(one.character.code)) == type;
-        };
-    };
-    const Place closes = std::find_if(begin, end, typed(UCDN_BIDI_PAIRED_BRACKET_TYPE_CLOSE));
-    const Place opens = std::find_if(begin, end, typed(UCDN_BIDI_PAIRED_BRACKET_TYPE_OPEN));
-    if (closes < opens && opens != end)
-        for (Place one = begin; one != end; ++one)
-            if (one->kind == NEUTRAL)
-                one->character.code = int(ucdn_mirror(uint32_t(one->character.code)));
-}
-
 // Turns what is read from right to left, but for the words and numbers within that are not.
 static void turn(Place begin, Place end)
 {
@@ -151,30 +151,62 @@ static void turn(Place begin, Place end)
         Place to = skip(from, end, { NUMBER });
         if (to != end && to->kind == LEFT)
             for (Place next = to; next != end && next->kind != RIGHT; ++next)
-                if (next->kind == LEFT || next->kind == NUMBER)
+                if ((next->kind == LEFT || next->kind == NUMBER) && next->held >= to->held)
                     to = next + 1;
         std::reverse(from, to);
         std::for_each(from, to, [](Seen &one) { one.kind = LEFT; });
         from = to == from ? from + 1 : to;
     }
     std::reverse(begin, end);
-    turnBrackets(begin, end);
+    std::for_each(begin, end, [](Seen &one) { one.kind = one.kind == NEUTRAL ? RIGHT : one.kind; });
 }
 
-static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool fromRight, bool room)
+// Whether the file goes from the right, too, where numbers or words from the left stand between the others.
+static bool isHeldAsRead(const std::vector<Seen> &line)
 {
-    std::vector<Seen> line = fromTheLeft(chars, room);
-    // "1,000" and "45%" are numbers as a whole. What was typed as "9-5" may be seen as "5-9": then the file
-    // holds the 9 first.
-    for (size_t i = 0; i < line.size(); ++i)
-        if (line[i].kind == SIGN) {
-            const bool before = i && line[i - 1].kind == NUMBER && line[i - 1].held < line[i].held;
-            const bool behind
-                = i + 1 < line.size() && line[i + 1].kind == NUMBER && line[i].held < line[i + 1].held;
-            const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
-            line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
-        }
-    if (fromRight) {
+    int steps = 0;
+    const Seen *latest = nullptr;
+    for (const Seen &one : line) {
+        if (one.order || (one.kind != LEFT && one.kind != NUMBER && one.kind != RIGHT))
+            continue;
+        if (latest && (one.kind == RIGHT) != (latest->kind == RIGHT))
+            steps += one.held < latest->held ? 1 : -1;
+        latest = &one;
+    }
+    return steps > 0;
+}
+
+// "1,000" and "45%" are numbers as a whole. What was typed as "9-5" may be seen as "5-9": then a file that
+// holds the line as it is read has the 9 first. Of any other, the rules by which such text is placed (UAX #9)
+// tell: behind Arabic letters, only what may part thousands or hours joins numbers.
+static void joinNumbers(std::vector<Seen> *line, bool behindArabic)
+{
+    const bool heldAsRead = isHeldAsRead(*line);
+    if (!heldAsRead)
+        for (size_t i = 0; i < line->size(); ++i)
+            (*line)[i].held = int(i);
+    for (size_t i = line->size(); i-- > 0;) {
+        Seen &one = (*line)[i];
+        const int type = ucdn_get_bidi_class(uint32_t(one.character.code));
+        if (one.kind == LEFT || one.kind == RIGHT || type == UCDN_BIDI_CLASS_AN)
+            behindArabic = type == UCDN_BIDI_CLASS_AL || type == UCDN_BIDI_CLASS_AN;
+        if (one.kind != SIGN)
+            continue;
+        const Seen *before = i && line->at(i - 1).kind == NUMBER ? &line->at(i - 1) : nullptr;
+        const Seen *behind = i + 1 < line->size() && line->at(i + 1).kind == NUMBER ? &line->at(i + 1)
+                                                                                    : nullptr;
+        bool joins = before && behind && before->held < behind->held;
+        if (type == UCDN_BIDI_CLASS_ET)
+            joins = (before && before->held < one.held) || (behind && one.held < behind->held);
+        one.kind = joins && (heldAsRead || !behindArabic || type == UCDN_BIDI_CLASS_CS) ? NUMBER : NEUTRAL;
+    }
+}
+
+static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, const Reading &how)
+{
+    std::vector<Seen> line = fromTheLeft(chars, how);
+    joinNumbers(&line, how.behindArabic);
+    if (how.fromRight) {
         turn(line.begin(), line.end());
         return line;
     }
@@ -210,8 +242,7 @@ static void partCells(kwpw_text *text, bool numbers)
             const Kind kind = kindOf(letter.code);
             const bool isCell = numbers && kind == NUMBER
                 && (i == first || letter.box.x - right > letter.box.h / 2);
-            if (gap == first && i > first
-                && (isCell || isApart(text->chars[size_t(i) - 1].box, letter.box)))
+            if (gap == first && i > first && (isCell || isApart(text->chars[size_t(i) - 1].box, letter.box)))
                 gap = i;
             right = std::max(i > first && !isCell ? right : 0, letter.box.x + letter.box.w);
             if (kind != LEFT && kind != RIGHT && !isCell)
@@ -311,8 +342,18 @@ static Kind directionOf(const std::vector<kwpw_char> &chars, const std::vector<o
         return std::u32string(U"。，、；：！？.,;:!?،؛؟").find(char32_t(code)) != std::u32string::npos;
     };
     const std::pair<int, int> letters = edgesOf(chars, pieces, true);
-    if (kindOf(letters.first) == kindOf(letters.second))
-        return kindOf(letters.first);
+    const Kind first = kindOf(letters.first);
+    // Latin words may stand at both ends of any line.
+    const auto count = [&](Kind kind) {
+        long all = 0;
+        for (const ofd_text_line &piece : pieces)
+            all += countOf(chars, piece.first, piece.count, kind);
+        return all;
+    };
+    const bool tellsNothing = first == LEFT && !kw_is_full_width(letters.first)
+        && !kw_is_full_width(letters.second) && count(RIGHT) > count(LEFT);
+    if (first == kindOf(letters.second) && !tellsNothing)
+        return first;
     const std::pair<int, int> edges = edgesOf(chars, pieces, false);
     if (isStop(edges.first) == isStop(edges.second))
         return NEUTRAL;
@@ -324,7 +365,7 @@ static Row rowOf(const std::vector<kwpw_char> &chars, const std::vector<ofd_text
     Row row = { pieces, pieces.front().box, directionOf(chars, pieces), false };
     for (const ofd_text_line &piece : pieces) {
         row.box = fz_union_rect(row.box, piece.box);
-        row.turned = row.turned || (piece.level && isOf(chars, piece.first, piece.count, RIGHT));
+        row.turned = row.turned || (piece.level && countOf(chars, piece.first, piece.count, RIGHT));
     }
     return row;
 }
@@ -351,6 +392,83 @@ static bool isFromRight(const std::vector<Row> &rows, size_t number, bool mostly
     return mostlyRight;
 }
 
+// Whether a line belongs to the paragraph of the one above, which fills the column as others do, and ends
+// with an Arabic word.
+static bool goesOnBehindArabic(
+    const std::vector<kwpw_char> &chars, const std::vector<Row> &rows, size_t number)
+{
+    if (number == 0
+        || ucdn_get_bidi_class(uint32_t(edgesOf(chars, rows[number - 1].pieces, true).first))
+            != UCDN_BIDI_CLASS_AL)
+        return false;
+    const fz_rect &row = rows[number].box, &above = rows[number - 1].box;
+    const float height = row.y1 - row.y0, near = height / 4;
+    const size_t furthest = 20;
+    const auto from = rows.begin() + long(number - std::min(number, furthest)),
+               to = rows.begin() + long(std::min(rows.size(), number + furthest));
+    const long full = std::count_if(from, to, [&](const Row &other) {
+        return std::fabs(other.box.x0 - above.x0) < near && std::fabs(other.box.x1 - above.x1) < near;
+    });
+    return full > 1 && std::fabs(row.x1 - above.x1) < near && std::fabs(row.y0 - above.y1) < height;
+}
+
+// Whether the words of a page have drawn blanks between them. Some blanks stand for signs that nobody sees,
+// and have letters on them.
+static bool drawsBlanks(const std::vector<kwpw_char> &chars)
+{
+    const long longestWords = 20;
+    long blanks = 0;
+    for (size_t i = 1; i + 1 < chars.size(); ++i) {
+        const auto isBeside = [&](const kwpw_char &letter) {
+            return (kindOf(letter.code) == RIGHT || kindOf(letter.code) == MARK)
+                && !ofd_is_letter_on(letter, chars[i]);
+        };
+        blanks += chars[i].code == ' ' && isBeside(chars[i - 1]) && isBeside(chars[i + 1]);
+    }
+    return blanks > countOf(chars, 0, int(chars.size()), RIGHT) / longestWords;
+}
+
+static int turnedBracket(int code) { return int(ucdn_mirror(uint32_t(code))); }
+
+// How many pairs brackets and quotation marks make, the shorter the better; less those that they would make
+// if each were turned. `places`: theirs.
+static float pairsOf(const std::vector<kwpw_char> &chars, const std::vector<size_t> &places)
+{
+    const auto opens = [](int code) {
+        const int quotationMark = 0xab;
+        return code == quotationMark
+            || ucdn_paired_bracket_type(uint32_t(code)) == UCDN_BIDI_PAIRED_BRACKET_TYPE_OPEN;
+    };
+    float pairs = 0;
+    for (const bool turned : { false, true }) {
+        std::vector<std::pair<int, size_t>> open; // the signs that would close them
+        for (const size_t place : places) {
+            const int held = chars[place].code, code = turned ? turnedBracket(held) : held;
+            if (opens(code)) {
+                open.emplace_back(turnedBracket(code), place);
+            } else if (!open.empty() && open.back().first == code) {
+                pairs += (turned ? -1.f : 1.f) / float(place - open.back().second + 10);
+                open.pop_back();
+            }
+        }
+    }
+    return pairs;
+}
+
+// Files hold brackets as what they do, or as they look, with some fonts. A line that doesn't tell goes with
+// the page. `lines`: the places of those that are read from the right.
+static void turnBrackets(std::vector<kwpw_char> *chars, const std::vector<std::vector<size_t>> &lines)
+{
+    std::vector<float> pairs;
+    for (const std::vector<size_t> &places : lines)
+        pairs.push_back(pairsOf(*chars, places));
+    const float all = std::accumulate(pairs.begin(), pairs.end(), 0.f);
+    for (size_t i = 0; i < lines.size(); ++i)
+        if ((pairs[i] ? pairs[i] : all) < 0)
+            for (const size_t place : lines[i])
+                (*chars)[place].code = turnedBracket((*chars)[place].code);
+}
+
 // Chinese has fewer letters than other scripts: their number doesn't tell how a table of both is read. Its
 // cells are written in that order.
 static bool hasCellsFromTheLeft(const kwpw_text *text)
@@ -375,10 +493,7 @@ static bool hasCellsFromTheLeft(const kwpw_text *text)
 bool ofd_read_from_the_right(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
-    const auto count = [&](Kind kind) {
-        return std::count_if(
-            chars.begin(), chars.end(), [kind](const kwpw_char &one) { return kindOf(one.code) == kind; });
-    };
+    const auto count = [&](Kind kind) { return countOf(chars, 0, int(chars.size()), kind); };
     const long fromRight = count(RIGHT);
     if (fromRight == 0)
         return false;
@@ -386,8 +501,10 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
     const bool cellsFromLeft = hasCellsFromTheLeft(text), mostlyRight = fromRight > count(LEFT);
     if (cellsFromLeft)
         partCells(text, true);
+    const bool blanks = drawsBlanks(chars);
     std::vector<ofd_text_line> lines;
     std::vector<kwpw_char> all; // in the order of the lines
+    std::vector<std::vector<size_t>> brackets;
     const auto add = [&](const ofd_text_line &line, auto begin, auto end) {
         lines.push_back(line);
         lines.back().first = int(all.size());
@@ -415,7 +532,11 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
         }
         if (!rows[i].turned)
             continue;
-        for (const Seen &one : asRead(letters, isFromRight(rows, i, mostlyRight), room)) {
+        brackets.emplace_back();
+        for (const Seen &one : asRead(letters,
+                 { isFromRight(rows, i, mostlyRight), room, blanks, goesOnBehindArabic(chars, rows, i) })) {
+            if (one.kind == RIGHT && turnedBracket(one.character.code) != one.character.code)
+                brackets.back().push_back(all.size() + read.size());
             read.push_back(one.character);
             if (room) // who edits the objects of a package needs them
                 read.back().object_id = letters.front().object_id;
@@ -424,6 +545,7 @@ bool ofd_read_from_the_right(kwpw_text *text, bool room)
         whole.box = rows[i].box;
         add(whole, read.begin(), read.end());
     }
+    turnBrackets(&all, brackets);
     text->lines.swap(lines);
     text->chars.swap(all);
     return mostlyRight && !cellsFromLeft;

@@ -297,18 +297,21 @@ static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, co
     return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
 }
 
-// The row of a table whose words are all read from the right is so itself, whatever else the page holds.
-static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end)
+// The row of a table whose words are all read from the right is so itself, whatever else the page holds. On a
+// page that is read so, one without such words is, too, unless its cells were written from the left.
+static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end, bool page)
 {
-    bool any = false;
-    for (; row != end; ++row)
-        for (int i = row->first; i < row->first + row->count; ++i) {
+    bool left = false, right = false;
+    for (const ofd_text_line *line = row; line != end; ++line)
+        for (int i = line->first; i < line->first + line->count; ++i) {
             const int code = text->chars[size_t(i)].code, direction = ofd_reading_direction(code);
-            if (direction > 0 && code > '9')
-                return false;
-            any = any || direction < 0;
+            left = left || (direction > 0 && code > '9');
+            right = right || direction < 0;
         }
-    return any;
+    const auto isWrittenBefore = [](const ofd_text_line &a, const ofd_text_line &b) {
+        return a.first < b.first;
+    };
+    return page ? right || !std::is_sorted(row, end, isWrittenBefore) : right && !left;
 }
 
 static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines, bool page)
@@ -316,15 +319,15 @@ static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines,
     const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
         return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
     };
-    bool fromRight = page;
-    const auto further = [&fromRight](const ofd_text_line &a, const ofd_text_line &b) {
-        return fromRight ? a.box.x1 > b.box.x1 : a.box.x0 < b.box.x0;
-    };
     std::stable_sort(lines.begin(), lines.end(), higher);
     for (size_t first = 0, i = 1; i <= lines.size(); ++i)
         if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
-            fromRight = page || isFromRight(text, &lines[first], lines.data() + i);
-            std::stable_sort(lines.begin() + long(first), lines.begin() + long(i), further);
+            const auto row = lines.begin() + long(first), end = lines.begin() + long(i);
+            std::stable_sort(
+                row, end, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
+            if (isFromRight(text, &*row, &*row + (end - row), page))
+                std::stable_sort(row, end,
+                    [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x1 > b.box.x1; });
             first = i;
         }
 }
@@ -618,4 +621,31 @@ int ofd_text_position(const kwpw_text *text, fz_point point)
     const int direction = ofd_reading_direction(text->chars[size_t(closest)].code);
     const bool turned = nearest->level && float(direction) * nearest->direction.x < 0;
     return behindMarks(text, closest + (turned ? along(closest) > 0 : along(closest) <= 0));
+}
+
+std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_point to)
+{
+    const std::pair<int, int> range = std::minmax<int>(
+        { ofd_text_position(text, from), ofd_text_position(text, to) });
+    const auto isPassed = [&](const ofd_text_line &line) {
+        const auto isBeside = [&](fz_point point) {
+            return point.y > line.box.y0 - reach && point.y < line.box.y1 + reach;
+        };
+        return line.level && range.first >= line.first && range.second <= line.first + line.count
+            && isBeside(from) && isBeside(to);
+    };
+    const auto line = std::find_if(text->lines.begin(), text->lines.end(), isPassed);
+    if (line == text->lines.end())
+        return range;
+    // All that stands between: what is read from the left and from the right may do so by turns.
+    int first = line->first + line->count, end = line->first;
+    for (int i = line->first; i < line->first + line->count; ++i) {
+        const float middle = text->chars[size_t(i)].box.x + text->chars[size_t(i)].box.w / 2;
+        if (middle > std::min(from.x, to.x) && middle <= std::max(from.x, to.x)) {
+            first = std::min(first, i);
+            end = i + 1;
+        }
+    }
+    first = behindMarks(text, std::min(first, end));
+    return { first, std::max(first, behindMarks(text, end)) };
 }

@@ -74,5 +74,7 @@ const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point);
 bool ofd_is_point_on_text(const kwpw_text *text, fz_point point);
 // The place between two characters that is nearest to a point: 0 to the number of characters.
 int ofd_text_position(const kwpw_text *text, fz_point point);
+// The characters from one point to the other: the first one, and that behind the last.
+std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_point to);
 
 #endif

@@ -80,7 +80,7 @@ static void importOutline(
             kwpw_outline_relocate(doc, added, position + place, px(entry->x), px(entry->y));
         return added;
     };
-    std::string covered;
+    kw_covered_text covered;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_outline *outline = fz_load_outline(ctx, source);
         fz_try(ctx)

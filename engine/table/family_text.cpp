@@ -113,10 +113,12 @@ int kwpw_text_select(
             : given < 0 || given > count ? beyond
                                          : given;
     };
-    const int from = place(start, *first, 0), to = place(end, *last, count);
-    *first = std::min(from, to);
-    *last = std::max(from, to) - 1;
-    return std::max(from, to) - *first;
+    const auto [from, to] = start && end
+        ? ofd_text_between(text, toMm(page, start), toMm(page, end))
+        : std::pair<int, int>(std::minmax(place(start, *first, 0), place(end, *last, count)));
+    *first = from;
+    *last = to - 1;
+    return to - from;
 }
 
 kwpw_hit *kwpw_search_text(

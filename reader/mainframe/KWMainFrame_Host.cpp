@@ -109,7 +109,7 @@ QString KWMainFrame::getUserName()
 
 void KWMainFrame::setLogSrvURL(const QString &url)
 {
-    KW_INFO(KWLogCommand, QStringLiteral("setLogSrvURL: %1").arg(withoutLogin(url)));
+    KW_INFO(KWLogCommand, QStringLiteral("setLogSrvURL: %1").arg(url));
     m_manager->setUserValue(QStringLiteral("LogSrvURL"), url);
 }
 
@@ -170,7 +170,7 @@ static bool showsNow(const QPointer<IKWChildFrame> &frame)
 
 bool KWMainFrame::WebOpenUrlFile(const QString &url)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenUrlFile: %1").arg(withoutLogin(url)));
+    KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenUrlFile: %1").arg(url));
     return !url.isEmpty() && openFile(url) && showsNow(currentChildFrame());
 }
 
@@ -189,14 +189,13 @@ QString KWMainFrame::WebOpenLocalDialog()
 
 bool KWMainFrame::WebOpenLocalFile(const QString &path)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenLocalFile: %1").arg(withoutLogin(path)));
+    KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenLocalFile: %1").arg(path));
     return openFile(path) && showsNow(currentChildFrame());
 }
 
 bool KWMainFrame::WebDownLoadFile(const QString &url, const QString &fileName)
 {
-    KW_INFO(KWLogFileOperator,
-        QStringLiteral("WebDownLoadFile: url(%1) fileName(%2)").arg(withoutLogin(url), fileName));
+    KW_INFO(KWLogFileOperator, QStringLiteral("WebDownLoadFile: url(%1) fileName(%2)").arg(url, fileName));
     if (!isWebUrl(url) || QFileInfo(fileName).isRelative())
         return false;
     IKWCurlManager *transfer = m_manager->newCurlManager(this);
@@ -215,8 +214,7 @@ bool KWMainFrame::WebDownLoadFile(const QString &url, const QString &fileName)
 bool KWMainFrame::opencloudFileBySaveUrl(const QString &openUrl, const QString &saveUrl)
 {
     KW_INFO(KWLogFileOperator,
-        QStringLiteral("opencloudFileBySaveUrl: strOpenURL(%1) strSaveURL(%2)")
-            .arg(withoutLogin(openUrl), withoutLogin(saveUrl)));
+        QStringLiteral("opencloudFileBySaveUrl: strOpenURL(%1) strSaveURL(%2)").arg(openUrl, saveUrl));
     IKWChildFrame *frame = !openUrl.isEmpty() && openFile(openUrl) ? findChildFrame(openUrl) : nullptr;
     if (frame)
         frame->invoke(QStringLiteral("setSaveUrl"), { saveUrl });

@@ -81,7 +81,7 @@ QString KWMainFrame::askForFile()
 
 bool KWMainFrame::openFile(const QString &path)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("openFile: %1").arg(withoutLogin(path)));
+    KW_INFO(KWLogFileOperator, QStringLiteral("openFile: %1").arg(path));
     QString name = path;
     if (!isWebUrl(name) && !QFileInfo::exists(name)) { // a file's name may hold a backslash
         if (name.startsWith(QLatin1String("www."), Qt::CaseInsensitive))

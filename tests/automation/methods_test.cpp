@@ -95,12 +95,17 @@ TEST_F(Methods, OpenWhatTheFileHoldsNow)
     EXPECT_EQ(reader.call("getPageCount", {}), 2);
 }
 
-TEST_F(Methods, TellTheHostWhyNothingWasPrintedWhereAUserLooksOn)
+TEST_F(Methods, TellTheHostWhyTheyFailedWhereAUserLooksOn)
 {
     open("a.ofd", ofdOf({ "one" }));
     reader.show();
     EXPECT_EQ(reader.call("PrintOut", { "no printer", "", 0, 1, "" }), false);
     EXPECT_EQ(reader.call("getLastMessage", {}), "没有这台打印机") << "no dialog tells the user";
+
+    QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
+    EXPECT_EQ(reader.call("saveFile", { "b.ofd" }), false);
+    EXPECT_TRUE(reader.call("getLastMessage", {}).toString().contains("完整路径"))
+        << "the user has read it, too";
 }
 
 TEST_F(Methods, CoverTheReaderWhileItsHostIsBusy)

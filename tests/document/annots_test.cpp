@@ -197,6 +197,22 @@ TEST_P(Annotations, MarkTextThatRunsDownThePage)
     EXPECT_EQ(inked({ place.right() + 2, place.top(), 5, place.height() }), 0);
 }
 
+TEST_P(Annotations, UnderlineNumbersThatStandAsInArabic)
+{
+    stTextChars number; // read as 10-25, seen as 25-10
+    for (const auto &[code, x] :
+        { std::pair{ '1', 130 }, { '0', 140 }, { '-', 120 }, { '2', 100 }, { '5', 110 } }) {
+        stTextChar character;
+        character.page = 1;
+        character.code = code;
+        character.rect = QRectF(x, 400, 10, 20);
+        number.append(character);
+    }
+    ASSERT_TRUE(annots->addHighLightAnnot(number, AnnotUnderline));
+    EXPECT_GT(inked({ 100, 420, 50, 4 }), 0.1);
+    EXPECT_EQ(inked({ 100, 390, 50, 15 }), 0);
+}
+
 TEST_P(Annotations, PointAtACharacterOfTheText)
 {
     const QRectF character = document->textManager()->getText(1).at(2).rect;

@@ -275,8 +275,11 @@ static void convert(const Arguments &arguments)
     const std::string &target = arguments[1];
     const std::string suffix = target.substr(std::min(target.size(), target.rfind('.')));
     useSealJudge();
+    // A copy of a whole package keeps what masks cover, one of its pages doesn't.
+    const std::string all = ops->document_has_screen_masks(doc) ? "1-" + std::to_string(ops->count_pages(doc))
+                                                                : "";
     const kwpw_result result = ops->document_convert_range(
-        doc, target.c_str(), suffix.c_str(), 1, arguments.size() > 2 ? arguments[2].c_str() : nullptr, 0);
+        doc, target.c_str(), suffix.c_str(), 1, arguments.size() > 2 ? arguments[2].c_str() : all.c_str(), 0);
     if (result == KWPW_EMPTY_DOCUMENT) // hardly ever on purpose
         fail(arguments[0] + ": 没有可以读取的页，文件可能已损坏");
     doc.check(result);

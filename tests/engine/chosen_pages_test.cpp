@@ -30,13 +30,20 @@ PackageBuilder twoPages()
         PackageBuilder::root("Attachments") + attachment("30", "hidden") + attachment("31", "own")
             + "</ofd:Attachments>");
     package.part("Doc_0/hidden.txt", "hidden").part("Doc_0/own.txt", "belongs");
+    package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>"; // for a page that is gone already
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:MultiMedias><ofd:MultiMedia ID=\"40\" Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
+              "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    package.part("Doc_0/a.png", "hidden");
     package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"hidden\"><ofd:Actions><ofd:Action "
                            "Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"Fit\" PageID=\"100\"/></ofd:Goto>"
                            "</ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines><ofd:Annotations>"
                            "Annotations.xml</ofd:Annotations><ofd:Bookmarks><ofd:Bookmark "
                            "Name=\"hidden\"><ofd:Dest "
                            "Type=\"Fit\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>"
-                           "<ofd:CustomTags>Tags.xml</ofd:CustomTags>"
+                           "<ofd:Actions><ofd:Action Event=\"DO\"><ofd:URI URI=\"hidden\"/></ofd:Action>"
+                           "</ofd:Actions><ofd:CustomTags>Tags.xml</ofd:CustomTags>"
                            "<ofd:Attachments>Attachments.xml</ofd:Attachments>"
                            "<ofd:Extensions>Extensions.xml</ofd:Extensions>";
     package.part("Doc_0/Tags.xml",
@@ -102,7 +109,8 @@ std::string pdf()
 {
     const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R/StructTreeRoot 9 0 R/Names<</Dests<</Names[(hidden)[3 0 "
+        "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R/OCProperties<</OCGs[20 0 R]/D<<>>>>/StructTreeRoot 9 0 "
+        "R/Names<</Dests<</Names[(hidden)[3 0 "
         "R/Fit]]>>/EmbeddedFiles<</Names[(a)13 0 R(b)15 0 R]>>>>"
         "/AcroForm<</Fields[11 0 R]/CO[11 0 R]/XFA 19 0 R>>>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
@@ -123,12 +131,13 @@ std::string pdf()
         "<</Type/Annot/Subtype/FileAttachment/FS 15 0 R/Rect[90 110 100 120]>>",
         "<</S/Figure/P 9 0 R/Pg 3 0 R/Alt(hidden)>>",
         "<</Length 6>>stream\nhidden\nendstream",
+        "<</Type/OCG/Name(hidden)>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
     return writeFile(
-        "hidden.pdf", text + "trailer<</Root 1 0 R/Size 20/Info<</Title(hidden)/a(hidden)>>>>\n%%EOF\n");
+        "hidden.pdf", text + "trailer<</Root 1 0 R/Size 21/Info<</Title(hidden)/a(hidden)>>>>\n%%EOF\n");
 }
 
 } // namespace

@@ -331,6 +331,35 @@ TEST_F(Convert, KeepsTibetanVowelsAsTheyAre)
     EXPECT_EQ(read(pdf).second, words + "\n");
 }
 
+// Fonts have one sign for the blank and for what nobody sees, such as stands within Persian and Mongolian
+// words.
+TEST_F(Convert, KeepsTheBlanksBetweenWords)
+{
+    const TestContext ctx;
+    int length = 0;
+    const unsigned char *const font = fz_lookup_base14_font(ctx, "Courier", &length);
+    const auto sign = [](const char *place) {
+        return "<ofd:CGTransform CodePosition=\"" + std::string(place)
+            + "\" CodeCount=\"1\" GlyphCount=\"1\"><ofd:Glyphs>1</ofd:Glyphs></ofd:CGTransform>";
+    };
+    for (const std::string unseen : { "\u200c", "\u180e" }) {
+        PackageBuilder package;
+        package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        package.part("Doc_0/f.otf", std::string(reinterpret_cast<const char *>(font), size_t(length)))
+            .part("Doc_0/PublicRes.xml",
+                PackageBuilder::root("Res")
+                    + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"F\"><ofd:FontFile>f.otf</ofd:FontFile>"
+                      "</ofd:Font></ofd:Fonts></ofd:Res>")
+            .page("<ofd:TextObject ID=\"7\" Boundary=\"0 0 90 20\" Font=\"3\" Size=\"5\">" + sign("1")
+                + sign("3") + "<ofd:TextCode X=\"5\" Y=\"9\" DeltaX=\"3 0 3 3\">a" + unseen
+                + "b c</ofd:TextCode></ofd:TextObject>");
+        const std::string pdf = target + "-blanks.pdf";
+        ASSERT_EQ(ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0),
+            KWPW_OK);
+        EXPECT_NE(read(pdf).second.find("b c"), std::string::npos) << read(pdf).second;
+    }
+}
+
 // Shapes that the screen is helped with, or a device without fonts of its own, are no different in a file.
 TEST_F(Convert, DrawsNothingThickerOrTwice)
 {

@@ -723,6 +723,10 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
         { "<61> <0644> <62> <0645> <63> <0628>", "(a_b-c) Tj", "ب-مل" },   // stretched to fill a line
+        // Browsers draw a mark before its letter and state it behind that. Some fonts leave room within
+        // words.
+        { "<61> <064E> <62> <0628> <63> <0645>",
+            "/Span<</ActualText<FEFF0628064E>>>BDC [(a) 556 (b)] TJ EMC (c) Tj", "مبَ" },
         { "<61> <0061> <62> <0062> <20> <0020>", "(  ) Tj ET BT /F 20 Tf 10 60 Td (a b) Tj",
             "  a b" },                           // a form
         { "<61> <0061> <62> <0062> <63> <002E>", // letters that a font lacked, drawn first

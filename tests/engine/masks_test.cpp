@@ -152,6 +152,34 @@ TEST_F(Masks, CoverWhatIsExportedAsPicture)
         }
 }
 
+// Who sees less of a page hands on no more in a file of another kind.
+TEST_F(Masks, AreNotNeededWhereAPageWasCropped)
+{
+    PackageBuilder package;
+    package.size = "0 20 50 30";
+    package.page(line(8, 5, "secret") + line(9, 25, "public"));
+    const struct {
+        std::string source, format;
+    } roads[] = { { package.file("cropped.ofd"), "pdf" },
+        { writeFile("cropped.pdf",
+              revisedPdf(readFile(PdfFile({ "" }, 50, 50).name),
+                  { { 3,
+                        "<</Type/Page/Parent 2 0 R/CropBox[0 0 142 80]/Contents 4 0 R/Resources<</Font<</F 5 "
+                        "0 "
+                        "R>>>>>>" },
+                      { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public) Tj ET") },
+                      { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" } })),
+            "ofd" } };
+    for (const auto &road : roads) {
+        const std::string target = testFolder() + "/cropped." + road.format;
+        ASSERT_EQ(ops->document_convert_file(
+                      road.source.c_str(), target.c_str(), "", road.format.c_str(), 1, "1", 0),
+            KWPW_OK);
+        EXPECT_FALSE(has(textOfFile(target), "secret")) << road.format;
+        EXPECT_TRUE(has(textOfFile(target), "public")) << road.format;
+    }
+}
+
 // What it covers is read on the screen, and missing on paper, wherever the page goes.
 TEST_F(Masks, ForPaperGoAlongToOtherFiles)
 {
@@ -234,7 +262,8 @@ TEST_F(Masks, LeaveTheAnnotationsBesideThem)
 
 // Two pages, of which the first has a text, a form, a picture, a square, a comment, a field and a link with
 // "secret" at its top, and the word again where nobody sees it: in the colour of the paper, cut off, hidden,
-// as an author and an address.
+// as an author and an address; of both pages in their names, in those of their layers, and in what programs
+// keep for themselves.
 static std::string secretPdf(const std::string &page = "")
 {
     const auto stream = [](const std::string &entries, const std::string &content) {
@@ -246,12 +275,15 @@ static std::string secretPdf(const std::string &page = "")
     while (pixels.size() < 600)
         pixels += "secret";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R]>>/Outlines 14 0 R>>",
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 18 0 R 24 0 R]>>/Outlines 14 0 R"
+        "/PageLabels<</Nums[0<</P(a secret )/S/D>>]>>/OCProperties<</OCGs[20 0 R 21 0 R]/D<<>>>>>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 142 142]>>",
         "<</Type/Page/Parent 2 0 R" + page + "/Contents[5 0 R 11 0 R]/Resources<<" + font
-            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R 17 0 R 18 0 R 19 0 "
+            + "/XObject<</X 6 0 R/Y 7 0 R>>>>/Annots[8 0 R 9 0 R 10 0 R 12 0 R 13 0 R 17 0 R 18 0 R 19 0 R "
+              "24 0 "
               "R]/Thumb 7 0 R>>",
-        "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font + ">>>>",
+        "<</Type/Page/Parent 2 0 R/Contents 11 0 R/Resources<<" + font
+            + "/XObject<</Z 22 0 R>>/Properties<</L 20 0 R>>>>>>",
         stream("",
             "0.8 g 0 0 142 142 re f 0 g BT /F 10 Tf 9 120 Td "
             "/Span<</ActualText(secret public)/Alt(secret)>>BDC (secret) Tj 0 -80 Td (public) Tj EMC "
@@ -266,7 +298,7 @@ static std::string secretPdf(const std::string &page = "")
         "<</Type/Annot/Subtype/Text/Rect[90 110 100 120]/Contents(secret)/F 4/Popup 13 0 R>>",
         "<</Type/Annot/Subtype/Link/Rect[9 110 30 120]/A<</S/URI/URI(http://secret)>>>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[40 110 58 120]>>",
-        stream("", "BT /F 10 Tf 9 120 Td (second) Tj ET"),
+        stream("", "/OC/L BDC BT /F 10 Tf 9 120 Td (second) Tj ET EMC /Z Do"),
         "<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/Contents(answer)/T(secret)/F 4/IRT 8 0 R>>",
         "<</Type/Annot/Subtype/Popup/Rect[20 20 50 50]/Contents(secret)/Parent 8 0 R>>",
         "<</Type/Outlines/First 15 0 R/Last 15 0 R/Count 1>>",
@@ -275,11 +307,18 @@ static std::string secretPdf(const std::string &page = "")
         "<</Type/Annot/Subtype/Link/Rect[9 30 30 40]/A<</S/URI/URI(http://secret)>>>>",
         "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(secret)/F 2/Rect[40 10 58 20]>>",
         "<</Type/Annot/Subtype/Text/Rect[110 20 120 30]/Contents(secret)/F 2>>",
+        "<</Type/OCG/Name(secret)/Usage<</User<</Type/Ind/Name(secret)>>>>>>",
+        "<</Type/OCG/Name(secret)>>",
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/PTEX.FileName(secret.pdf)/PieceInfo<</A(secret)>>"
+               "/AF[23 0 R]",
+            ""),
+        "<</Type/Filespec/F(secret)>>",
+        "<</Type/Annot/Subtype/Widget/FT/Tx/T(secret)/TU(secret)/V(c)/DV(secret)/F 4/Rect[90 40 99 50]>>",
     };
     std::string text = "%PDF-1.7\n";
     for (size_t i = 0; i < objects.size(); ++i)
         text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 20>>\n%%EOF\n");
+    return writeFile("secret.pdf", text + "trailer<</Root 1 0 R/Info 16 0 R/Size 25>>\n%%EOF\n");
 }
 
 // The same with a text, a picture and a comment.
@@ -298,7 +337,17 @@ static std::string secretPackage(const std::string &picture)
                            "</ofd:Action></ofd:Actions></ofd:OutlineElem></ofd:Outlines><ofd:Bookmarks>"
                            "<ofd:Bookmark Name=\"secret\"><ofd:Dest Type=\"Fit\" "
                            "PageID=\"100\"/></ofd:Bookmark>"
-                           "</ofd:Bookmarks>";
+                           "</ofd:Bookmarks><ofd:Annotations>Annots.xml</ofd:Annotations>";
+    package.part("Doc_0/Annots.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page PageID=\"100\"><ofd:FileLoc>A.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/A.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"20\" Type=\"Path\" Subtype=\"Rect\" Creator=\"secret\"><ofd:Remark>secret"
+              "</ofd:Remark><ofd:Parameters><ofd:Parameter Name=\"a\">secret</ofd:Parameter></ofd:Parameters>"
+              "<ofd:Appearance Boundary=\"5 40 9 9\"><ofd:PathObject ID=\"21\" Boundary=\"0 0 9 9\">"
+              "<ofd:AbbreviatedData>M 0 0 L 9 9</ofd:AbbreviatedData></ofd:PathObject></ofd:Appearance>"
+              "</ofd:Annot></ofd:PageAnnot>");
     package.page(line(8, 5, "secret") + line(9, 25, "public")
         + "<ofd:ImageObject ID=\"10\" Boundary=\"30 5 5 5\" CTM=\"5 0 0 5 0 0\" ResourceID=\"7\"/>");
     package.page(line(11, 5, "second"));
@@ -417,14 +466,14 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
 // Programs that read scans write all letters with one glyph that nobody sees.
 TEST_F(Masks, KeepLettersApartThatShareAGlyph)
 {
-    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfrange<61><7a><0061>"
-                            "endbfrange endcmap";
+    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 2 beginbfrange<61><79><0061>"
+                            "<7a><7a><fb03>endbfrange endcmap";
     const std::string source = writeFile("read.pdf",
         revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
             { { 3,
                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
                   "R>>>>>>" },
-                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public) Tj ET") },
+                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public ozce) Tj ET") },
                 { 5,
                     "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R/Encoding<</Differences[97"
                         +
@@ -440,7 +489,7 @@ TEST_F(Masks, KeepLettersApartThatShareAGlyph)
     const std::string target = testFolder() + "/apart.pdf";
     ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
     const std::string text = textOfFile(target);
-    EXPECT_TRUE(has(text, "public")) << text;
+    EXPECT_TRUE(has(text, "public") && has(text, "office")) << text;
     EXPECT_FALSE(has(text, "secret")) << text;
 }
 
@@ -476,6 +525,28 @@ TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
         const std::string content = contentOf(target);
         EXPECT_NE(content.find("Findings"), std::string::npos) << format;
         EXPECT_EQ(content.find("person"), std::string::npos) << format;
+    }
+}
+
+// A name stands among other words, and a title says something else of it. Words that can be read beside the
+// masks are no secret.
+TEST_F(Masks, CoverEachWordOfTheirLine)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.page(line(8, 5, "姓名王小明Li Mei病历") + line(9, 25, "出院病历"));
+    for (const char *title : { "王小明出院小结", "LI ＭＥＩ", "病历目录" })
+        package.documentTail += std::string("<ofd:OutlineElem Title=\"") + title + "\"/>";
+    package.documentTail = "<ofd:Outlines>" + package.documentTail + "</ofd:Outlines>";
+    for (const std::string format : { "pdf", "ofd" }) {
+        openMasked(package.file("named.ofd"), KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/named." + format;
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
+        open(target);
+        std::string titles;
+        for (kwpw_outline *entry = ops->outline_first(doc); entry; entry = ops->outline_next(entry))
+            titles += ops->outline_get_title(entry);
+        EXPECT_EQ(titles, "病历目录") << format;
     }
 }
 

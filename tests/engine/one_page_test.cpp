@@ -132,7 +132,8 @@ TEST_F(OnePage, ShowsFaxes)
 
 TEST_F(OnePage, PartsItsTextByLayers)
 {
-    const std::string layers = "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>";
+    // Which are hidden does not depend on other configurations.
+    const std::string layers = "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>/Configs[<<>>]>>";
     const struct {
         const char *text, *same;
     } cases[] = {

@@ -327,7 +327,7 @@ TEST_F(Print, PutsPicturesOnSheetsWithoutADarkOutline)
 TEST_F(Print, TakesOnlyWhatThePageDrawsAsAllRoadsDo)
 {
     const std::string picture = "/Subtype/Image/Width 1/Height 1/BitsPerComponent "
-                                "8/ColorSpace/DeviceGray/Name";
+                                "8/ColorSpace/DeviceGray/Intent";
     const std::string source = writeFile("shared.pdf",
         revisedPdf(readFile(PdfFile({ "", "" }, 50, 50).name),
             { { 2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]/MediaBox[0 0 99 99]/Resources 20 0 R>>" },

@@ -297,6 +297,10 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         { "ףוס abc 12 הרוש", "שורה abc 12 סוף" },
         { "a word םולש (or) so", "a word שלום (or) so" },
         { "ﻡﻼﺳ", "سلام" },
+        { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
+        { "17% 12-10 העש", "שעה 12-10 17%" },
+        { "X םולשהו PDF", "PDF והשלום X" },
+        { "«םולש»", "«שלום»" },
     };
     for (const auto &row : rows) {
         const TextPage page(line(7, 10, 20, row.seen));
@@ -317,6 +321,13 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     };
     EXPECT_EQ(held("-5 -10 2.5 -5 -5 2.5", "ا 10-12"), "ا 10-12");
     EXPECT_EQ(held("-5 -15 2.5 2.5 2.5 2.5", "ا 10-12"), "ا 10-12");
+    EXPECT_EQ(held("4 1 5", "مّدق"), "قدّم"); // a mark is drawn before its letter, and may stand beside it
+    // Here brackets are held as they look: one line tells it of the other.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "(ב) ריחמ") + line(2, 10, 20, "ריחמ (1")).string(), "מחיר (ב)1) מחיר");
+    // So it is where a number begins a line of their paragraph.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "ساع س12") + line(2, 10, 16, "ساع س12") + line(3, 10, 22, "ا 12-10"))
+                  .string(),
+        "12س عاس12س عاس10-12 ا");
     // Two cells of a table, which some programs draw in one go.
     const TextPage cells(textObject("ID=\"7\" Boundary=\"10 20 150 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 50 5 5 5\">合同םולש</ofd:TextCode>"));
@@ -342,6 +353,19 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         "ཁུངསשלום");
 }
 
+// On a page with more Hebrew than Chinese. Who writes a table begins with its first cell.
+TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
+{
+    std::string cells;
+    for (int y = 10; y < 100; y += 10)
+        for (int x = 0; x < 3; ++x)
+            cells += line(1, 10 + 30 * x, y, std::string(&"甲乙丙"[3 * x], 3));
+    const std::string read = TextPage(cells + line(2, 10, 110, "םולש םולש םולש")
+        + line(3, 10, 120, "םולש םולש םולש") + line(4, 10, 130, "םולש םולש םולש"))
+                                 .string();
+    EXPECT_EQ(read.substr(0, 18), "甲乙丙甲乙丙");
+}
+
 TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
 {
     const struct {
@@ -364,6 +388,26 @@ TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
             read += char32_t(character.code);
         EXPECT_EQ(read, row.read);
         EXPECT_EQ(text.lines.size(), row.lines);
+    }
+}
+
+// Some fonts leave room within words. Where a page draws its blanks, that is none.
+TEST(PageText, FromTheRightHasTheBlanksThatWereDrawn)
+{
+    for (const std::u32string seen : { U"بر س", U"برس" }) {
+        kwpw_text text;
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        float x = 0;
+        for (const char32_t code : seen) {
+            const float end = x + (code == ' ' ? 3 : 10);
+            ofd_add_text_char(&text, int(code), 0, { x, 0, end, 10 }, { x, 10 });
+            x = end + (code == U'ب' ? 2 : 0);
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, seen.size() > 3 ? U"س رب" : U"سر ب");
     }
 }
 
@@ -519,8 +563,19 @@ TEST(PageSearch, PassesOverBlanksBetweenChineseSigns)
 TEST(PageSearch, PassesOverWhatNobodySees)
 {
     EXPECT_EQ(TextPage(line(1, 10, 10, "تەـــم")).find("مەت"), (Strings{ "0+6" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "يّدُم")).find("مدی"), (Strings{ "0+5" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "٢/١")).find("۲/1"), (Strings{ "0+3" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷᠡ")).find("\u200fᠨᠡᠷ\u180eᠡ"), (Strings{ "0+4" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷ\u180eᠡ")).find("ᠨᠡᠷᠡ"), (Strings{ "0+5" }));
+}
+
+// Behind Arabic letters, a page shows 10-12 as 12-10. People type the one or the other.
+TEST(PageSearch, FindsNumbersAsTheyAreSeenAndAsTheyAreRead)
+{
+    const TextPage page(line(1, 10, 10, "12:30-10:00 عاس"));
+    EXPECT_EQ(page.find("10:00-12:30"), (Strings{ "4+11" }));
+    EXPECT_EQ(page.find("12:30-10:00"), (Strings{ "4+11" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "10:00-12:30")).find("12:30-10:00"), Strings());
 }
 
 TEST(PageSearch, TakesRadicalsForTheLettersThatLookTheSame)
@@ -590,6 +645,20 @@ TEST(PageSelection, FollowsWordsThatAreReadFromTheRight)
         for (const auto &[x, position] : row.places)
             EXPECT_EQ(ofd_text_position(page.text, { x, 13 }), position) << row.seen << " at " << x;
     }
+}
+
+TEST(PageSelection, TakesTheWholeNumberThatThePointerPasses)
+{
+    const TextPage page(line(1, 10, 10, "12-10 عاس") + line(2, 10, 20, "ab"));
+    ASSERT_EQ(page.string(), "ساع 10-12ab");
+    const auto between = [&page](float from, float to, float y = 13) {
+        return ofd_text_between(page.text, { from, 13 }, { to, y });
+    };
+    EXPECT_EQ(between(35.5, 9), std::pair(4, 9));
+    EXPECT_EQ(between(9, 35.5), std::pair(4, 9));
+    EXPECT_EQ(between(60, 9), std::pair(0, 9));
+    EXPECT_EQ(between(13, 14).second - between(13, 14).first, 0);
+    EXPECT_EQ(between(60, 15, 23), std::pair(0, 10)); // into the next line
 }
 
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)

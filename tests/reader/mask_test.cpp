@@ -56,6 +56,11 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingBelowThemIsInIt)
     }
     EXPECT_FALSE(frame->getDoc()->isModified());
     EXPECT_EQ(frame->getView()->mouseMode(), HandTool) << "the tool ends with the mask";
+    IKWDocTextManager *text = frame->getDoc()->textManager();
+    for (int page : { 1, 2 }) {
+        EXPECT_EQ(text->getText(page).size(), 6) << "public";
+        EXPECT_TRUE(text->searchPage(page, "secret", false, false).isEmpty());
+    }
 
     for (const char *name : { "copy.pdf", "copy.ofd" }) {
         const QString path = folder.filePath(name);

@@ -107,6 +107,9 @@ TEST(Services, logRecordsAreOneLineEachFromEveryThread)
             << line.constData();
         EXPECT_TRUE(record.documentElement().text().endsWith("]打开 <a>&\n\uFFFD\"b\"")) << line.constData();
     }
+    KW_INFO(KWLogCommon, "open(http://me:secret@a.cn/b?id=secret) HTTPS://a.cn/b?header=secret");
+    const QByteArray address = readFile(path).split('\n').at(before + 200);
+    EXPECT_TRUE(address.contains("open(http://a.cn/b? HTTPS://a.cn/b?<")) << address.constData();
     struct stat info;
     ASSERT_EQ(stat(QFile::encodeName(path).constData(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0600u);

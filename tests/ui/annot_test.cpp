@@ -425,7 +425,7 @@ TEST(AnnotSelection, StaysFluentAmongManyAnnotations)
     EXPECT_GT(view.annots->loadAnnot(1).last().rect.left(), 260);
 }
 
-TEST(AnnotTools, ShowEveryStrokeUntilThePageHasIt)
+TEST(AnnotTools, ShowEveryStrokeAndLetterUntilThePageHasIt)
 {
     AnnotatedView view;
     view.setZoomMode(FreeZoom);
@@ -437,6 +437,20 @@ TEST(AnnotTools, ShowEveryStrokeUntilThePageHasIt)
     const QImage seen = view.viewport()->grab().toImage(); // no new picture of the page has come
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(seen.pixel(view.seenAt(265, 40 + i * 20)), QColor(Qt::red).rgb()) << i;
+
+    view.style.fontsize = 40;
+    view.choose(AnnotTextBox);
+    const QRect box(view.seenAt(100, 200), view.seenAt(300, 280));
+    drag(&view, box.topLeft(), box.bottomRight());
+    view.findChild<QTextEdit *>("annotText")->setPlainText("MMM");
+    view.finishAnnotDrawing();
+    ASSERT_EQ(view.count(), 4);
+    const QImage typed = view.viewport()->grab(box).toImage();
+    int letters = 0;
+    for (int x = 0; x < typed.width(); ++x)
+        letters += typed.pixel(x, typed.height() / 2) != QColor(Qt::white).rgb();
+    EXPECT_GT(letters, 10);
+    view.choose(AnnotPen);
 
     // Nor is it rounded in the document.
     const QPoint from = view.seenAt(240.4, 100), to = view.seenAt(290.4, 140);

@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QSignalSpy>
 #include <QTableWidget>
 #include <QTimer>
 
@@ -222,6 +223,30 @@ TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
     EXPECT_EQ(state(&dialog, x), "") << "nobody has made this one yet";
     run(&dialog);
     EXPECT_EQ(content("合并OFD_2.ofd"), "1 2 3 4 5");
+}
+
+TEST_F(Jobs, mergeSaysWhoseAuthorForbidsRemarksInAll)
+{
+    const QStringList files = { write("a.ofd", ofdOf({ "1" })), write("b.ofd", ofdOf({ "2" })),
+        write("c.ofd", ofdOf({ "3" })) };
+    IKWDocument *strict = manager()->open(files[1], nullptr);
+    strict->setDocProperty("PermsAnnot", false);
+    ASSERT_TRUE(strict->save());
+    manager()->close(strict);
+    KWMergeDlg dialog(nullptr, OfdDocument, QString());
+    dialog.addFiles(files);
+    run(&dialog);
+    EXPECT_EQ(content("合并OFD.ofd"), "1 2 3");
+    EXPECT_EQ(state(&dialog, files[0]), "合并成功");
+    EXPECT_EQ(state(&dialog, files[1]), "合并后因它不能批注");
+    EXPECT_EQ(state(&dialog, files[2]), "合并成功");
+    EXPECT_EQ(dialog.findChild<QTableWidget *>()->currentRow(), 1);
+
+    KWMergeDlg maker(nullptr, OfdDocument, path("new.ofd"));
+    QSignalSpy made(&maker, &KWMergeDlg::mergeSuccess);
+    maker.addFiles(files);
+    run(&maker);
+    EXPECT_EQ(made.count(), 1);
 }
 
 TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)

@@ -278,6 +278,7 @@ void KWDocViewAnnot::showEditor()
     m_editor->open();
     if (m_edited) { // else it shows through what is typed
         annots()->setAnnotVisable(m_edited, false);
+        m_dry.viewChanged();
         view()->reloadPages(m_sketch.page);
     }
     view()->updateLayers();
@@ -309,14 +310,19 @@ void KWDocViewAnnot::editText(kwpw_annot *textBox)
     type(looks.contents.join(QLatin1Char('\n')));
 }
 
+QRectF KWDocViewAnnot::editorRect() const
+{
+    QRectF box = textRect();
+    box.setSize(box.size().expandedTo(m_editor->editSize()));
+    box.moveTopLeft(cornerOnPage(view(), m_sketch.page, box.topLeft(), box.size()));
+    return box;
+}
+
 void KWDocViewAnnot::placeEditor()
 {
     if (!m_sketch.page)
         return;
-    QRectF box = textRect();
-    box.setSize(box.size().expandedTo(m_editor->editSize()));
-    box.moveTopLeft(
-        cornerOnPage(view(), m_sketch.page, box.topLeft(), box.size())); // it grows while the user types
+    const QRectF box = editorRect();
     const QPointF begin = view()->pagePointToViewport(m_sketch.page, box.topLeft()),
                   along = view()->pagePointToViewport(m_sketch.page, box.topRight()) - begin;
     m_editor->setZoom(document()->scale());
@@ -337,6 +343,22 @@ static QFont fontOf(const stAnnotParam &looks)
     return font;
 }
 
+DryInk::Paint KWDocViewAnnot::typedText() const
+{
+    const double zoom = document()->scale();
+    return [this, zoom, sketch = m_sketch, box = editorRect(), letters = m_editor->letters()](
+               QPainter *painter) {
+        if (sketch.style.type == AnnotNoteBox)
+            sketch.paint(painter, view(), false);
+        const QPointF begin = view()->pagePointToViewport(sketch.page, box.topLeft()),
+                      along = view()->pagePointToViewport(sketch.page, box.topRight()) - begin;
+        painter->translate(begin);
+        painter->rotate(qRadiansToDegrees(std::atan2(along.y(), along.x())));
+        painter->scale(document()->scale() / zoom, document()->scale() / zoom);
+        painter->drawImage(QPoint(), letters);
+    };
+}
+
 kwpw_annot *KWDocViewAnnot::keepText()
 {
     if (!isTyping() || !style())
@@ -347,6 +369,7 @@ kwpw_annot *KWDocViewAnnot::keepText()
     kwpw_annot *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
     const bool empty = m_editor->isEmpty(), retyped = isRetyped();
+    const DryInk::Paint seen = typedText();
     bool written = true;
     dropText();
     if (edited && empty) {
@@ -365,6 +388,11 @@ kwpw_annot *KWDocViewAnnot::keepText()
         edited = addText(sketch, typed);
         written = edited;
     }
+    if (written && edited)
+        m_dry.add(sketch.page, [this, seen, edited](QPainter *painter) {
+            if (edited != m_edited) // it goes on
+                seen(painter);
+        });
     view()->reloadPages(sketch.page);
     if (!written)
         showStatusTip(QStringLiteral("文字没有写入文档"), view());

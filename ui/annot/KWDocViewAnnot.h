@@ -46,12 +46,14 @@ private:
     void placeOnText(int page, QPointF point);
     void openEditor();
     void type(const QString &text);
-    void showEditor();       // with the text that it has
-    QRectF textRect() const; // px
-    bool isRetyped() const;  // another text than before
+    void showEditor();         // with the text that it has
+    QRectF textRect() const;   // px
+    QRectF editorRect() const; // it grows while the user types
+    bool isRetyped() const;    // another text than before
     void placeEditor();
     bool isTyping() const;
-    kwpw_annot *keepText(); // what says now what was typed; null: nothing does
+    DryInk::Paint typedText() const; // as it is seen now
+    kwpw_annot *keepText();          // what says now what was typed; null: nothing does
     kwpw_annot *addText(const AnnotSketch &sketch, const stAnnotParam &typed);
     bool changeText(kwpw_annot *edited, const stAnnotParam &before, const stAnnotParam &typed, bool retyped);
     void dropText();

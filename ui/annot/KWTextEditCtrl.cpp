@@ -1,10 +1,12 @@
 #include "ui/annot/KWTextEditCtrl.h"
 
+#include <QAbstractTextDocumentLayout>
 #include <QColorDialog>
 #include <QComboBox>
 #include <QGraphicsProxyWidget>
 #include <QGraphicsView>
 #include <QHBoxLayout>
+#include <QPainter>
 #include <QPointer>
 #include <QSyntaxHighlighter>
 #include <QTextBlock>
@@ -137,6 +139,21 @@ void KWTextEditCtrl::setText(const QString &text)
 
 QString KWTextEditCtrl::text() const { return m_text->toPlainText(); }
 bool KWTextEditCtrl::isEmpty() const { return text().trimmed().isEmpty(); }
+
+QImage KWTextEditCtrl::letters() const
+{
+    const double density = devicePixelRatioF();
+    // More than the window shows may be more than the memory holds.
+    QImage letters(
+        m_text->size().boundedTo(parentWidget()->size()) * density, QImage::Format_ARGB32_Premultiplied);
+    letters.setDevicePixelRatio(density);
+    letters.fill(Qt::transparent);
+    QPainter painter(&letters);
+    QAbstractTextDocumentLayout::PaintContext looks;
+    looks.palette.setColor(QPalette::Text, m_color);
+    m_text->document()->documentLayout()->draw(&painter, looks);
+    return letters;
+}
 
 static void choose(QComboBox *box, const QString &text)
 {

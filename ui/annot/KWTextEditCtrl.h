@@ -3,6 +3,7 @@
 #define UI_ANNOT_KWTEXTEDITCTRL_H
 
 #include <QFontDatabase>
+#include <QImage>
 #include <QWidget>
 
 #include "base/KWExport.h"
@@ -26,6 +27,7 @@ public:
     stAnnotParam typed(const stAnnotParam &before) const; // with what was typed and chosen here
     QString text() const;                                 // as it was typed; lines are broken by showing it
     bool isEmpty() const;
+    QImage letters() const; // as they stand here, without frame and cursor
 
     // All px; the text's place in the parent follows from the zoom.
     void setEditSize(const QSizeF &size);

@@ -1,5 +1,6 @@
 #include "ui/jobs/KWMergeDlg.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <QFileInfo>
@@ -35,8 +36,22 @@ static BatchResult merge(
     };
     if (faults.isEmpty()) {
         const int joined = join(sources);
-        if (joined == pages)
-            return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+        if (joined == pages) {
+            BatchResult done{ BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+            QStringList strict = documents->forbiddenIn(target).isEmpty() ? QStringList() : sources;
+            const auto forbidsNothing = [=](const QString &source) {
+                return documents->forbiddenIn(source).isEmpty();
+            };
+            strict.erase(std::remove_if(strict.begin(), strict.end(), forbidsNothing), strict.end());
+            if (strict.isEmpty())
+                return done;
+            emit thread->reported(QString(), done);
+            for (int i = strict.size() - 1; i >= 0; --i) {
+                done.text = QStringLiteral("合并后因它不能%1").arg(documents->forbiddenIn(strict[i]));
+                emit thread->reported(strict[i], done);
+            }
+            return {};
+        }
         const BatchResult failed = failedIn(QFileInfo(target).path(), QStringLiteral("合并失败"));
         // Whose pages are missing, only the same work with each file alone tells.
         for (int i = 0; joined >= 0 && i < sources.size() && !thread->isStopped(); ++i)
@@ -139,7 +154,11 @@ void KWMergeDlg::taken(const QString &source, const BatchResult &result)
 {
     if (!result.text.isEmpty()) // else each file has its own already
         KWBatchDlg::taken(source, result);
-    if (result.state == BatchState::Done && !m_target.isEmpty()) {
+    if (result.state != BatchState::Done)
+        return;
+    if (!source.isEmpty()) { // among 200 files nobody finds it
+        table()->selectRow(rowOf(source));
+    } else if (!m_target.isEmpty()) {
         accept();
         emit mergeSuccess(m_target);
     }

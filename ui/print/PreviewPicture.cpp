@@ -5,6 +5,8 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 
+static const int finer = 3; // else each thin line of a plan would be as wide as a pixel of this small picture
+
 static void drawPart(
     QPainter *painter, IKWDocument *document, quint32 flags, double pixels, const PrintedPart &part)
 {
@@ -12,9 +14,10 @@ static void drawPart(
     KWPrintPageParams params;
     params.flags = flags;
     params.clip = part.clip;
-    params.scale = float(part.place.width() / across * pixels);
-    params.dpiX = params.dpiY = float(72 * pixels);
-    const QImage image = document->printPage(part.page, params);
+    params.scale = float(part.place.width() / across * pixels * finer);
+    params.dpiX = params.dpiY = float(72 * pixels * finer);
+    QImage image = document->printPage(part.page, params);
+    image = image.scaled(image.size() / finer, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     painter->drawImage(part.place, part.turned ? image.transformed(QTransform().rotate(-90)) : image);
 }
 

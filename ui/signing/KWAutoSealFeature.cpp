@@ -27,8 +27,7 @@ namespace {
 // Hosts get no dialog, but can ask for the reason.
 bool refuse(const QString &why)
 {
-    if (!goesUnheard(windowInFront(), why))
-        tellHost(windowInFront(), why);
+    goesUnheard(windowInFront(), why);
     return false;
 }
 

@@ -34,11 +34,12 @@ bool isUnattended(const QWidget *widget)
 
 bool goesUnheard(const QWidget *asker, const QString &text)
 {
-    if (!isUnattended(asker))
-        return false;
-    KW_INFO(KWLogCommand, QStringLiteral("nobody was there to read: %1").arg(text));
-    tellHost(asker, text);
-    return true;
+    const bool unheard = isUnattended(asker);
+    if (unheard)
+        KW_INFO(KWLogCommand, QStringLiteral("nobody was there to read: %1").arg(text));
+    if (unheard || isHostCalling())
+        tellHost(asker, text);
+    return unheard;
 }
 
 void tellHost(const QWidget *teller, const QString &text)

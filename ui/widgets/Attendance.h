@@ -12,7 +12,8 @@
 // Over such a window, or part of it.
 KW_EXPORT bool isUnattended(const QWidget *widget);
 
-// Before anything is asked or told: true when nobody sees it. Then the text stands in the log and is kept.
+// Before anything is asked or told: true when nobody sees it. Then the text stands in the log. A host that is
+// calling can ask for it in any case.
 KW_EXPORT bool goesUnheard(const QWidget *asker, const QString &text);
 // What only a host can make use of: kept for it, also when a user is there.
 KW_EXPORT void tellHost(const QWidget *teller, const QString &text);

@@ -34,7 +34,7 @@ static const QString errorTitle = QStringLiteral("错误");
 
 bool KWFixedChildFrame::loadFile(const QString &path)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("loadFile: %1").arg(withoutLogin(path)));
+    KW_INFO(KWLogFileOperator, QStringLiteral("loadFile: %1").arg(path));
     IKWDocManager *documents = m_window->globalManager()->docManager();
     m_opening = true;
     IKWDocument *document = documents && !m_document ? documents->open(path, nullptr) : nullptr;
@@ -283,7 +283,7 @@ void KWFixedChildFrame::onOpenURLError()
 bool KWFixedChildFrame::close()
 {
     if (m_document)
-        KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(withoutLogin(m_document->filePath())));
+        KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(m_document->filePath()));
     if (!m_closeQuestion)
         m_onlyAsked = false;
     const bool changed = m_document && m_document->isModified();

@@ -118,7 +118,7 @@ bool KWFixedChildFrame::isOwnFile(const QString &path) const
 
 bool KWFixedChildFrame::saveFileAs(const QString &fileName)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("saveFileAs: fileName(%1)").arg(withoutLogin(fileName)));
+    KW_INFO(KWLogFileOperator, QStringLiteral("saveFileAs: fileName(%1)").arg(fileName));
     if (!m_document || !(isOwnFile(fileName) || mayCopy()))
         return false;
     IKWGlobalManager *global = m_window->globalManager();
@@ -203,7 +203,7 @@ bool KWFixedChildFrame::saveElsewhere(const QString &fileName)
 
 bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
 {
-    KW_INFO(KWLogFileOperator, QStringLiteral("saveFile: %1").arg(withoutLogin(fileName)));
+    KW_INFO(KWLogFileOperator, QStringLiteral("saveFile: %1").arg(fileName));
     if (!m_document)
         return false;
     m_view->finishAnnotDrawing();

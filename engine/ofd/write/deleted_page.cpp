@@ -384,6 +384,13 @@ void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::str
             ctx, doc, part, [doc](std::string_view bytes) { ofd_add_used_ids(bytes, &doc->deleted_uses); });
 }
 
+void ofd_note_all_resources(fz_context *ctx, ofd_document *doc)
+{
+    if (standsAlone(doc))
+        for (const auto &[id, named] : readUses(ctx, doc).byId)
+            doc->deleted_uses.insert(id);
+}
+
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
 {
     kwpw_outline **outline = ofd_load_outline(ctx, doc), **bookmarks = ofd_get_bookmarks(ctx, doc);

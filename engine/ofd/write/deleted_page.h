@@ -14,6 +14,8 @@ void ofd_note_deleted_medium(ofd_document *doc, const char *id);
 // The same for a drawing that a resource file lists.
 void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file);
 void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part);
+// The same for all that the document lists, whoever used it: a part of it needs only what its pages show.
+void ofd_note_all_resources(fz_context *ctx, ofd_document *doc);
 // Outline entries that lead to the page go, with their records. So do its bookmarks, whose records stay.
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id);
 // The file of something that is gone stays when anything else in the document names it, or another version

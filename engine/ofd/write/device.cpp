@@ -175,6 +175,13 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
 
 // ---- text ----
 
+// What was cropped away does not show. Blanks have no place.
+bool isOnPage(fz_context *ctx, const ofd_page_device *device, const fz_text *text, fz_matrix ctm)
+{
+    const fz_rect place = fz_bound_text(ctx, text, nullptr, ctm);
+    return fz_is_empty_rect(place) || !fz_is_empty_rect(fz_intersect_rect(place, device->clips->bounds));
+}
+
 bool isDrawn(fz_context *ctx, ofd_page_device *device, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next)
@@ -241,6 +248,8 @@ void fillText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix 
         [&] { return fz_bound_text(ctx, text, nullptr, ctm); },
         [&](ofd_page_device *) {
             forgetFilled(ctx, device);
+            if (!isOnPage(ctx, device, text, ctm))
+                return;
             ofd_color_text(ctx, device, colorspace, color, alpha, params, device->fill);
             device->filled_at = device->out->len;
             ofd_write_text(ctx, device, text, ctm, alpha > 0 ? device->fill : nullptr, nullptr, nullptr);
@@ -262,6 +271,8 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
         [&](fz_device *to) { fz_stroke_text(ctx, to, text, stroke, ctm, colorspace, color, alpha, params); },
         [&] { return fz_bound_text(ctx, text, stroke, ctm); },
         [&](ofd_page_device *) {
+            if (!isOnPage(ctx, device, text, ctm))
+                return;
             char value[96];
             ofd_color_text(ctx, device, colorspace, color, alpha, params, value);
             // Text that was just filled is written once, with both colours.
@@ -282,7 +293,10 @@ void ignoreText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matri
         ++self(super)->recording->texts;
     draw(
         ctx, super, [&](fz_device *to) { fz_ignore_text(ctx, to, text, ctm); }, [] { return fz_empty_rect; },
-        [&](ofd_page_device *device) { ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr); });
+        [&](ofd_page_device *device) {
+            if (isOnPage(ctx, device, text, ctm))
+                ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr);
+        });
 }
 
 // ---- clips ----

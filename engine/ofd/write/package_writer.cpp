@@ -23,7 +23,7 @@ struct ofd_package_writer {
     ofd_resource_writer *resources = nullptr;
     ofd_document *document = nullptr;
     int pages = 0, parts = 0; // in the document, in the file
-    std::string covered;
+    kw_covered_text covered;
     // The page that is being written.
     fz_buffer *content = nullptr, *units = nullptr, *annots = nullptr;
     fz_device *device = nullptr, *annot_device = nullptr;
@@ -236,7 +236,7 @@ std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer)
     return writer->resources->tagged;
 }
 
-std::string &ofd_covered_text(ofd_package_writer *writer) { return writer->covered; }
+kw_covered_text &ofd_covered_text(ofd_package_writer *writer) { return writer->covered; }
 
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
 

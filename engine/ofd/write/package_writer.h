@@ -11,6 +11,7 @@
 #define ENGINE_OFD_WRITE_PACKAGE_WRITER_H
 
 #include "engine/ofd/read/actions.h"
+#include "engine/records/covered_text.h"
 
 struct ofd_package_writer;
 struct ofd_resource_writer;
@@ -55,7 +56,7 @@ void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer);
 std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer);
 
 // What masks covered on the written pages: nothing else in the package may repeat it.
-std::string &ofd_covered_text(ofd_package_writer *writer);
+kw_covered_text &ofd_covered_text(ofd_package_writer *writer);
 
 int ofd_count_written_pages(const ofd_package_writer *writer);
 // Takes the pages behind the first `count` out of the document again.

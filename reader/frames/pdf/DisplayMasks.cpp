@@ -6,6 +6,7 @@
 #include <QScrollBar>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
 #include "document/TurnedPlace.h"
 #include "ui/widgets/KWTools.h"
 
@@ -22,6 +23,12 @@ int DisplayMasks::maskAt(int page, QPointF point) const
         if (m_masks[i].page == page && m_masks[i].rect.contains(point))
             return i;
     return -1;
+}
+
+void DisplayMasks::cover()
+{
+    if (IKWDocTextManager *text = document()->textManager())
+        text->setMasks(m_masks);
 }
 
 bool DisplayMasks::mousePress(QMouseEvent *event)
@@ -41,6 +48,7 @@ bool DisplayMasks::mousePress(QMouseEvent *event)
     menu->addAction(QStringLiteral("删除"), this, [this, mask] {
         if (mask < m_masks.size())
             m_masks.remove(mask);
+        cover();
         view()->updateLayers();
         emit removed();
     });
@@ -69,6 +77,7 @@ bool DisplayMasks::mouseRelease(QMouseEvent *event)
     emit view()->annotFinished();
     if (!drawn.rect.isEmpty()) {
         m_masks.append(drawn);
+        cover();
         emit added();
     }
     return true;
@@ -115,6 +124,7 @@ void DisplayMasks::renumber(const std::function<int(int)> &newNumber)
         if (m_masks[i].page < 1)
             m_masks.remove(i);
     }
+    cover();
 }
 
 void DisplayMasks::turn(int page, int degrees)
@@ -124,6 +134,7 @@ void DisplayMasks::turn(int page, int degrees)
         if (mask.page == page)
             mask.rect = turnedPlace(mask.rect, degrees, document()->pageSize(page));
     }
+    cover();
 }
 
 void DisplayMasks::documentEnds()

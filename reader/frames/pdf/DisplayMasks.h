@@ -35,6 +35,7 @@ signals:
 private:
     const stAnnotParam *style() const; // null: another tool is in use
     int maskAt(int page, QPointF point) const;
+    void cover();                                            // what is read of the document, too
     void renumber(const std::function<int(int)> &newNumber); // 0: the page is gone
     void turn(int page, int degrees);
     void paintMask(QPainter *painter, const stDispMask &mask) const;
