@@ -720,23 +720,12 @@ void kw_pdf_add_bookmarks(
 
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
 {
-    for (const auto &[number, shown] : maker->fonts) {
-        font_use *const use = new font_use;
-        static_cast<kw_pdf_font &>(*use) = shown;
-        pdf_obj *font = nullptr;
-        fz_var(font);
-        fz_try(ctx)
-        {
-            font = pdf_load_object(ctx, maker->pdf, number);
-            subsetFont(ctx, maker->pdf, font, use);
-        }
-        fz_always(ctx)
-        {
-            pdf_drop_obj(ctx, font);
-            delete use;
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
+    for (const auto &[number, shown] : maker->fonts)
+        kw_with_new<font_use>(ctx, [&, number = number, &shown = shown](font_use *use) {
+            static_cast<kw_pdf_font &>(*use) = shown;
+            kw_with(ctx, pdf_load_object(ctx, maker->pdf, number), pdf_drop_obj,
+                [&](pdf_obj *font) { subsetFont(ctx, maker->pdf, font, use); });
+        });
 }
 
 void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)
