@@ -26,6 +26,14 @@ struct Asked {
     std::vector<Name> open;                                               // which may be forms and letters
     std::vector<pdf_obj *> apart;                                         // those with resources of their own
     std::unordered_set<int> known;                                        // of them
+
+    bool add(const char *name, pdf_obj *own)
+    {
+        const bool isNew = names[own].insert(name).second;
+        if (isNew)
+            open.push_back({ name, own });
+        return isNew;
+    }
 };
 
 void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, pdf_obj *own, Asked *asked)
@@ -37,8 +45,7 @@ void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, pdf_obj *o
     {
         bytes = kw_read_drawing(ctx, stream);
         kw_pdf_find_names(ctx, bytes, [=](const char *name) {
-            if (asked->names[own].insert(name).second)
-                asked->open.push_back({ name, own });
+            asked->add(name, own);
             return false;
         });
     }
@@ -77,13 +84,11 @@ bool isListed(fz_context *ctx, pdf_obj *resources, const char *name)
 void follow(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Asked *asked)
 {
     while (!asked->open.empty()) {
-        Asked::Name &next = asked->open.back();
+        const Asked::Name &next = asked->open.back();
         pdf_obj *const own = next.own, *const lists = own ? own : resources;
         const char *const name = next.name.c_str();
-        if (own && !isListed(ctx, own, name) && asked->names[nullptr].insert(name).second) {
-            next.own = nullptr;
+        if (own && !isListed(ctx, own, name) && asked->add(name, nullptr))
             continue;
-        }
         pdf_obj *const object = pdf_dict_gets(ctx, pdf_dict_get(ctx, lists, PDF_NAME(XObject)), name),
                        *const font = pdf_dict_gets(ctx, pdf_dict_get(ctx, lists, PDF_NAME(Font)), name);
         asked->open.pop_back();
