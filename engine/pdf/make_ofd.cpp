@@ -48,6 +48,7 @@ struct Making {
     const std::vector<int> *pages;
     int what;             // of ofd_making
     std::vector<int> ids; // of the new pages
+    int page;             // of the source, that is being made
 
     // The new page's ID, or 0 when the page is left out.
     int idOf(int number) const
@@ -174,6 +175,30 @@ fz_device *newBlendProbe(fz_context *ctx)
     return device;
 }
 
+fz_device *beginAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot)
+{
+    const kw_covered_text &covered = ofd_covered_text(making.writer);
+    char *remark = nullptr, *creator = nullptr;
+    fz_device *device = nullptr;
+    fz_var(remark);
+    fz_var(creator);
+    fz_try(ctx)
+    {
+        remark = annot.remark ? kw_new_remark_beside(ctx, covered, making.page, annot.remark) : nullptr;
+        creator = annot.creator ? kw_new_remark_beside(ctx, covered, making.page, annot.creator) : nullptr;
+        annot.remark = remark ? remark : annot.remark;
+        annot.creator = creator ? creator : annot.creator;
+        device = ofd_begin_annot(ctx, making.writer, annot);
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, remark);
+        fz_free(ctx, creator);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return device;
+}
+
 // `run` draws the annotation. What multiplies with the page as a whole is written as such an annotation, all
 // else covers what it covers.
 template <class Run>
@@ -188,10 +213,7 @@ void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, 
     }
     fz_always(ctx) fz_drop_device(ctx, probe);
     fz_catch(ctx) fz_rethrow(ctx);
-    for (const char **words : { &annot.remark, &annot.creator })
-        if (kw_tells_covered(ctx, making.source, 0, ofd_covered_text(making.writer), *words))
-            *words = nullptr;
-    fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
+    fz_device *device = beginAnnot(ctx, making, annot);
     run(device);
     fz_close_device(ctx, device);
     ofd_end_annot(ctx, making.writer);
@@ -600,7 +622,7 @@ int ofd_make_pages(
     fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages, int what)
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
-    Making *making = new Making{ writer, source, &pages, what, {} };
+    Making *making = new Making{ writer, source, &pages, what, {}, 0 };
     ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
     // They keep what is only hidden, as when saved, and the text of scanned pages.
@@ -620,6 +642,7 @@ int ofd_make_pages(
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
+            making->page = pages[i];
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
