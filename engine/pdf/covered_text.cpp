@@ -93,8 +93,13 @@ struct Piece {
     uint64_t key() const { return alone ? ~hash : hash; }
 };
 
-// `said`: nobody knows here what stands alone.
-template <class Use> void eachPiece(const std::u32string &text, bool said, const Use &use)
+enum Text {
+    COVERED,
+    READABLE, // each word stands alone
+    SAID      // nobody knows here what does
+};
+
+template <class Use> void eachPiece(const std::u32string &text, Text kind, const Use &use)
 {
     const size_t longest = 16;
     const auto letterAt = [&](size_t at) { return at < text.size() && isLetter(text[at]) ? text[at] : 0; };
@@ -118,14 +123,14 @@ template <class Use> void eachPiece(const std::u32string &text, bool said, const
             const bool joined = at + 1 == first + letters;
             const auto ends = [&](size_t beside) {
                 return beside >= text.size() || text[beside] == sign || text[beside] == lineEnd
-                    || (wide && joined && !letterAt(beside));
+                    || ((wide || kind == READABLE) && joined && !letterAt(beside));
             };
             const auto isInWord = [&](size_t beside) { return letterAt(beside) && !isWide(beside); };
             if (wide ? letters < 4
                      : letters == 4 || letters == 8
                         || (letters < 4 && joined && !isInWord(first - 1) && !isInWord(at + 1)))
                 use(Piece{ hash, first, at + 1, false });
-            if (said || (ends(first - 1) && ends(at + 1)))
+            if (kind == SAID || (ends(first - 1) && ends(at + 1)))
                 use(Piece{ hash, first, at + 1, true });
         }
     }
@@ -262,7 +267,7 @@ void removeReadable(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, std::unordered_set<uint64_t> *pieces)
 {
     const auto remove = [=](const std::u32string &text, bool whole) {
-        eachPiece(text, false, [=](const Piece &piece) {
+        eachPiece(text, READABLE, [=](const Piece &piece) {
             if (whole || !piece.alone)
                 pieces->erase(piece.key());
         });
@@ -311,7 +316,7 @@ bool isUnknown(const kw_covered_text &covered, int page)
 template <class Use>
 void eachCovered(const kw_covered_text &covered, const std::u32string &said, size_t least, const Use &use)
 {
-    eachPiece(said, true, [&](const Piece &piece) {
+    eachPiece(said, SAID, [&](const Piece &piece) {
         if ((isChinese(said[piece.first]) || piece.end - piece.first >= least)
             && covered.pieces.count(piece.key()))
             use(piece);
@@ -340,7 +345,7 @@ void kw_add_covered_text(
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
         }
-        eachPiece(added->runs, false, [=](const Piece &piece) { added->pieces.insert(piece.key()); });
+        eachPiece(added->runs, COVERED, [=](const Piece &piece) { added->pieces.insert(piece.key()); });
         removeReadable(ctx, source, pages, &added->pieces);
         added->runs = onlyLetters(added->runs);
         covered->add(*added);
