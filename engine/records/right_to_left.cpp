@@ -342,6 +342,8 @@ static Kind directionOf(const std::vector<kwpw_char> &chars, const std::vector<o
         return std::u32string(U"。，、；：！？.,;:!?،؛؟").find(char32_t(code)) != std::u32string::npos;
     };
     const std::pair<int, int> letters = edgesOf(chars, pieces, true);
+    if (letters.second == 0x200e || letters.first == 0x200f) // a mark that was written to say so
+        return letters.second == 0x200e ? LEFT : RIGHT;
     const Kind first = kindOf(letters.first);
     // Latin words may stand at both ends of any line.
     const auto count = [&](Kind kind) {
