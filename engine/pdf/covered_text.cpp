@@ -258,9 +258,8 @@ bool addCovered(fz_context *ctx, fz_page *page, std::u32string *covered)
     return picture;
 }
 
-const char everyday[] = "http https www mailto com cn 不同意 已阅 核对 修改 删除 增加 确认 补充 错误 问题 "
-                        "意见 合同 金额 "
-                        "日期 时间 附件 签字 盖章 内容 需要 没有";
+const char everyday[] = "http https www mailto com cn 不同意 已阅 核对 修改 删除 增加 确认 补充 错误 "
+                        "问题 意见 合同 金额 日期 时间 附件 签字 盖章 内容 需要 没有";
 
 // Words that stand elsewhere, too, are no secret, nor are those that everybody writes into remarks.
 void removeReadable(
@@ -365,14 +364,14 @@ bool kw_tells_covered(
     const std::u32string *const said = new std::u32string(onlyLetters(*letters));
     bool tells = said->size() > 1
         && (covered.runs.find(*said) != std::u32string::npos
-            || (page > 1 ? isUnknown(covered, page) : !covered.unknown.empty()));
+            || (page > 0 ? isUnknown(covered, page) : !covered.unknown.empty()));
     bool surely = false;
     eachCovered(covered, *letters, 2, [&](const Piece &piece) {
         tells = true;
         surely |= piece.alone;
     });
     fz_var(tells);
-    fz_try(ctx) tells = tells && !canBeRead(ctx, source, page, *said, surely);
+    fz_try(ctx) tells = tells && !canBeRead(ctx, source, page == kw_whole_document ? 1 : page, *said, surely);
     fz_catch(ctx) fz_warn(ctx, "a title stays behind: %s", fz_caught_message(ctx));
     delete said;
     delete letters;

@@ -14,7 +14,8 @@
 void kw_add_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered);
 // Whether a title says something of that, or is part of it. `page`: the one of the source that it stands for,
-// from 1, where the document has its own title; 0: none.
+// from 1; 0: none.
+const int kw_whole_document = -1; // whose title is on the first page
 bool kw_tells_covered(
     fz_context *ctx, fz_document *source, int page, const kw_covered_text &covered, const char *title);
 // The same for what nobody reads on pages, such as an address. `partly`: also when it repeats a piece.

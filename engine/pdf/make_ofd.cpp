@@ -718,7 +718,7 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     char value[4096] = "";
     for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
-            && !kw_tells_covered(ctx, source, 1, ofd_covered_text(writer), value))
+            && !kw_tells_covered(ctx, source, kw_whole_document, ofd_covered_text(writer), value))
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
     struct Made {
         ofd_package_writer *writer;
@@ -726,7 +726,7 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     } made = { writer, source };
     const auto addCustom = [](fz_context *ctx, void *user, const char *name, const char *value) {
         const Made *made = static_cast<Made *>(user);
-        if (!kw_tells_covered(ctx, made->source, 1, ofd_covered_text(made->writer), value))
+        if (!kw_tells_covered(ctx, made->source, kw_whole_document, ofd_covered_text(made->writer), value))
             ofd_set_custom_data(ctx, ofd_written_document(made->writer), name, value);
     };
     kw_each_custom_info(ctx, source, addCustom, &made);
