@@ -1,5 +1,6 @@
 #include "engine/pdf/cut_masked.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/annot_parts.h"
@@ -162,19 +163,13 @@ bool isOneOf(const char *name, Names names)
 bool cutRemark(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *holder, pdf_obj *key,
     const char *words)
 {
-    char *const beside = kw_new_remark_beside(ctx, covered, page, words);
-    if (!beside)
-        return false;
-    fz_try(ctx)
-    {
-        if (*beside && strcmp(pdf_to_name(ctx, key), "RC")) // which has the same words as Contents
+    return kw_with(ctx, kw_new_remark_beside(ctx, covered, page, words), fz_free, [=](const char *beside) {
+        if (beside && *beside && strcmp(pdf_to_name(ctx, key), "RC")) // which has the same words as Contents
             pdf_dict_put_text_string(ctx, holder, key, beside);
-        else
+        else if (beside)
             pdf_dict_del(ctx, holder, key);
-    }
-    fz_always(ctx) fz_free(ctx, beside);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return true;
+        return beside != nullptr;
+    });
 }
 
 // A page of a PDF document takes along what its annotations say, who wrote them and where they lead. What is

@@ -177,26 +177,17 @@ fz_device *newBlendProbe(fz_context *ctx)
 
 fz_device *beginAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot)
 {
-    const kw_covered_text &covered = ofd_covered_text(making.writer);
-    char *remark = nullptr, *creator = nullptr;
-    fz_device *device = nullptr;
-    fz_var(remark);
-    fz_var(creator);
-    fz_try(ctx)
-    {
-        remark = annot.remark ? kw_new_remark_beside(ctx, covered, making.page, annot.remark) : nullptr;
-        creator = annot.creator ? kw_new_remark_beside(ctx, covered, making.page, annot.creator) : nullptr;
+    const auto beside = [&](const char *words) {
+        return words ? kw_new_remark_beside(ctx, ofd_covered_text(making.writer), making.page, words)
+                     : nullptr;
+    };
+    return kw_with(ctx, beside(annot.remark), fz_free, [&](const char *remark) {
         annot.remark = remark ? remark : annot.remark;
-        annot.creator = creator ? creator : annot.creator;
-        device = ofd_begin_annot(ctx, making.writer, annot);
-    }
-    fz_always(ctx)
-    {
-        fz_free(ctx, remark);
-        fz_free(ctx, creator);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return device;
+        return kw_with(ctx, beside(annot.creator), fz_free, [&](const char *creator) {
+            annot.creator = creator ? creator : annot.creator;
+            return ofd_begin_annot(ctx, making.writer, annot);
+        });
+    });
 }
 
 // `run` draws the annotation. What multiplies with the page as a whole is written as such an annotation, all
