@@ -59,7 +59,8 @@ protected:
             int code = 0;
             ops->text_glyph_geometry(
                 page, ops->text_get_glyph(page, text, i), &code, nullptr, nullptr, nullptr, nullptr, nullptr);
-            result += char(code);
+            char letter[FZ_UTFMAX];
+            result.append(letter, size_t(fz_runetochar(letter, code)));
         }
         ops->page_drop_text(page, text);
         ops->drop_page(page);
@@ -491,6 +492,29 @@ TEST_F(Masks, KeepLettersApartThatShareAGlyph)
     const std::string text = textOfFile(target);
     EXPECT_TRUE(has(text, "public") && has(text, "office")) << text;
     EXPECT_FALSE(has(text, "secret")) << text;
+}
+
+// Browsers draw bold letters so that the font has none of.
+TEST_F(Masks, KeepTheLettersThatADrawingStandsFor)
+{
+    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 3 beginbfchar<61><06440627>"
+                            "<62><0f660f92><63><fb03>endbfchar endcmap";
+    const std::string source = writeFile("drawn.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
+                  "R>>>>>>" },
+                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (c) Tj 0 -80 Td (a) Tj 0 -20 Td (bc) Tj ET") },
+                { 5,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+                    "/LastChar 99/Widths[1 1 1]/Encoding<</Differences[97/a/a/a]>>/CharProcs<</a 7 0 R>>"
+                    "/ToUnicode 6 0 R>>" },
+                { 6, pdfStream("", map) }, { 7, pdfStream("", "1 0 0 0 1 1 d1 0 0 .9 .7 re f") } }));
+    openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+    const std::string target = testFolder() + "/drawn_out.pdf";
+    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+    const std::string text = textOfFile(target);
+    EXPECT_TRUE(has(text, "\u0644\u0627") && has(text, "\u0f66\u0f92") && has(text, "ffi")) << text;
 }
 
 // Where a picture is covered nobody knows what it says: of titles and remarks only what can be read beside
