@@ -6,6 +6,7 @@
 #include "engine/pdf/masks.h"
 #include "engine/pdf/text.h"
 #include "engine/records/find.h"
+#include "engine/records/right_to_left.h"
 
 #include <algorithm>
 
@@ -53,14 +54,7 @@ bool isWord(const std::string &text)
     return std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }) > 1;
 }
 
-void addLetter(std::string *text, int code)
-{
-    char bytes[8];
-    if (const int letter = ofd_folded_letter(code))
-        text->append(bytes, size_t(fz_runetochar(bytes, letter)));
-}
-
-void addLine(
+void addRun(
     const kw_letter *letter, const kw_letter *end, const std::vector<fz_rect> &masks, std::string *covered)
 {
     for (; letter != end; ++letter) {
@@ -68,11 +62,27 @@ void addLine(
         if (letter->code == ' ')
             continue;
         if (ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
-            addLetter(covered, letter->code);
+            ofd_add_folded_letter(covered, letter->code);
         else if (!covered->empty() && covered->back() != '\n')
             *covered += '\n';
     }
     *covered += '\n';
+}
+
+// Most programs draw from the left what is read from the right.
+void addLine(
+    const kw_letter *first, const kw_letter *end, const std::vector<fz_rect> &masks, std::string *covered)
+{
+    addRun(first, end, masks, covered);
+    if (std::none_of(
+            first, end, [](const kw_letter &letter) { return ofd_reading_direction(letter.code) < 0; }))
+        return;
+    std::vector<kw_letter> turned;
+    for (const kw_letter *sign = end, *behind = end; sign != first; behind = sign) {
+        while (--sign != first && sign->further) { }
+        turned.insert(turned.end(), sign, behind);
+    }
+    addRun(turned.data(), turned.data() + turned.size(), masks, covered);
 }
 
 bool repeats(const std::string &covered, const std::string &said)
@@ -115,7 +125,7 @@ std::string lettersOf(const char *text)
     std::string letters;
     for (int code; text && *text;) {
         text += fz_chartorune(&code, text);
-        addLetter(&letters, code);
+        ofd_add_folded_letter(&letters, code);
     }
     return letters;
 }
@@ -147,7 +157,7 @@ std::string *newReadableText(fz_context *ctx, fz_document *source, int number)
         kwpw_text *text = kw_page_text_out(ctx, page);
         for (const ofd_text_line &line : text->lines) {
             for (int i = 0; i < line.count && isBeside(line, *masks); ++i)
-                addLetter(readable, text->chars[size_t(line.first + i)].code);
+                ofd_add_folded_letter(readable, text->chars[size_t(line.first + i)].code);
             *readable += '\n';
         }
         ofd_page_drop_text(text);

@@ -49,22 +49,32 @@ static bool isUnseen(int code)
         || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
 
-int ofd_folded_letter(int code) { return isBlank(code) || isUnseen(code) ? 0 : folded(code); }
+void ofd_add_folded_letter(std::string *text, int code)
+{
+    uint32_t letters[kw_most_typed_letters];
+    char bytes[FZ_UTFMAX];
+    for (int i = 0, count = kw_typed_letters(code, letters); i < count; ++i)
+        if (const int letter = int(letters[i]); !isBlank(letter) && !isUnseen(letter))
+            text->append(bytes, size_t(fz_runetochar(bytes, folded(letter))));
+}
 
 // The code points, with one blank for each run of blanks and none at the ends.
 static std::vector<int> codesOf(const char *needle, bool fold)
 {
     std::vector<int> codes;
     for (const char *text = needle; *text;) {
-        int code = 0;
-        text += fz_chartorune(&code, text);
-        code = kw_upright_letter(kw_radical_letter(code));
-        if (isUnseen(code))
-            continue;
-        if (!isBlank(code))
-            codes.push_back(fold ? folded(code) : code);
-        else if (!codes.empty() && codes.back() != ' ')
-            codes.push_back(' ');
+        int typed = 0;
+        uint32_t letters[kw_most_typed_letters];
+        text += fz_chartorune(&typed, text);
+        for (int i = 0, count = kw_typed_letters(typed, letters); i < count; ++i) {
+            const int code = int(letters[i]);
+            if (isUnseen(code))
+                continue;
+            if (!isBlank(code))
+                codes.push_back(fold ? folded(code) : code);
+            else if (!codes.empty() && codes.back() != ' ')
+                codes.push_back(' ');
+        }
     }
     if (!codes.empty() && codes.back() == ' ')
         codes.pop_back();
