@@ -23,7 +23,7 @@ static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >=
 static int folded(int code)
 {
     static const std::map<int, int> lookalikes{ { 0x649, 0x64a }, { 0x6cc, 0x64a }, { 0x6a9, 0x643 },
-        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 } };
+        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 }, { 0x621, 0x674 } };
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (code > 0xff00 && code < 0xff5f)
         code += '!' - 0xff01;
