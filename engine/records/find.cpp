@@ -49,14 +49,7 @@ static bool isUnseen(int code)
         || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
 
-void ofd_add_folded_letter(std::string *text, int code)
-{
-    uint32_t letters[kw_most_typed_letters];
-    char bytes[FZ_UTFMAX];
-    for (int i = 0, count = kw_typed_letters(code, letters); i < count; ++i)
-        if (const int letter = int(letters[i]); !isBlank(letter) && !isUnseen(letter))
-            text->append(bytes, size_t(fz_runetochar(bytes, folded(letter))));
-}
+int ofd_folded_letter(int code) { return isBlank(code) || isUnseen(code) ? 0 : folded(code); }
 
 // The code points, with one blank for each run of blanks and none at the ends.
 static std::vector<int> codesOf(const char *needle, bool fold)

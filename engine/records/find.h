@@ -4,8 +4,6 @@
 
 #include "engine/records/text.h"
 
-#include <string>
-
 struct ofd_text_match {
     int first, count; // characters of the page's text
 };
@@ -16,7 +14,7 @@ struct ofd_text_match {
 std::vector<ofd_text_match> ofd_find_in_text(
     const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive);
 
-// Adds a letter as searching compares it; nothing for blanks and what nobody sees.
-void ofd_add_folded_letter(std::string *text, int code);
+// A letter as searching compares it; 0 for blanks and what nobody sees.
+int ofd_folded_letter(int code);
 
 #endif
