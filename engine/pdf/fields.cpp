@@ -221,6 +221,14 @@ void markChosen(fz_context *ctx, pdf_annot *widget)
 
 // ---- words whose letters join, or run from the right ----
 
+// Of a field, or of a text box.
+const char *wordsOf(fz_context *ctx, pdf_annot *annot)
+{
+    const bool isBox = pdf_annot_type(ctx, annot) == PDF_ANNOT_FREE_TEXT;
+    const char *const words = isBox ? pdf_annot_contents(ctx, annot) : pdf_annot_field_value(ctx, annot);
+    return words ? words : "";
+}
+
 fz_story *newStory(fz_context *ctx, pdf_annot *widget, float size)
 {
     const char *font, *const aligned[] = { "", "text-align:center", "text-align:right" };
@@ -242,8 +250,8 @@ fz_story *newStory(fz_context *ctx, pdf_annot *widget, float size)
     fz_var(story);
     fz_try(ctx)
     {
-        fz_append_string(ctx, text, "<p>");
-        for (const char *letter = pdf_annot_field_value(ctx, widget); *letter; ++letter)
+        fz_append_string(ctx, text, "<p dir=\"auto\">");
+        for (const char *letter = wordsOf(ctx, widget); *letter; ++letter)
             if (strchr("<&", *letter))
                 fz_append_printf(ctx, text, "&#%d;", *letter);
             else if (*letter != '\r' || letter[1] != '\n')
@@ -262,7 +270,8 @@ fz_display_list *newWords(fz_context *ctx, pdf_annot *widget, fz_rect box)
     const float least = 4, edge = 2 * pdf_annot_border(ctx, widget), height = box.y1 - box.y0 - 2 * edge,
                 endless = 1e5f;
     const fz_rect room = { box.x0 + edge, box.y0 + edge, box.x1 - edge, endless };
-    const bool lines = pdf_field_flags(ctx, pdf_annot_obj(ctx, widget)) & PDF_TX_FIELD_IS_MULTILINE;
+    const bool lines = pdf_annot_type(ctx, widget) == PDF_ANNOT_FREE_TEXT
+        || (pdf_field_flags(ctx, pdf_annot_obj(ctx, widget)) & PDF_TX_FIELD_IS_MULTILINE);
     const char *font;
     float given, color[4];
     int parts;
@@ -322,12 +331,12 @@ void writeWords(fz_context *ctx, pdf_annot *widget, fz_rect box, pdf_obj *resour
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-bool isShaped(fz_context *ctx, pdf_annot *widget)
+bool isShaped(fz_context *ctx, pdf_annot *annot)
 {
-    const int type = pdf_widget_type(ctx, widget);
-    const char *const value = pdf_annot_field_value(ctx, widget);
-    return (type == PDF_WIDGET_TYPE_TEXT || type == PDF_WIDGET_TYPE_COMBOBOX) && value
-        && kw_changes_shape(value);
+    const int type = pdf_widget_type(ctx, annot);
+    return (type == PDF_WIDGET_TYPE_TEXT || type == PDF_WIDGET_TYPE_COMBOBOX
+               || pdf_annot_type(ctx, annot) == PDF_ANNOT_FREE_TEXT)
+        && kw_changes_shape(wordsOf(ctx, annot));
 }
 
 // MuPDF draws dots for them in fields, but shapes them in books.
@@ -483,12 +492,17 @@ void renewLooks(fz_context *ctx, pdf_page *page)
     bool any = false;
     for (pdf_annot *box = pdf_first_annot(ctx, page); box; box = pdf_next_annot(ctx, box))
         if (needsLines(ctx, box)) {
-            breakLines(ctx, box);
+            if (isShaped(ctx, box))
+                putWords(ctx, box, wordsOf(ctx, box), true);
+            else
+                breakLines(ctx, box);
             any = true;
         }
     kw_pdf_renew_looks(ctx, page);
     for (pdf_annot *box = any ? pdf_first_annot(ctx, page) : nullptr; box; box = pdf_next_annot(ctx, box))
-        if (needsLines(ctx, box))
+        if (needsLines(ctx, box) && isShaped(ctx, box))
+            drawShaped(ctx, box);
+        else if (needsLines(ctx, box))
             putWords(
                 ctx, box, pdf_dict_get_text_string(ctx, pdf_annot_obj(ctx, box), PDF_NAME(Contents)), false);
 }
