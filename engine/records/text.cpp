@@ -1,6 +1,7 @@
 #include "engine/records/text.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/records/lines.h"
 #include "engine/records/right_to_left.h"
 
 #include <algorithm>
@@ -139,16 +140,6 @@ static void joinColumns(kwpw_text *text, bool as_one_object)
     text->lines.swap(lines);
 }
 
-// ---- lines that were drawn in pieces ----
-
-// A large text behind the page, such as a watermark, stands in no row.
-static bool inOneRow(const fz_rect &a, const fz_rect &b)
-{
-    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
-    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
-    return common > 0.5f * smaller && larger < 2.5f * smaller;
-}
-
 bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
 {
     const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
@@ -156,118 +147,6 @@ bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
     const bool isRoom = other.code == ' ' && a.x - b.x > least * b.h;
     return letter.code != ' ' && !isRoom
         && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
-}
-
-// Whether a piece ends before the other one begins, but for the room that a stop has behind itself.
-static bool isBefore(const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b)
-{
-    return text->chars[size_t(a.first + a.count - 1)].box.x <= text->chars[size_t(b.first)].box.x;
-}
-
-// Two pieces of one baseline, letter by letter from the left; nothing when letters of theirs collide.
-static std::vector<kwpw_char> woven(
-    const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b, bool room)
-{
-    const bool apart = isBefore(text, a, b) || isBefore(text, b, a);
-    struct Letter {
-        kwpw_char character;
-        bool second;
-    };
-    std::vector<Letter> letters;
-    const auto from = text->chars.begin();
-    for (auto one = from + a.first, other = from + b.first;
-         one != from + a.first + a.count || other != from + b.first + b.count;) {
-        const bool second = one == from + a.first + a.count
-            || (other != from + b.first + b.count && other->box.x < one->box.x);
-        letters.push_back({ second ? *other++ : *one++, second });
-        if (room)
-            letters.back().character.object_id = from[a.first].object_id;
-    }
-    const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
-        return next < letters.size() && letters[next].second != letters[i].second
-            && ofd_is_letter_on(letters[next].character, letters[i].character);
-    };
-    std::vector<kwpw_char> line;
-    bool second = false; // the latest letter
-    for (size_t i = 0; i < letters.size(); ++i) {
-        const kwpw_char &letter = letters[i].character;
-        const bool isBlank = letter.code == ' ';
-        if (meetsLetter(i, i - 1) || meetsLetter(i, i + 1)) {
-            if (isBlank)
-                continue;
-            if (!apart)
-                return {};
-        }
-        if (isBlank && !line.empty() && line.back().code == ' ' && second != letters[i].second)
-            continue;
-        const ofd_box &box = letter.box;
-        if (room && !line.empty() && second != letters[i].second && line.back().code != ' ' && !isBlank) {
-            const ofd_box before = line.back().box;
-            const float end = before.x + before.w, gap = box.x - end;
-            if (gap > ofd_word_gap(line.back().code, letter.code, 0) * box.h) {
-                line.push_back(letter);
-                line.back().code = ' ';
-                line.back().box = { end, box.y, gap, box.h };
-            }
-        }
-        line.push_back(letter);
-        second = letters[i].second;
-    }
-    return line;
-}
-
-// Letters that a font lacks are drawn in another one, before or behind the rest of their line, which has room
-// for them.
-static void weavePieces(kwpw_text *text, bool room)
-{
-    const size_t longestRow = 100;
-    const int longest = 500;
-    const auto isPlain = [text](const ofd_text_line &line) {
-        const auto first = text->chars.begin() + line.first;
-        const auto last = first + line.count;
-        return line.level && fz_is_empty_rect(line.field)
-            && std::none_of(
-                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
-    };
-    // Such a piece belongs to what it touches, which may have been drawn later though it stands before it.
-    const auto isBlank = [text](const ofd_text_line &line) {
-        const auto first = text->chars.begin() + line.first;
-        return std::all_of(first, first + line.count, [](const kwpw_char &one) { return one.code == ' '; });
-    };
-    // Rows that are read from the right would tear apart what only touches.
-    const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
-        [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
-    std::vector<ofd_text_line> lines;
-    for (ofd_text_line line : text->lines) {
-        size_t place = lines.size();
-        for (size_t k = place, end = k; k-- > 0 && end - k < longestRow;) {
-            const ofd_text_line &other = lines[k];
-            if (!line.level || !other.level || !inOneRow(line.box, other.box))
-                break;
-            const bool touches = turns || (isBlank(other) && isBefore(text, line, other));
-            const float height = line.box.y1 - line.box.y0, near = touches ? -height / 2 : height / 10;
-            const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
-            const float step = text->chars[size_t(line.first)].baseline.y
-                - text->chars[size_t(other.first)].baseline.y;
-            if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
-                || (!touches && (isBefore(text, line, other) || isBefore(text, other, line)))
-                || !isPlain(line) || !isPlain(other))
-                continue;
-            const std::vector<kwpw_char> letters = woven(text, other, line, room);
-            if (letters.empty())
-                continue;
-            for (const ofd_text_line &piece : { line, other }) // woven before
-                if (size_t(piece.first + piece.count) == text->chars.size())
-                    text->chars.resize(size_t(piece.first));
-            place = other.count > line.count ? k : place - 1; // where the longer one was written
-            const int first = int(text->chars.size());
-            text->chars.insert(text->chars.end(), letters.begin(), letters.end());
-            ofd_cut_text_line(text, line, first, first + int(letters.size()));
-            lines.erase(lines.begin() + long(k));
-        }
-        lines.insert(lines.begin() + long(place), line);
-    }
-    text->lines.swap(lines);
 }
 
 // ---- reading order ----
@@ -290,7 +169,7 @@ static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, co
     fz_rect left = fz_empty_rect, right = fz_empty_rect;
     for (size_t i = a.first; i < a.end; ++i)
         for (size_t k = b.first; k < b.end; ++k)
-            if (lines[i].level && lines[k].level && inOneRow(lines[i].box, lines[k].box)) {
+            if (lines[i].level && lines[k].level && ofd_in_one_row(lines[i].box, lines[k].box)) {
                 left = fz_union_rect(left, lines[i].box);
                 right = fz_union_rect(right, lines[k].box);
             }
@@ -321,7 +200,7 @@ static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines,
     };
     std::stable_sort(lines.begin(), lines.end(), higher);
     for (size_t first = 0, i = 1; i <= lines.size(); ++i)
-        if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
+        if (i == lines.size() || !ofd_in_one_row(lines[first].box, lines[i].box)) {
             const auto row = lines.begin() + long(first), end = lines.begin() + long(i);
             std::stable_sort(
                 row, end, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
@@ -352,7 +231,7 @@ static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
         const float near = 0.3f * (box.y1 - box.y0);
         for (size_t k = i; k-- > 0 && i - k < longestRow;) {
             const ofd_text_line &other = lines[k];
-            if (!lines[i].level || !other.level || !inOneRow(box, other.box))
+            if (!lines[i].level || !other.level || !ofd_in_one_row(box, other.box))
                 break;
             const bool behind = std::fabs(box.x0 - other.box.x1) < near;
             if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
@@ -380,7 +259,7 @@ static std::vector<ofd_text_line> readingOrder(
     std::vector<Flow> flows;
     for (size_t i = 0; i < lines.size(); ++i) {
         const bool goesUp = i && lines[i].box.y1 < lines[i - 1].box.y0 + 0.1f;
-        const bool goesBack = i && inOneRow(lines[i - 1].box, lines[i].box)
+        const bool goesBack = i && ofd_in_one_row(lines[i - 1].box, lines[i].box)
             && (fromRight ? lines[i].box.x0 > lines[i - 1].box.x1 : lines[i].box.x1 < lines[i - 1].box.x0);
         if (!i || goesUp || goesBack || !lines[i].level || !lines[i - 1].level)
             flows.push_back({ i, i, flows.size() });
@@ -480,8 +359,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    const bool fromRight = ofd_read_from_the_right(text, room);
-    weavePieces(text, room);
+    const bool fromRight = ofd_join_lines(text, room);
     orderWithFields(text, room, fromRight);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
@@ -508,7 +386,7 @@ static const char *between(const kwpw_text *text, const ofd_text_line &line, con
         const float usual = line.count == 1 || next.count == 1 ? 0.8f : 0; // of a title
         const bool touches = fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
             && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first, usual) * height);
-        return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
+        return !ofd_in_one_row(a, b) ? "\n" : touches ? "" : " ";
     }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
     return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
