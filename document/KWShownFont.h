@@ -6,8 +6,8 @@
 #include "base/KWExport.h"
 
 // The same font in the family that documents are shown in where they name its family: that may not be
-// installed, and Qt would take another one in its place.
-KW_EXPORT QFont shownFont(QFont font);
+// installed, and Qt would take another one in its place. `character`: in the family that shows this one.
+KW_EXPORT QFont shownFont(QFont font, uint character = 0);
 // On a system without a Chinese font every text of the windows were boxes: then they get the engine's own.
 KW_EXPORT void lendChineseFont();
 // Whether documents give its Latin letters half the room of a Chinese character, whatever the shown font has.

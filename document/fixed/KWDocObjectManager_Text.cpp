@@ -43,10 +43,16 @@ static QVector<QPointF> originsOf(const stTextObjectInfo &info)
 static QRectF boundsOf(const stTextObjectInfo &info)
 {
     const double em = emOf(info.font);
-    const QRectF ends = turnedBy(info).mapRect(QRectF(0, -0.95 * em, 0.01 * em, 1.2 * em));
+    const QTransform turn = turnedBy(info);
+    const QRectF ends = turn.mapRect(QRectF(0, -0.95 * em, 0.01 * em, 1.2 * em));
+    QVector<QPointF> places = info.origins;
+    const QPointF end = places.takeLast(), along = turn.map(QPointF(1, 0));
+    const double width = QPointF::dotProduct(
+        end - places.last(), along); // none: in a column it is the next letter
+    places.append(places.last() + along * (width > 0.01 * em ? width : em));
     QRectF bounds;
-    for (const QPointF &origin : info.origins)
-        bounds |= ends.translated(origin);
+    for (const QPointF &place : qAsConst(places))
+        bounds |= ends.translated(place);
     return bounds;
 }
 
@@ -250,6 +256,13 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
             });
     }
     families << shownFont(text.font).family();
+    QVector<uint> letters = text.text.toUcs4();
+    std::sort(letters.begin(), letters.end());
+    for (auto letter = letters.begin(); letter != letters.end();
+         letter = std::upper_bound(letter, letters.end(), *letter))
+        if (changesShape(*letter)) // in another font its neighbours would stand elsewhere
+            families << shownFont(text.font, *letter).family();
     families.removeAll(QString());
+    families.removeDuplicates();
     return families;
 }

@@ -6,10 +6,10 @@
 
 #include "document/model/KWEngine.h"
 
-QFont shownFont(QFont font)
+QFont shownFont(QFont font, uint character)
 {
-    const QString family = takeText(
-        kwEngine()->font_shown_family(font.family().toUtf8().constData(), font.bold(), font.italic()));
+    const QString family = takeText(kwEngine()->font_shown_family(
+        font.family().toUtf8().constData(), font.bold(), font.italic(), int(character)));
     if (!family.isEmpty())
         font.setFamily(family);
     return font;

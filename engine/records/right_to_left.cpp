@@ -48,6 +48,9 @@ int ofd_line_direction(const ofd_seen_line &line)
     if (first == line.end())
         return 0;
     const auto last = std::find_if(line.rbegin(), line.rend(), isLetter);
+    const int leftMark = 0x200e, rightMark = 0x200f; // that were written to say so
+    if (last->character.code == leftMark || first->character.code == rightMark)
+        return last->character.code == leftMark ? 1 : -1;
     const auto count = [&](ofd_letter_kind kind) {
         return std::count_if(
             line.begin(), line.end(), [kind](const ofd_seen_letter &one) { return one.kind == kind; });

@@ -100,21 +100,21 @@ static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)
 
 // ---- vertical lines ----
 
-// What a program places by itself in one: an upright letter, or turned words between these.
+// What a program places by itself in one: upright letters, or turned words between these.
 static bool isPartOfColumn(const kwpw_text *text, const ofd_text_line &line)
 {
-    return line.level ? line.count == 1 && kw_is_full_width(text->chars[size_t(line.first)].code)
-                      : line.count == 1 || directionOf(text, line).y > 0;
+    if (line.count > 1)
+        return directionOf(text, line).y > 0;
+    return !line.level || kw_is_full_width(text->chars[size_t(line.first)].code);
 }
 
-static bool goesOnBelow(const ofd_text_line &line, const ofd_text_line &next, bool upright)
+bool ofd_goes_on_below(fz_rect column, fz_rect next, bool upright)
 {
-    const fz_rect &a = line.box, &b = next.box;
-    const float size = b.x1 - b.x0, gap = (b.y0 - a.y1) / size;
+    const float size = next.x1 - next.x0, gap = (next.y0 - column.y1) / size;
     const float aside = (upright ? 0.15f : 0.3f) * size; // turned words stand as high as their font has them
-    return fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
-        && std::fabs(a.x0 + a.x1 - b.x0 - b.x1) / 2 < aside && std::fabs(a.x1 - a.x0 - size) < 0.3f * size
-        && gap > -0.55f && gap < (upright ? 0.2f : 0.4f);
+    return std::fabs(column.x0 + column.x1 - next.x0 - next.x1) / 2 < aside
+        && std::fabs(column.x1 - column.x0 - size) < 0.3f * size && gap > -0.55f
+        && gap < (upright ? 0.2f : 0.4f);
 }
 
 // Those of a package keep their objects: who edits them needs these.
@@ -124,7 +124,8 @@ static void joinColumns(kwpw_text *text, bool as_one_object)
     bool upright = false, partOfColumn = false; // of the latest line
     for (const ofd_text_line &line : text->lines) {
         const bool part = isPartOfColumn(text, line);
-        if (part && partOfColumn && goesOnBelow(lines.back(), line, upright && line.level)) {
+        if (part && partOfColumn && fz_is_empty_rect(lines.back().field) && fz_is_empty_rect(line.field)
+            && ofd_goes_on_below(lines.back().box, line.box, upright && line.level)) {
             ofd_text_line &column = lines.back();
             column.count += line.count;
             column.box = fz_union_rect(column.box, line.box);

@@ -59,6 +59,9 @@ fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts);
 // Whether a letter stands where another one does, or fills a blank: signs that a font lacks are drawn in
 // another one, for which files leave a blank.
 bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other);
+// Whether vertical text that a program places letter by letter goes on there. `upright`: both ends are
+// letters.
+bool ofd_goes_on_below(fz_rect column, fz_rect next, bool upright);
 // Leaves a line the characters [first, end).
 void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end);
 bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);

@@ -134,7 +134,8 @@ kwpw_result kwpw_font_get_data(kwpw_document *doc, kwpw_font *font, const void *
     return KWPW_OK;
 }
 
-char *kwpw_font_shown_family(const char *family, int bold, int italic)
+// character: the family that shows this one where the font lacks it; 0: none.
+char *kwpw_font_shown_family(const char *family, int bold, int italic, int character)
 {
     kw_font_request request;
     request.name = request.family = family;
@@ -142,6 +143,8 @@ char *kwpw_font_shown_family(const char *family, int bold, int italic)
     request.italic = italic;
     kw_font_match match = FONT_NONE;
     const kw_font_face *face = kw_lookup_font(request, &match);
+    if (character && !kw_face_has_character(face, character))
+        face = kw_lookup_font_for_character(request, character);
     return face && !face->families.empty() ? kwpw_new_text(face->families.front()) : nullptr;
 }
 

@@ -247,7 +247,25 @@ TEST(EditText, WritesTabsAsBlanks)
     EXPECT_EQ(view.pageText().toStdString(), "one line    pasted    typedanother");
 }
 
-// A double click marks the whole line of a Chinese text.
+TEST(EditText, ADoubleClickMarksAWord)
+{
+    EditedView view(ofdOf({ "本名册为本单位工作人员名册" }));
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    QWidget *const seen = view.text->edit()->viewport();
+    const auto placeOf = [&](int letter) {
+        return seen->mapFrom(view.viewport(),
+            view.pagePointToViewport(1, view.characters().at(letter).rect.center()).toPoint());
+    };
+    const auto marked = [&] { return view.text->edit()->textCursor().selectedText().toStdString(); };
+    QTest::mouseDClick(seen, Qt::LeftButton, {}, placeOf(8));
+    EXPECT_EQ(marked(), "工作");
+    QMouseEvent move(QEvent::MouseMove, placeOf(10), Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(seen, &move);
+    EXPECT_EQ(marked(), "工作人员");
+    QTest::mouseRelease(seen, Qt::LeftButton, {}, placeOf(10));
+}
+
 TEST(EditText, APressOnMarkedTextMarksAnew)
 {
     EditedView view;
@@ -497,6 +515,33 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
     }
 }
 
+// As word processors place vertical text.
+TEST(EditText, LettersBelowEachOtherAreAColumn)
+{
+    const char *const columns[] = { "本名册", "三十分" };
+    QByteArray objects;
+    for (int i = 0; i < 6; ++i)
+        objects += "<ofd:TextObject ID=\"" + QByteArray::number(10 + i) + "\" Boundary=\""
+            + QByteArray::number(40 - i / 3 * 6) + ' ' + QByteArray::number(20 + i % 3 * 5)
+            + " 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"4\">"
+            + QString(columns[i / 3]).mid(i % 3, 1).toUtf8() + "</ofd:TextCode></ofd:TextObject>";
+    EditedView view(ofdOfObjects(objects));
+    const QRectF before = view.characters().at(1).rect;
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), columns[0]);
+    QTest::keyClick(view.text->edit(), Qt::Key_Home);
+    view.text->edit()->textCursor().insertText("新");
+    QTest::keyClick(view.text->edit(), Qt::Key_End);
+    view.text->edit()->textCursor().insertText("增补");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "新本名册增补三十分");
+    EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 2);
+    const QRectF after = view.characters().at(2).rect;
+    EXPECT_NEAR(after.left(), before.left(), 0.5);
+    EXPECT_NEAR(after.top(), before.top() + before.height(), 0.5);
+}
+
 // There is no room on the right, and text below: no letter moves closer, for their font joins them.
 TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
 {
@@ -604,7 +649,7 @@ TEST(EditText, LinesFromTheRightMayBeginWithOtherWords)
 {
     EditedView view(ofdOfObjects(
         "<ofd:TextObject ID=\"3\" Boundary=\"60 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
-        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "Y=\"5\">سالام.</ofd:TextCode></ofd:TextObject>"
         "<ofd:TextObject ID=\"4\" Boundary=\"73 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
         "Y=\"5\" DeltaX=\"3 3\">abc</ofd:TextCode></ofd:TextObject>"));
     const double before = view.characters().first().rect.left();
@@ -613,8 +658,24 @@ TEST(EditText, LinesFromTheRightMayBeginWithOtherWords)
         view.typeAtEnd(typed);
         view.finishAnnotDrawing();
     }
-    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200f)), "abcسالامدائا");
+    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200f)), "abcسالام.دائا");
     EXPECT_NEAR(view.characters().first().rect.left(), before, 3);
+}
+
+// Where its first and its last word are read the other way, an unseen mark says how the line is.
+TEST(EditText, LinesFromTheLeftMayBeginAndEndWithOtherWords)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"20 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"32 20 22 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"5 5 5\">甲乙丙.</ofd:TextCode></ofd:TextObject>"));
+    for (const char *typed : { " دا", " ئا" }) {
+        view.open();
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    }
+    EXPECT_EQ(view.pageText().remove(' ').remove(QChar(0x200e)).toStdString(), "سالام甲乙丙.دائا");
 }
 
 // Word processors draw what a font lacks by itself. A vowel may begin before its letter does.
@@ -636,6 +697,43 @@ TEST(EditText, PiecesOfALineAreEditedAsOne)
         view.finishAnnotDrawing();
         wanted += " བོད";
     }
+}
+
+// Their words have more room between them than their font gives them.
+TEST(EditText, LinesThatFillAColumnStayAsWide)
+{
+    const struct {
+        const char *words[3];
+        int places[3]; // mm
+    } cases[] = { { { "སྐད་", "ཡིག་", "བོད་" }, { 40, 54, 68 } },
+        { { "سالام", "ئالىم", "رەنا" }, { 68, 54, 40 } } };
+    for (const char *blank : { " ", "" })
+        for (const auto &made : cases) {
+            QByteArray objects, wanted;
+            for (int i = 0; i < 3; ++i) {
+                objects += "<ofd:TextObject ID=\"" + QByteArray::number(10 + i) + "\" Boundary=\""
+                    + QByteArray::number(made.places[i])
+                    + " 20 12 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + made.words[i]
+                    + (i < 2 ? blank : "") + "</ofd:TextCode></ofd:TextObject>";
+                wanted += QByteArray(i ? " " : "") + made.words[i];
+            }
+            EditedView view(ofdOfObjects(objects));
+            const auto edges = [&] {
+                QRectF all;
+                for (const stTextChar &letter : view.characters())
+                    all |= letter.code > ' ' ? letter.rect : QRectF();
+                return all;
+            };
+            const QRectF before = edges();
+            view.open();
+            ASSERT_TRUE(view.text->edit());
+            EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), wanted.toStdString());
+            view.typeAtEnd("x");
+            QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+            view.finishAnnotDrawing();
+            EXPECT_NEAR(edges().left(), before.left(), 2) << wanted.toStdString();
+            EXPECT_NEAR(edges().right(), before.right(), 2) << wanted.toStdString();
+        }
 }
 
 // The first number stands beside its page, in an object as large as that; the line lies below the other ones.
@@ -661,15 +759,122 @@ TEST(EditText, NumbersInATableStayTwo)
     cursor.deletePreviousChar();
     view.finishAnnotDrawing();
     EXPECT_EQ(view.pageText(), "900 117226");
-    // Who writes over the next column finds both again.
-    for (const char *typed : { "-4444", "5" }) {
-        view.open(1);
-        view.typeAtEnd(typed);
+    // Though somebody has written the one over the other.
+    EditedView covered(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"33 20 30 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" "
+        "DeltaX=\"2.5 2.5 2.5 2.5 2.5 2.5\">1174444</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"45 20 8 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" "
+        "DeltaX=\"2.5 2.5\">226</ofd:TextCode></ofd:TextObject>"));
+    covered.open(1);
+    ASSERT_TRUE(covered.text->edit());
+    EXPECT_EQ(covered.text->edit()->document()->toPlainText(), "1174444");
+}
+
+// Whatever was typed into the one, who corrects the other finds that alone.
+TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
+{
+    const struct {
+        const char *what, *place, *text, *typed; // between others, which stand at 60 and 140 mm
+        bool isDown;
+        int lines;
+    } cases[] = {
+        { "read from the right, at the left of its cell", "74", "رەنا", "ئابدۇقادىر ئىبراھىم", false, 1 },
+        { "at the right of its cell", "122", "900", "12,345,678.00", false, 1 },
+        { "down the page", "122", "900", "12,345,678.00", true, 1 },
+        { "too long", "90", "甲乙", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚辛", false, 2 },
+    };
+    for (const auto &made : cases) {
+        const auto text = [&](const char *id, const QByteArray &place, const char *letters) {
+            return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\""
+                + (made.isDown ? "50 " + place + " 7 8\" CTM=\"0 1 -1 0 7 0" : place + " 20 8 7")
+                + "\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+                + "</ofd:TextCode></ofd:TextObject>";
+        };
+        EditedView view(ofdOfObjects(
+            text("3", "60", "117") + text("4", made.place, made.text) + text("5", "140", "226")));
+        view.open(view.pageText().indexOf(made.text));
+        ASSERT_TRUE(view.text->edit());
+        ASSERT_EQ(view.text->edit()->document()->toPlainText(), made.text);
+        QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
+        view.typeAtEnd(made.typed);
         view.finishAnnotDrawing();
+        EXPECT_EQ(view.doc->objectManager()->pageObjects(1).size(), 2 + made.lines) << made.what;
+        view.open(view.pageText().indexOf("117"));
+        ASSERT_TRUE(view.text->edit());
+        EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), "117") << made.what;
     }
-    view.open(1);
-    ASSERT_TRUE(view.text->edit());
-    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "900 117-44442265");
+}
+
+// In one line with it, a number would go to the other side of an Arabic word.
+TEST(EditText, CellsOfTwoScriptsStayInTheirOrder)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"20 20 12 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"4\" Boundary=\"35 20 9 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"2.5 2.5\">117</ofd:TextCode></ofd:TextObject>"
+        "<ofd:TextObject ID=\"5\" Boundary=\"45 20 22 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"5 5\">甲乙丙</ofd:TextCode></ofd:TextObject>"));
+    const auto placeOf = [&](const char16_t letter) {
+        for (const stTextChar &one : view.characters())
+            if (one.code == letter)
+                return one.rect.left();
+        return -1.0;
+    };
+    const double before = placeOf(u'7');
+    view.open(view.pageText().indexOf("甲"));
+    view.typeAtEnd("丁");
+    view.finishAnnotDrawing();
+    EXPECT_NEAR(placeOf(u'7'), before, 4);
+    EXPECT_LT(placeOf(u'س'), placeOf(u'7'));
+}
+
+// Programs do so to make it bolder.
+TEST(EditText, TextThatWasWrittenTwiceIsEditedOnce)
+{
+    QByteArray objects;
+    for (const char *place : { "20", "20.1" })
+        objects += QByteArray("<ofd:TextObject ID=\"") + (objects.isEmpty() ? "3" : "4") + "\" Boundary=\""
+            + place
+            + " 20 30 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 5 5\">合同协议"
+              "</ofd:TextCode></ofd:TextObject>";
+    EditedView view(ofdOfObjects(objects));
+    view.open();
+    view.typeAtEnd("书");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "合同协议书");
+}
+
+TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
+{
+    const auto line = [](const char *id, const char *place) {
+        return QByteArray("<ofd:PathObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L 0 60</ofd:AbbreviatedData>"
+              "</ofd:PathObject>";
+    };
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 20 12 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(line("3", "40") + line("4", "90") + text("5", "41", "سالام") + text("6", "92", "226")));
+    const auto left = [&] {
+        double left = 1e6;
+        for (const stTextChar &letter : view.characters())
+            left = letter.code > ' ' ? qMin(left, letter.rect.left()) : left;
+        return left;
+    };
+    const double before = left();
+    for (const char *typed : { "ئا", "ئالىم سالام" }) {
+        view.open(view.pageText().startsWith("226") ? 3 : 0);
+        ASSERT_TRUE(view.text->edit());
+        QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
+        view.text->edit()->textCursor().insertText(typed);
+        view.finishAnnotDrawing();
+        EXPECT_NEAR(left(), before, 3) << typed;
+    }
 }
 
 // A name that is read from the right ends where the next cell begins.

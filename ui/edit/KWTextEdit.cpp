@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QStyleOptionGraphicsItem>
 #include <QTextBlock>
+#include <unicode/ubrk.h>
 
 static const int margin = 3; // around the text, pixels
 
@@ -39,8 +40,8 @@ protected:
     }
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override
     {
-        // A double click often takes the whole line: who presses there marks a part of it, and drags nothing
-        // away.
+        // Who presses on a line that is marked marks a part of it, and drags nothing away.
+        m_clicked = {};
         if (event->button() == Qt::LeftButton && !(event->modifiers() & Qt::ShiftModifier)) {
             QTextCursor cursor = textCursor();
             cursor.clearSelection();
@@ -49,6 +50,23 @@ protected:
         QGraphicsTextItem::mousePressEvent(event);
         emit m_edit->cursorMoved();
     }
+    void mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event) override
+    {
+        QGraphicsTextItem::mouseDoubleClickEvent(event); // a third one takes the line
+        m_clicked = wordUnder(event->pos());
+        m_edit->setTextCursor(m_clicked);
+    }
+    void mouseMoveEvent(QGraphicsSceneMouseEvent *event) override
+    {
+        if (!m_clicked.hasSelection())
+            return QGraphicsTextItem::mouseMoveEvent(event);
+        const QTextCursor word = wordUnder(event->pos()); // it goes on by words
+        const bool isBefore = word.selectionStart() < m_clicked.selectionStart();
+        QTextCursor marked = m_clicked;
+        marked.setPosition(isBefore ? m_clicked.selectionEnd() : m_clicked.selectionStart());
+        marked.setPosition(isBefore ? word.selectionStart() : word.selectionEnd(), QTextCursor::KeepAnchor);
+        m_edit->setTextCursor(marked);
+    }
     void mouseReleaseEvent(QGraphicsSceneMouseEvent *event) override
     {
         QGraphicsTextItem::mouseReleaseEvent(event);
@@ -56,6 +74,27 @@ protected:
     }
 
 private:
+    // Qt takes all up to the next blank for a word, which may be a whole line of Chinese.
+    QTextCursor wordUnder(QPointF place) const
+    {
+        QTextCursor word(document());
+        word.setPosition(document()->documentLayout()->hitTest(place, Qt::FuzzyHit));
+        const QTextBlock block = word.block();
+        const QTextLine line = block.layout()->lineForTextPosition(word.positionInBlock());
+        const double x = place.x() - block.layout()->position().x();
+        const QString text = block.text();
+        UErrorCode error = U_ZERO_ERROR;
+        UBreakIterator *const words = ubrk_open(
+            UBRK_WORD, "", reinterpret_cast<const UChar *>(text.utf16()), text.size(), &error);
+        if (U_FAILURE(error))
+            return word;
+        const int end = ubrk_following(words, line.xToCursor(x, QTextLine::CursorOnCharacter));
+        word.setPosition(block.position() + qMax(0, ubrk_previous(words)));
+        word.setPosition(block.position() + (end < 0 ? text.size() : end), QTextCursor::KeepAnchor);
+        ubrk_close(words);
+        return word;
+    }
+
     // Marked text goes first, so that whoever follows the cursor can say what the new letters look like. Both
     // are taken back together.
     void write(bool begins, const std::function<void()> &letters)
@@ -78,6 +117,7 @@ private:
     }
 
     KWTextEdit *m_edit;
+    QTextCursor m_clicked; // the word, while the button is down
 };
 
 KWTextEdit::KWTextEdit(QWidget *viewport)
@@ -259,6 +299,9 @@ void KWTextEdit::keyPressEvent(QKeyEvent *event)
         return event->ignore(); // the view gives the edit up, or keeps it
     if (event->matches(QKeySequence::Undo) && !document()->isUndoAvailable())
         emit allUndone();
+    const bool isColumn = document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere;
+    if (isColumn && (event->key() == Qt::Key_Home || event->key() == Qt::Key_End)) // its lines are letters
+        event->setModifiers(event->modifiers() | Qt::ControlModifier);
     QGraphicsView::keyPressEvent(event);
     event->accept(); // what the text leaves would turn the pages
 }

@@ -178,7 +178,8 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_text += run.text;
     m_wasModified = document->isModified();
     m_noted = false;
-    m_firstBaseline = m_fromRight = 0;
+    m_firstBaseline = m_width = m_moved = 0;
+    m_fromRight = false;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
     m_edit->setProperty("copiesFreely", m_runs.isEmpty());
@@ -197,11 +198,11 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
-        if (m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft)
-            m_fromRight = widthOnPage();
-        keepRightEnd();
+        m_fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
+        m_width = widthOnPage();
     }
-    setWidth();
+    findRoom();
+    keepToRoom();
     this->place();
     m_edit->document()->clearUndoRedoStacks();
     m_edit->document()->setModified(false);
@@ -292,7 +293,7 @@ void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(sce
 void KWTextObjectEditor::noteEdit()
 {
     fitLines();
-    keepRightEnd();
+    keepToRoom();
     if (m_noted || !(m_edit->document()->isModified() || isComposing()))
         return;
     m_noted = true;

@@ -22,8 +22,10 @@ struct KWTypedText {
     QString m_text;                 // all of it
     QPointF m_start;                // px: where the first baseline begins
     double m_rotation = 0, m_firstBaseline = 0;
-    double m_fromRight = 0; // layout units: how wide a text is whose right end stays in its place; 0: the
-                            // left
+    bool m_fromRight = false, m_fromLine = false; // how it is read; it stands where it ends all the same
+    // Layout units: as wide as the page has it; how far it may go on from where it begins, and back from
+    // there; how far its left end has moved.
+    double m_width = 0, m_ahead = 0, m_behind = 0, m_moved = 0;
     bool m_wasModified = false, m_noted = false;
     QHash<QString, QStringList> m_families; // by which Qt knows the fonts
 };
@@ -91,16 +93,18 @@ private:
 
     // _Lines
     void orderAsTyped(QVector<Character> *line) const;
-    void partWords(QVector<Character> *line) const;
     void fill(const QList<stTextObjectInfo> &runs);
     QVector<double> blanksOf(const Line &line) const;
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
+    void spreadWords(const QVector<Line> &lines);
     void fitLines();
+    bool isColumn() const;
     double widthOnPage() const;
-    void keepRightEnd();
+    void findRoom();
+    void keepToRoom();
     bool isFollowed() const;
-    void setWidth();
+    double toMargin(QPointF from, QPointF along) const;
     QList<stTextObjectInfo> typedRuns() const;
 
     KWTypedText m_ended;         // last; its text edit is hidden

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include <QAbstractTextDocumentLayout>
 #include <QFontMetricsF>
@@ -66,36 +65,6 @@ void KWTextObjectEditor::orderAsTyped(QVector<Character> *line) const
     }
 }
 
-// A text may have grown over the one beside it. From the left, their letters would be mixed: the covered one
-// goes on behind the other.
-void KWTextObjectEditor::partWords(QVector<Character> *line) const
-{
-    const QTransform toLayout = toPage().inverted();
-    const auto letterOf = [this](const Character &one) -> const stTextChar & {
-        return m_runs[one.run].characters[one.index];
-    };
-    QHash<int, int> numbers; // of objects, from the left
-    QVector<int> groups;     // 1 where one begins behind others, then how many have
-    const auto numberOf = [&](const Character &one) { return numbers.value(letterOf(one).objectId); };
-    for (int i = 0; i < line->size(); ++i) {
-        const Character &letter = line->at(i), &before = line->at(qMax(0, i - 1));
-        if (!numbers.contains(letterOf(letter).objectId)) {
-            numbers[letterOf(letter).objectId] = groups.size();
-            groups.append(0);
-        }
-        if (numberOf(letter) == numberOf(before) || letterOf(letter).code == ' '
-            || letterOf(before).code == ' ')
-            continue;
-        const QRectF one = toLayout.mapRect(letterOf(before).rect),
-                     other = toLayout.mapRect(letterOf(letter).rect);
-        if (qMin(one.right(), other.right()) - other.left() > qMin(one.width(), other.width()) / 2)
-            groups[qMax(numberOf(letter), numberOf(before))] = 1;
-    }
-    std::partial_sum(groups.begin(), groups.end(), groups.begin());
-    std::stable_sort(line->begin(), line->end(),
-        [&](const Character &a, const Character &b) { return groups[numberOf(a)] < groups[numberOf(b)]; });
-}
-
 void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 {
     // Characters in lines, from the first one's baseline.
@@ -144,9 +113,30 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             orderAsTyped(&all);
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
-            partWords(&all);
         }
+        const auto isAgain = [&](const Character &a, const Character &b) { // to make it bolder
+            return runs[a.run].characters[a.index].code == runs[b.run].characters[b.index].code
+                && std::abs(b.place.x() - a.place.x()) < 0.1 * emOf(runs[b.run].font) * parts;
+        };
+        all.erase(std::unique(all.begin(), all.end(), isAgain), all.end());
         left = qMin(left, line.left);
+    }
+    double distance = lines.size() > 1 ? lines[1].baseline - lines[0].baseline : 0;
+    const bool isColumn = lines.size() > 1 && std::all_of(lines.begin(), lines.end(), [&](const Line &line) {
+        return line.characters.size() == 1 && std::abs(line.left - lines.first().left) < sizeOf(line) / 2;
+    });
+    if (isColumn) { // one line, which wraps behind each letter
+        Line &column = lines.first();
+        distance = (lines.last().baseline - column.baseline) / (lines.size() - 1);
+        for (int i = 1; i < lines.size(); ++i)
+            column.characters += lines[i].characters;
+        for (Character &letter : column.characters)
+            letter.place.setY(column.baseline);
+        column.shaped = true;
+        lines.resize(1);
+        QTextOption option = m_edit->document()->defaultTextOption();
+        option.setWrapMode(QTextOption::WrapAnywhere);
+        m_edit->document()->setDefaultTextOption(option);
     }
     QTextCursor cursor(m_edit->document());
     cursor.beginEditBlock();
@@ -154,7 +144,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         const QVector<Character> &all = lines[i].characters;
         const double em = emOf(runs[std::max_element(all.begin(), all.end(), isSmaller)->run].font) * parts;
         const double above = i ? lines[i].baseline - lines[i - 1].baseline
-            : lines.size() > 1 ? lines[1].baseline - lines[0].baseline
+            : distance > 0     ? distance
                                : em * usualDistance;
         QTextBlockFormat format;
         format.setLeftMargin(lines[i].left - left);
@@ -169,6 +159,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
     }
     cursor.endEditBlock();
     setBaselines(lines);
+    spreadWords(lines);
     const QTransform turn = QTransform().rotate(m_rotation);
     m_start += turn.map(QPointF(left, lines.first().baseline) / parts);
 }
@@ -177,24 +168,35 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
 // a blank: who takes letters away beside it doesn't join two numbers.
 QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
 {
-    const double widestGap = 0.5; // em, beside what all letters of the line keep between them
+    // em, beside what all letters of the line keep between them
+    const double widestGap = line.shaped ? 0.15 : 0.5;
     const QTransform toLayout = toPage().inverted();
     const auto letterAt = [&](int i) -> const stTextChar & {
         return m_runs[line.characters[i].run].characters[line.characters[i].index];
     };
+    const auto isWithin = [&](int i) { return line.characters[i].run == line.characters[i + 1].run; };
+    const auto boxOf = [&](int i) {
+        if (!line.shaped)
+            return toLayout.mapRect(letterAt(i).rect);
+        QRectF word; // where that is read the other way, the next letter stands at its far end
+        for (const stTextChar &letter : m_runs[line.characters[i].run].characters)
+            word |= isDirectionMark(uint(letter.code)) ? QRectF() : toLayout.mapRect(letter.rect);
+        return word;
+    };
     QVector<double> gaps;
     for (int i = 0; i + 1 < line.characters.size(); ++i) {
-        const QRectF one = toLayout.mapRect(letterAt(i).rect), next = toLayout.mapRect(letterAt(i + 1).rect);
+        const bool isJoined = line.shaped && isWithin(i);
+        const QRectF one = isJoined ? QRectF() : boxOf(i), next = isJoined ? QRectF() : boxOf(i + 1);
         gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
     }
     QVector<double> sorted = gaps;
     std::sort(sorted.begin(), sorted.end());
     const double usual = qMax(0.0, sorted.value(sorted.size() / 2));
     for (int i = 0; i < gaps.size(); ++i) {
-        const Character &one = line.characters[i], &next = line.characters[i + 1];
-        const double em = emOf(m_runs[one.run].font) * parts;
-        if (line.shaped || one.run == next.run || gaps[i] < usual + widestGap * em || letterAt(i).code == ' '
-            || letterAt(i + 1).code == ' ')
+        const uint letter = uint(letterAt(i).code), next = uint(letterAt(i + 1).code);
+        const double em = emOf(m_runs[line.characters[i].run].font) * parts;
+        if (isWithin(i) || gaps[i] < usual + widestGap * em || letter == ' ' || next == ' '
+            || (line.shaped && !changesShape(letter) && !changesShape(next)))
             gaps[i] = 0;
     }
     return gaps;
@@ -230,7 +232,8 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         if (blank <= 0)
             continue;
         const QString space(QLatin1Char(' '));
-        format.setFontLetterSpacing(blank - QFontMetricsF(format.font()).horizontalAdvance(space));
+        if (!line.shaped)
+            format.setFontLetterSpacing(blank - QFontMetricsF(format.font()).horizontalAdvance(space));
         cursor->insertText(space, format);
     }
 }
@@ -272,6 +275,39 @@ void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
     }
 }
 
+// Letters that their font places stand as it sets them, but words where they fill a column have more or less
+// room between them: the line stays as wide as it is.
+void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
+{
+    const QTransform toLayout = toPage().inverted();
+    QTextBlock block = m_edit->document()->begin();
+    for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
+        QRectF seen;
+        for (const Character &one : line->characters) {
+            const stTextChar &letter = m_runs[one.run].characters[one.index];
+            if (letter.code != ' ')
+                seen |= toLayout.mapRect(letter.rect);
+        }
+        const QString text = block.text().trimmed();
+        const int first = block.position() + block.text().indexOf(text),
+                  blanks = text.count(QLatin1Char(' '));
+        const double em = largestIn(block),
+                     lacking = seen.width() - block.layout()->lineAt(0).naturalTextWidth();
+        const double room = qMax(lacking / qMax(1, blanks), -0.1 * em); // blanks stay blanks
+        if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100 || room > 2 * em)
+            continue;
+        for (int i = text.indexOf(QLatin1Char(' ')); i >= 0; i = text.indexOf(QLatin1Char(' '), i + 1)) {
+            QTextCursor blank(m_edit->document());
+            blank.setPosition(first + i);
+            blank.setPosition(first + i + 1, QTextCursor::KeepAnchor);
+            QTextCharFormat format;
+            format.setFontLetterSpacingType(QFont::AbsoluteSpacing);
+            format.setFontLetterSpacing(room);
+            blank.mergeCharFormat(format);
+        }
+    }
+}
+
 // Lines grow and shrink with their letters, which stay on the first baseline.
 void KWTextObjectEditor::fitLines()
 {
@@ -293,6 +329,12 @@ void KWTextObjectEditor::fitLines()
     place();
 }
 
+// Each of its lines is a letter.
+bool KWTextObjectEditor::isColumn() const
+{
+    return m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere;
+}
+
 // As far as its letters reach there, in layout units.
 double KWTextObjectEditor::widthOnPage() const
 {
@@ -304,14 +346,17 @@ double KWTextObjectEditor::widthOnPage() const
     return width + parts; // as text edits have it
 }
 
-// What is read from the right grows to the left.
-void KWTextObjectEditor::keepRightEnd()
+// A text goes on in the direction in which it is read. Where that would lead it over what stands beside it,
+// it moves back, as far as there is room.
+void KWTextObjectEditor::keepToRoom()
 {
     const double width = m_edit->document()->textWidth();
-    if (m_fromRight <= 0 || std::abs(width - m_fromRight) < 1)
+    const double back = qMin(m_fromLine ? width - m_width : qMax(0.0, width - m_ahead), m_behind);
+    const double moved = m_fromRight ? m_width - width + back : -back;
+    if (std::abs(moved - m_moved) < 1)
         return;
-    m_start += QTransform().rotate(m_rotation).map(QPointF(m_fromRight - width, 0) / parts);
-    m_fromRight = width;
+    m_start += QTransform().rotate(m_rotation).map(QPointF(moved - m_moved, 0) / parts);
+    m_moved = moved;
     place();
 }
 
@@ -320,11 +365,10 @@ bool KWTextObjectEditor::isFollowed() const
 {
     if (m_runs.isEmpty())
         return false;
-    const double em = emOf(m_runs.last().font);
     const QRectF own = scene()->objects()->objectRect(m_page, m_index);
-    const QTransform turn = QTransform().rotate(m_rotation);
-    const QRectF next = own.translated(turn.map(QPointF(0, em)))
-        | own.translated(turn.map(QPointF(0, usualDistance * em)));
+    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, emOf(m_runs.last().font)));
+    const QRectF next = own.translated(down * (usualDistance - 0.25))
+        & own.translated(down * (usualDistance + 0.25));
     const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
     return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
         return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
@@ -380,21 +424,17 @@ private:
 
 } // namespace
 
-// Up to the page's margin, unless the text is there already.
-void KWTextObjectEditor::setWidth()
+// Up to the page's margin, unless text is there already; px.
+double KWTextObjectEditor::toMargin(QPointF from, QPointF along) const
 {
     const QSizeF page = scene()->docView()->document()->pageSize(m_page);
-    const QTransform turn = QTransform().rotate(m_rotation);
-    const QPointF along = turn.map(QPointF(m_fromRight > 0 ? -1 : 1, 0));
-    const QPointF start = m_start + turn.map(QPointF(m_fromRight, 0) / parts);
     double room = page.width() + page.height();
     const auto reach = [&](double step, double place, double size) {
         if (std::abs(step) > 0.01)
             room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
     };
-    reach(along.x(), start.x(), page.width());
-    reach(along.y(), start.y(), page.height());
-    const bool followed = isFollowed();
+    reach(along.x(), from.x(), page.width());
+    reach(along.y(), from.y(), page.height());
     const double margin = marginMM * 96 / 25.4;
     const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
     const bool isFree = std::none_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
@@ -405,12 +445,56 @@ void KWTextObjectEditor::setWidth()
                             : rect.top();
         return object.type == objectType() && left > 0 && left < margin;
     });
-    room -= followed || !isFree ? leastMarginMM * 96 / 25.4 : margin;
-    const double least = 4 * emOf(looks().font);
-    const double widest = qMax(
-        m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts);
+    return room - (isFree && !isFollowed() ? margin : leastMarginMM * 96 / 25.4);
+}
+
+// Up to what stands beside the text, be it other text or the line round a cell.
+void KWTextObjectEditor::findRoom()
+{
+    using Edge = std::pair<double, double>; // how far it is, and how far text stays away from it
+    const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
+    const QPointF start = m_start + turn.map(QPointF(m_fromRight ? m_width : 0, 0) / parts);
+    const double em = emOf(looks().font) * parts;
+    m_ahead = 1e6;
+    m_behind = 0;
+    m_fromLine = false;
+    if (isColumn())
+        return m_edit->setWidestLine(parts);
+
+    const double margin = toMargin(start, turn.map(QPointF(m_fromRight ? -1 : 1, 0))) * parts;
+    const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
+                                                           : scene()->objects()->pageObjects(m_page);
+    const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
+    Edge ahead(m_ahead, em), behind(m_ahead, em);
+    for (const stPageObject &object : objects) {
+        const QRectF other = toLayout.mapRect(object.rect);
+        const bool isText = object.type == objectType(),
+                   isBeside = other.top() < middle && other.bottom() > middle;
+        for (const double edge : { other.left(), other.right() }) {
+            const double place = m_fromRight ? m_width - edge : edge;
+            if (isText) // further out is the page's margin
+                m_behind = qMax(m_behind, -place);
+            if (object.index == m_index || !isBeside || other.height() < em / 2) // it may be struck through
+                continue;
+            const double apart = (isText ? 1 : 0.25) * em; // closer texts would be one
+            if (place > m_width / 2)
+                ahead = qMin(ahead, Edge(place, apart));
+            else
+                behind = qMin(behind, Edge(-place, apart));
+        }
+    }
+    // Who writes Uyghur into a table may begin all cells at the left.
+    const double left = ahead.first - m_width;
+    m_fromLine = m_fromRight && ahead.second < em && left < em && behind.first > left + em;
+    m_ahead = qMax(ahead.first - ahead.second, qMax(m_width, m_edit->document()->textWidth()));
+    m_behind = qBound(0.0, behind.first - behind.second, m_behind);
+
+    // Between others it goes on below, if nothing stands there.
+    const bool followed = isFollowed(), meets = m_ahead < margin;
+    const double most = (meets && !followed ? m_ahead : margin) + (meets ? m_behind : 0);
+    const double widest = qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(most, 4 * em));
     m_edit->setWidestLine(widest);
-    if (followed)
+    if (followed || meets)
         new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
 }
 
@@ -457,12 +541,19 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
     QTextCursor there(m_edit->document());
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         const QString text = block.text();
+        const bool isShaped = changesShape(text), isColumn = this->isColumn();
+        int first = runs.size();
+        QTextCharFormat before;
         for (int number = 0; number < block.layout()->lineCount(); ++number) {
             const QTextLine line = block.layout()->lineAt(number);
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
-            const int first = runs.size(), end = line.textStart() + line.textLength();
-            QTextCharFormat before;
-            double behind = 0; // the latest letter
+            const int end = line.textStart() + line.textLength();
+            if (!isColumn) {
+                first = runs.size();
+                before = {};
+            }
+            double behind = 0;  // the latest letter
+            bool apart = false; // its font doesn't know how far it is from there to the next one
             for (int i = line.textStart(), next; i < end; i = next) {
                 next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
                 if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
@@ -481,7 +572,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                     return from != behind && (from < behind) != run.fromLeft && !run.isBlank();
                 };
                 if (runs.size() == first
-                    || (!text[i].isSpace() && (format != before || turns(runs.last())))) {
+                    || (!text[i].isSpace() && (apart || format != before || turns(runs.last())))) {
                     runs.append({ looksOf(format), from < behind, qMin(from, behind) });
                     before = format;
                 }
@@ -494,7 +585,8 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 if (!run.text.origins.isEmpty())
                     run.text.origins.removeLast();
                 run.text.text += text.midRef(i, next - i);
-                const auto room = std::minmax({ from, behind - spacing });
+                const auto room = std::minmax({ from, behind + (from < behind ? -spacing : spacing) });
+                apart = isShaped && text[i].isSpace() && std::abs(spacing) >= 1;
                 run.right = qMax(run.right, room.second);
                 run.text.origins << placeOf(room.first) << placeOf(run.right);
             }

@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/objects.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/unit_objects.h"
 #include "engine/ofd/read/document_xml.h"
@@ -10,10 +11,12 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/records/text.h"
 
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <mupdf/ucdn.h>
 
 namespace {
 
@@ -42,13 +45,24 @@ bool hasText(ofd_xml *element)
     return text && *text;
 }
 
-// Text whose characters stand below each other, or in several lines: what lies beside it is another text.
+// Its characters stand below each other, or in several lines.
 bool isColumn(const kwpw_object *object)
 {
     ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
     if (!fz_xml_att(code, "DeltaY") && !fz_xml_find_next(code, "TextCode"))
         return false;
     return object->seen.y1 - object->seen.y0 > 2.5f * object->size;
+}
+
+// Letters below each other, or one by itself, as programs place them in vertical text.
+bool isPartOfColumn(const kwpw_object *object)
+{
+    ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
+    const char *text = kw_xml_get_text(code);
+    int character = 0;
+    const bool isLetter = text && !text[fz_chartorune(&character, text)] && kw_is_full_width(character);
+    return (isLetter || (fz_xml_att(code, "DeltaY") && !fz_xml_att(code, "DeltaX")))
+        && !fz_xml_find_next(code, "TextCode") && object->turned == 0;
 }
 
 fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
@@ -61,11 +75,12 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
     const kwpw_object *first = block->objects[0];
-    // Columns of a page or a table may stand as close as a letter is large.
-    const float near = 0.75f * std::max(first->size, object->size);
+    // Columns of a page or a table may stand as close as a letter is large. Two scripts in one line would
+    // change places.
+    const float near = (first->shaped == object->shaped ? 0.75f : 0.5f) * std::max(first->size, object->size);
     return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + near && box.x1 >= line.x0 - near
         && first->part == object->part // what a template shows belongs to other pages, too
-        && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !isColumn(first)
+        && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !block->column
         && !isColumn(object);
 }
 
@@ -74,6 +89,100 @@ bool isBefore(const kwpw_block *a, const kwpw_block *b)
 {
     return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
 }
+
+fz_matrix toPageOf(const kwpw_object *object)
+{
+    return fz_concat(
+        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+}
+
+struct Letter {
+    fz_rect box; // as if its line ran level
+    int code;
+};
+
+// Signs and marks may stand above or below others.
+bool isLetter(int code)
+{
+    const int category = code > 0 ? ucdn_get_general_category(uint32_t(code)) : 0;
+    return (category >= UCDN_GENERAL_CATEGORY_LL && category <= UCDN_GENERAL_CATEGORY_LU)
+        || (category >= UCDN_GENERAL_CATEGORY_ND && category <= UCDN_GENERAL_CATEGORY_NO);
+}
+
+void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::vector<Letter> *letters)
+{
+    const fz_matrix toPage = toPageOf(object);
+    ofd_text_layout *layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
+    if (layout)
+        for (const ofd_glyph &glyph : layout->glyphs)
+            if (blanks ? glyph.unicode == ' ' : isLetter(glyph.unicode))
+                letters->push_back(
+                    { ofd_level_rect(
+                          fz_transform_rect(ofd_char_box(layout->style, glyph), toPage), object->turned),
+                        glyph.unicode });
+    ofd_drop_text_layout(layout);
+}
+
+// Never raises.
+void readLetters(fz_context *ctx, const kwpw_object *object, std::vector<Letter> *letters)
+{
+    fz_try(ctx)
+    {
+        addLetters(ctx, object, false, letters);
+        if (letters->empty()) // a blank by itself parts no word
+            addLetters(ctx, object, true, letters);
+    }
+    fz_catch(ctx) letters->clear();
+    std::sort(letters->begin(), letters->end(),
+        [](const Letter &a, const Letter &b) { return a.box.x0 < b.box.x0; });
+}
+
+// Texts that were written over each other are no line. One may fill a blank of the other, though: programs
+// leave one for signs that a font lacks. Some write a text twice to make it bolder.
+class Letters {
+public:
+    explicit Letters(fz_context *ctx)
+        : ctx(ctx)
+    {
+    }
+    bool meet(const kwpw_block *line, const kwpw_object *text)
+    {
+        return std::any_of(line->objects.begin(), line->objects.end(), [&](const kwpw_object *other) {
+            const bool isRaised = std::min(other->size, text->size)
+                < 0.8f * std::max(other->size, text->size);
+            return --budget > 0 && !isRaised && overlap(levelOf(other), levelOf(text))
+                && meet(of(other), of(text));
+        });
+    }
+
+private:
+    static bool overlap(const fz_rect &a, const fz_rect &b)
+    {
+        const float narrower = std::min(a.x1 - a.x0, b.x1 - b.x0);
+        return std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > std::min(narrower, a.y1 - a.y0) / 2;
+    }
+    bool meet(const std::vector<Letter> &some, const std::vector<Letter> &others)
+    {
+        for (auto a = some.begin(), b = others.begin();
+             a != some.end() && b != others.end() && --budget > 0;) {
+            if (a->code != b->code && overlap(a->box, b->box))
+                return true;
+            ++(a->box.x1 < b->box.x1 ? a : b);
+        }
+        return false;
+    }
+    const std::vector<Letter> &of(const kwpw_object *text)
+    {
+        const auto [known, isNew] = letters.try_emplace(text);
+        if (isNew)
+            readLetters(ctx, text, &known->second);
+        return known->second;
+    }
+
+    fz_context *const ctx;
+    int budget = 1000000; // comparisons; nobody reads a page that needs more
+    std::map<const kwpw_object *, std::vector<Letter>> letters;
+};
 
 // The upright lines that were drawn, by their place: the cells of a table may stand as close as words.
 class Rules {
@@ -111,8 +220,13 @@ private:
 // The lines of text by their height on the page: a drawing may have thousands of labels.
 class Lines {
 public:
+    explicit Lines(fz_context *ctx)
+        : letters(ctx)
+    {
+    }
     Rules rules;
     std::vector<kwpw_object *> waiting; // until all rules are known
+    kwpw_block *latest = nullptr;       // if a part of a column came last
 
     // Where it reaches beyond what it was before.
     void add(kwpw_block *line, fz_rect before)
@@ -123,7 +237,7 @@ public:
                 rows[row].push_back(line);
     }
     // The one that the text continues, or null.
-    kwpw_block *find(const kwpw_object *text) const
+    kwpw_block *find(const kwpw_object *text)
     {
         const fz_rect box = levelOf(text);
         const auto isCloser = [box](const kwpw_block *a, const kwpw_block *b) {
@@ -136,7 +250,7 @@ public:
         kwpw_block *found = nullptr;
         for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row)
             for (kwpw_block *line : rows[row])
-                if (line != found && continuesLine(line, text) && !rules.part(line, text))
+                if (line != found && isContinued(line, text))
                     found = !found || isCloser(line, found) ? line : found;
         return found;
     }
@@ -148,7 +262,7 @@ public:
         const auto isJoined = [&](const kwpw_block *other) {
             return other != line
                 && fz_abs(other->line.y0 + other->line.y1 - line->line.y0 - line->line.y1) < 1
-                && continuesLine(other, text) && !rules.part(other, text);
+                && isContinued(other, text);
         };
         for (int row = rowAt(box.y0); row <= rowAt(box.y1); ++row) {
             const auto found = std::find_if(rows[row].begin(), rows[row].end(), isJoined);
@@ -163,18 +277,23 @@ public:
     }
 
 private:
+    bool isContinued(const kwpw_block *line, const kwpw_object *text)
+    {
+        return continuesLine(line, text) && !rules.part(line, text) && !letters.meet(line, text);
+    }
     static int firstRow(fz_rect line) { return rowAt(line.y0 - 2); }
     static int lastRow(fz_rect line) { return rowAt(line.y1 + 2); }
     static int rowAt(float y) { return int(std::clamp(y / 2, 0.f, float(rowCount - 1))); }
 
     static const int rowCount = 600; // of 2 mm; what lies further down shares the last one
     std::vector<kwpw_block *> rows[rowCount];
+    Letters letters;
 };
 
 void addTo(kwpw_block *block, kwpw_object *object)
 {
-    const auto further = [](const kwpw_object *a, const kwpw_object *b) {
-        return levelOf(a).x0 < levelOf(b).x0;
+    const auto further = [block](const kwpw_object *a, const kwpw_object *b) {
+        return block->column ? a->seen.y0 < b->seen.y0 : levelOf(a).x0 < levelOf(b).x0;
     };
     const fz_rect box = levelOf(object), line = block->line;
     block->objects.insert(
@@ -190,15 +309,19 @@ void addTo(kwpw_block *block, kwpw_object *object)
 
 void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
 {
-    const bool isText = object->kind == KWPW_OBJECT_TEXT;
-    kwpw_block *block = isText ? lines->find(object) : nullptr;
+    const bool isText = object->kind == KWPW_OBJECT_TEXT, isPart = isText && isPartOfColumn(object);
+    const bool goesOnBelow = isPart && lines->latest
+        && ofd_goes_on_below(lines->latest->box, object->seen, true);
+    kwpw_block *block = goesOnBelow ? lines->latest : isText ? lines->find(object) : nullptr;
     const fz_rect before = block ? block->line : fz_empty_rect;
     if (!block) {
         block = new kwpw_block{ object->page, object->seen, {}, 0, levelOf(object) };
         all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
     }
+    block->column = goesOnBelow || (isText && isColumn(object));
     addTo(block, object);
-    if (!isText)
+    lines->latest = isPart ? block : nullptr;
+    if (!isText || block->column)
         return;
     // The pieces of a line come in any order: what stood apart may be one now.
     while (kwpw_block *other = lines->takeJoined(block, object)) {
@@ -243,12 +366,13 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
     object->seen = object->box;
     object->turned = ofd_object_get_rotation(object);
+    const char *text = kw_xml_get_text(fz_xml_find_down(object->element, "TextCode"));
+    object->shaped = text && kw_changes_shape(text);
     object->size = ofd_float_attribute(object->element, "Size", 0)
         * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
-    const fz_matrix matrix = fz_concat(
-        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+    const fz_matrix matrix = toPageOf(object);
     fz_rect bounds = fz_empty_rect;
     fz_var(bounds);
     fz_try(ctx)
@@ -351,7 +475,7 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     page->objects = new ofd_page_objects;
     if (!page->fix->number) // somebody deleted the page
         return page->objects;
-    auto *const lines = new Lines;
+    auto *const lines = new Lines(ctx);
     fz_try(ctx) readPage(ctx, page, lines);
     fz_always(ctx)
     {

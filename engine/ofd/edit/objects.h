@@ -13,13 +13,14 @@ struct kwpw_object {
     kwpw_block *block;
     int kind, id;
     ofd_xml *element;
-    std::string part;  // that holds the element: the page's content, a template's, or a resource file
-    fz_rect box;       // its Boundary, in millimetres of the page
-    fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
-    float turned = 0;  // degrees clockwise
-    float size = 0;    // of its letters, in millimetres
-    int opaque = -1;   // its picture; -1 until somebody asks
-    int covers = -1;   // whether it may hide what lies below; likewise
+    std::string part;    // that holds the element: the page's content, a template's, or a resource file
+    fz_rect box;         // its Boundary, in millimetres of the page
+    fz_rect seen = {};   // what it fills of that: some programs give every object the whole page
+    float turned = 0;    // degrees clockwise
+    float size = 0;      // of its letters, in millimetres
+    bool shaped = false; // its font places them: kw_changes_shape
+    int opaque = -1;     // its picture; -1 until somebody asks
+    int covers = -1;     // whether it may hide what lies below; likewise
     ofd_own_unit *unit = nullptr; // that it stands in
     ofd_xml *drawn = nullptr;     // the same in the unit that the page shows until this one is used
 };
@@ -31,6 +32,7 @@ struct kwpw_block {
     size_t last = 0;
     fz_rect line = {}; // of a text, as if it ran level; without signs that are much taller, as a formula may
                        // have
+    bool column = false; // its letters stand below each other: nothing beside them belongs to it
 };
 
 // Where something would be if the text that holds it, which may run down or up the page, ran level.
