@@ -152,30 +152,11 @@ bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
 
 // ---- reading order ----
 //
-// A page is written in reading order, but for forms: there the labels come first, the values later. A flow is
-// a sequence of lines that never goes up. Flows whose lines alternate in the same rows are read row by row;
-// flows beside each other, such as columns, are read one after the other.
+// A page is written part by part, each above the next one or below it. A part of which the same is not true
+// holds columns, which are written one after the other, or a form: there the labels come first, the values
+// later.
 
-namespace {
-
-struct Flow {
-    size_t first, end; // lines
-    size_t group;
-};
-
-} // namespace
-
-static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, const Flow &b)
-{
-    fz_rect left = fz_empty_rect, right = fz_empty_rect;
-    for (size_t i = a.first; i < a.end; ++i)
-        for (size_t k = b.first; k < b.end; ++k)
-            if (lines[i].level && lines[k].level && ofd_in_one_row(lines[i].box, lines[k].box)) {
-                left = fz_union_rect(left, lines[i].box);
-                right = fz_union_rect(right, lines[k].box);
-            }
-    return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
-}
+typedef std::vector<ofd_text_line>::iterator Place;
 
 // The row of a table whose words are all read from the right is so itself, whatever else the page holds. On a
 // page that is read so, one without such words is, too, unless its cells were written from the left.
@@ -194,22 +175,22 @@ static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const o
     return page ? right || !std::is_sorted(row, end, isWrittenBefore) : right && !left;
 }
 
-static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines, bool page)
+static void sortByRows(const kwpw_text *text, Place begin, Place end, bool page)
 {
     const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
         return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
     };
-    std::stable_sort(lines.begin(), lines.end(), higher);
-    for (size_t first = 0, i = 1; i <= lines.size(); ++i)
-        if (i == lines.size() || !ofd_in_one_row(lines[first].box, lines[i].box)) {
-            const auto row = lines.begin() + long(first), end = lines.begin() + long(i);
-            std::stable_sort(
-                row, end, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
-            if (isFromRight(text, &*row, &*row + (end - row), page))
-                std::stable_sort(row, end,
-                    [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x1 > b.box.x1; });
-            first = i;
-        }
+    std::stable_sort(begin, end, higher);
+    for (Place row = begin, next = begin; row != end; row = next) {
+        next = std::find_if(
+            row, end, [row](const ofd_text_line &line) { return !ofd_in_one_row(row->box, line.box); });
+        next = std::max(next, row + 1);
+        std::stable_sort(
+            row, next, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
+        if (isFromRight(text, &*row, &*row + (next - row), page))
+            std::stable_sort(row, next,
+                [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x1 > b.box.x1; });
+    }
 }
 
 void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end)
@@ -244,69 +225,92 @@ static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
     }
 }
 
-// As the next cell of a table does whose cells have several lines: these are written one after the other.
-static bool beginsBeside(const std::vector<ofd_text_line> &lines, const Flow &before, const Flow &next)
+// Whether two flows were written into each other's room: where both have lines, these are not beside each
+// other. A large text behind them, such as a watermark, takes no room.
+static bool areMixed(Place a, Place aEnd, Place b, Place bEnd)
 {
-    const fz_rect &top = lines[next.first].box;
-    for (size_t i = before.first + 1; i + 1 < before.end; ++i)
-        if (lines[i].box.y0 < top.y1 && lines[i].box.y1 > top.y0)
-            return true;
-    return false;
+    const float far = 1e6f, least = 1, largest = 2.5f * (a->box.y1 - a->box.y0);
+    const auto boxOf = [largest](Place from, Place to, float top, float bottom) {
+        fz_rect box = fz_empty_rect;
+        for (Place line = from; line != to; ++line)
+            if (line->level && line->box.y0 < bottom && line->box.y1 > top
+                && line->box.y1 - line->box.y0 < largest)
+                box = fz_is_empty_rect(box) ? line->box : fz_union_rect(box, line->box);
+        return box;
+    };
+    const fz_rect one = boxOf(a, aEnd, -far, far), other = boxOf(b, bEnd, -far, far);
+    const float top = std::max(one.y0, other.y0) + least, bottom = std::min(one.y1, other.y1) - least;
+    const fz_rect left = boxOf(a, aEnd, top, bottom), right = boxOf(b, bEnd, top, bottom);
+    return top < bottom && left.x1 > right.x0 + least && right.x1 > left.x0 + least;
 }
 
-static std::vector<ofd_text_line> readingOrder(
-    const kwpw_text *text, const std::vector<ofd_text_line> &lines, bool fromRight)
+// Lines that go down the page, or on in their row.
+static std::vector<Place> flowsOf(Place begin, Place end, bool fromRight)
 {
-    std::vector<Flow> flows;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const bool goesUp = i && lines[i].box.y1 < lines[i - 1].box.y0 + 0.1f;
-        const bool goesBack = i && ofd_in_one_row(lines[i - 1].box, lines[i].box)
-            && (fromRight ? lines[i].box.x0 > lines[i - 1].box.x1 : lines[i].box.x1 < lines[i - 1].box.x0);
-        if (!i || goesUp || goesBack || !lines[i].level || !lines[i - 1].level)
-            flows.push_back({ i, i, flows.size() });
-        flows.back().end = i + 1;
+    std::vector<Place> flows{ begin };
+    for (Place line = begin + 1; line < end; ++line) {
+        const fz_rect &box = line->box, &before = line[-1].box;
+        const bool goesBack = ofd_in_one_row(before, box)
+            && (fromRight ? box.x0 > before.x1 : box.x1 < before.x0);
+        if (box.y1 < before.y0 + 0.1f || goesBack || !line->level || !line[-1].level)
+            flows.push_back(line);
     }
-    size_t cells = 0;
-    for (size_t i = 1; i < flows.size(); ++i)
-        cells += beginsBeside(lines, flows[i - 1], flows[i]);
-    // Columns of text are few and long. Many short ones are those of a form, which is read row by row.
-    if (flows.size() > 5 && lines.size() < flows.size() * 8 && cells < flows.size() / 2) {
-        std::vector<ofd_text_line> result = lines;
-        const auto end = std::stable_partition(
-            result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
-        std::vector<ofd_text_line> level(result.begin(), end);
-        sortByRows(text, level, fromRight);
-        std::copy(level.begin(), level.end(), result.begin());
-        if (!lines.front().level) // its columns are the text
-            std::rotate(result.begin(), end, result.end());
-        return result;
-    }
-    if (flows.size() < 2 || flows.size() > 400)
-        return lines;
-    for (size_t i = 1; i < flows.size(); ++i)
+    flows.push_back(end);
+    return flows;
+}
+
+static void orderPart(const kwpw_text *text, Place begin, Place end, bool fromRight)
+{
+    std::vector<Place> flows = flowsOf(begin, end, fromRight);
+    const size_t count = flows.size() - 1, most = 400;
+    if (count < 2 || count > most)
+        return;
+    const bool isRow = std::all_of(begin, end,
+        [begin](const ofd_text_line &line) { return line.level && ofd_in_one_row(begin->box, line.box); });
+    if (isRow)
+        return sortByRows(text, begin, end, fromRight);
+    bool mixed = false;
+    const bool isShort = size_t(end - begin) < count * 8; // as columns of text are not
+    for (size_t i = 1; i + 1 < flows.size(); ++i)
         for (size_t k = 0; k < i; ++k)
-            if (flows[k].group != flows[i].group && alternate(lines, flows[k], flows[i])) {
-                const size_t from = std::max(flows[i].group, flows[k].group),
-                             to = std::min(flows[i].group, flows[k].group);
-                for (Flow &flow : flows)
-                    if (flow.group == from)
-                        flow.group = to;
+            if (areMixed(flows[k], flows[k + 1], flows[i], flows[i + 1])) {
+                mixed = true;
+                sortByRows(text, flows[k], flows[i + 1], fromRight);
+                flows.erase(flows.begin() + long(k) + 1, flows.begin() + long(i) + 1);
+                i = k;
             }
-    std::vector<ofd_text_line> result;
-    for (size_t group = 0; group < flows.size(); ++group) {
-        std::vector<ofd_text_line> members;
-        int count = 0;
-        for (const Flow &flow : flows)
-            if (flow.group == group) {
-                members.insert(
-                    members.end(), lines.begin() + long(flow.first), lines.begin() + long(flow.end));
-                ++count;
-            }
-        if (count > 1)
-            sortByRows(text, members, fromRight);
-        result.insert(result.end(), members.begin(), members.end());
+    if (mixed && isShort)
+        sortByRows(text, begin, end, fromRight);
+}
+
+static void order(const kwpw_text *text, Place begin, Place end, bool fromRight, int depth)
+{
+    const int deepest = 20;
+    const float least = 0.1f;
+    std::vector<fz_rect> rest; // what a line and all behind it fill
+    for (Place line = end; line != begin;)
+        rest.push_back(rest.empty() ? (--line)->box : fz_union_rect(rest.back(), (--line)->box));
+    std::vector<Place> parts{ begin };
+    bool goesUp = false;
+    fz_rect done = begin == end ? fz_empty_rect : begin->box;
+    for (Place line = begin; line != end && depth < deepest; ++line) {
+        const fz_rect &next = rest[size_t(end - line) - 1];
+        const bool isAbove = line->level && next.y1 < done.y0 + least;
+        if (line != begin && (isAbove || done.y1 < next.y0 + least)) {
+            parts.push_back(line);
+            goesUp = isAbove && end - begin > 2; // two lines alone stay as they were written
+        }
+        done = fz_union_rect(done, line->box);
     }
-    return result;
+    if (parts.size() == 1)
+        return orderPart(text, begin, end, fromRight);
+    parts.push_back(end);
+    for (size_t i = 1; i < parts.size(); ++i)
+        order(text, parts[i - 1], parts[i], fromRight, depth + 1);
+    for (size_t i = 1; i < parts.size() && goesUp; ++i)
+        std::reverse(parts[i - 1], parts[i]);
+    if (goesUp)
+        std::reverse(begin, end);
 }
 
 // Where a field is read: behind what stands before it, before what stands behind it, or below the lines
@@ -342,7 +346,7 @@ static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
     lines.erase(first, lines.end());
     if (room) // who edits the objects of a package needs every blank
         putBetweenNeighbours(lines);
-    lines = readingOrder(text, lines, fromRight);
+    order(text, lines.begin(), lines.end(), fromRight, 0);
     const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
     for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
         const fz_rect &field = filled[begin].field;
