@@ -81,6 +81,12 @@ QString freeFile(const QString &path, const QString &addition, int first)
     return name;
 }
 
+QByteArray fileContent(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
 QByteArray readSmallFile(const QString &path, qint64 limit)
 {
     QFile file(path);

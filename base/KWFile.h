@@ -21,7 +21,8 @@ KW_EXPORT QString freeFile(
 // Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
 // did not fit on the disk.
 KW_EXPORT bool commitWhole(QSaveFile *file);
-// The whole content; empty when the file is larger than honest ones, or missing.
+KW_EXPORT QByteArray fileContent(const QString &path); // empty when it cannot be read
+// The same of a file from outside: empty when it is larger than honest ones, too.
 KW_EXPORT QByteArray readSmallFile(const QString &path, qint64 limit = 1 << 20);
 // Nobody but its owner enters this user's folder any more.
 KW_EXPORT void closeFolder(const QString &path);

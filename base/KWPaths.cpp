@@ -91,12 +91,6 @@ static bool isBroken(const QString &copy)
     return settings.errorCode() == KWXmlConfig::NoXml;
 }
 
-static QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 QString userCfgFile(const QString &name)
 {
     const QString folder = getUserDataPath() + QStringLiteral("/cfgs"),
@@ -105,18 +99,18 @@ QString userCfgFile(const QString &name)
     QDir().mkpath(folder);
     closeFolder(folder); // handwritten signatures are kept there
     const QString installed = getInstallPath() + QStringLiteral("/cfgs/") + name;
-    const QByteArray now = contentOf(installed);
-    if (now.isEmpty() || (QFileInfo::exists(copy) && contentOf(known) == now && !isBroken(copy)))
+    const QByteArray now = fileContent(installed);
+    if (now.isEmpty() || (QFileInfo::exists(copy) && fileContent(known) == now && !isBroken(copy)))
         return copy;
     const KWFolderLock lock(QFileInfo(copy).path()); // another program may have made and changed it meanwhile
     // What the installation itself has no better, such as a file that is no XML, would be set aside again at
     // every call.
     const bool begins = !QFileInfo::exists(copy)
         || (isBroken(copy) && !isBroken(installed) && setAside(copy));
-    QByteArray before = contentOf(known);
+    QByteArray before = fileContent(known);
     if (before.isEmpty()) // older programs didn't say what they had copied
-        before = contentOf(getInstallPath() + QStringLiteral("/former/cfgs/") + name);
-    if (replaceFile(copy, begins ? now : followedSettings(contentOf(copy), before, now))
+        before = fileContent(getInstallPath() + QStringLiteral("/former/cfgs/") + name);
+    if (replaceFile(copy, begins ? now : followedSettings(fileContent(copy), before, now))
         && QFileInfo(known).dir().mkpath(QStringLiteral(".")))
         replaceFile(known, now);
     return copy;

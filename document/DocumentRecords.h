@@ -53,6 +53,7 @@ struct stTextChar { // one character; lists stand in reading order
     int code = 0;     // Unicode value; 13 separates pages
     int objectId = 0; // the text object that holds it; characters of one line share it
     QRectF rect;
+    int turn = 0; // how its line stands: quarters of a circle, clockwise
 };
 using stTextChars = QVector<stTextChar>;
 

@@ -79,59 +79,29 @@ KWNewAnnot KWDocAnnotManager::writeNoteBox(int page, const QVector<QPointF> &p)
 
 namespace {
 
-bool shareLine(const QRectF &a, const QRectF &b)
-{
-    return qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top()) > qMin(a.height(), b.height()) / 2;
-}
-
-bool shareColumn(const QRectF &a, const QRectF &b)
-{
-    return qMin(a.right(), b.right()) - qMax(a.left(), b.left()) > qMin(a.width(), b.width()) / 2;
-}
-
-bool isFromRight(const stTextChar &character)
-{
-    const QChar::Direction script = QChar::direction(uint(character.code));
-    return script == QChar::DirR || script == QChar::DirAL;
-}
-
 struct Line {
-    stTextChar first, last;
+    int page, turn;
     QRectF rect;
-    enum { Single, Across, Down } runs = Single;
-    int upright = 0; // not 0, though it may go to the left: so do numbers within Arabic
 
+    // Programs draw a line in pieces, a vertical one letter by letter.
     bool add(const stTextChar &next)
     {
-        if (last.page != next.page)
+        const QRectF &a = rect, &b = next.rect;
+        const double common = turn % 2 ? qMin(a.right(), b.right()) - qMax(a.left(), b.left())
+                                       : qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top());
+        const double height = turn % 2 ? qMin(a.width(), b.width()) : qMin(a.height(), b.height());
+        if (page != next.page || turn != next.turn || common <= height / 2)
             return false;
-        if (runs != Down && shareLine(rect, next.rect))
-            runs = Across;
-        else if (runs != Across && shareColumn(rect, next.rect) && last.objectId == next.objectId)
-            runs = Down; // of two objects they would be two short lines
-        else
-            return false;
-        upright += next.rect.center().x() > last.rect.center().x() || isFromRight(last) || isFromRight(next);
-        last = next;
         rect |= next.rect;
         return true;
-    }
-    // In quarters of a circle, clockwise.
-    int turn() const
-    {
-        const QPointF along = last.rect.center() - first.rect.center();
-        if (runs == Down)
-            return along.y() > 0 ? 1 : 3;
-        return along.x() < 0 && !upright ? 2 : 0;
     }
     KWTextLine whole() const
     {
         const QRect place = rect.toAlignedRect();
-        const int quarters = turn();
-        const QSize size = quarters % 2 ? place.size().transposed() : place.size();
+        const QSize size = turn % 2 ? place.size().transposed() : place.size();
         QTransform toPage = QTransform::fromTranslate(
             place.x() + place.width() / 2.0, place.y() + place.height() / 2.0);
-        toPage.rotate(90 * quarters).translate(-size.width() / 2.0, -size.height() / 2.0);
+        toPage.rotate(90 * turn).translate(-size.width() / 2.0, -size.height() / 2.0);
         return { size, toPage };
     }
 };
@@ -143,7 +113,7 @@ QVector<Line> linesOf(const stTextChars &selection)
     for (const stTextChar &character : selection)
         if (character.code != betweenPages && !character.rect.isEmpty()
             && (lines.isEmpty() || !lines.last().add(character)))
-            lines.append({ character, character, character.rect });
+            lines.append({ character.page, character.turn, character.rect });
     return lines;
 }
 
@@ -157,7 +127,7 @@ kwpw_annot *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, i
     annotType = marksText(annotType) ? annotType : AnnotHighlight;
     QMap<int, QVector<KWTextLine>> pages;
     for (const Line &line : linesOf(selection))
-        pages[line.first.page].append(line.whole());
+        pages[line.page].append(line.whole());
     kwpw_annot *first = nullptr;
     for (auto page = pages.begin(); page != pages.end(); ++page) {
         kwpw_annot *annot = keep(drawMarkup(page.key(), page.value(), annotType), page.key(), annotType);

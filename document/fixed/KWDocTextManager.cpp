@@ -21,6 +21,7 @@ static stTextChars readCharacters(int number, kwpw_page *page, kwpw_text *text, 
         character.page = number;
         character.index = first + i;
         character.rect = QRectF(double(left), double(top), double(width), double(height));
+        character.turn = engine->text_glyph_turn(page, glyph);
         characters.append(character);
     }
     return characters;

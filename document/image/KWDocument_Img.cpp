@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QPainter>
 
+#include "base/KWFile.h"
 #include "base/PictureFile.h"
 #include "document/KWDocKinds.h"
 #include "document/image/TiffPixels.h"
@@ -124,10 +125,7 @@ void KWDocument_Img::release()
 
 QByteArray KWDocument_Img::urlContent()
 {
-    if (!m_data.isEmpty())
-        return m_data;
-    QFile file(plainDocName(localFilePath()));
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    return m_data.isEmpty() ? fileContent(plainDocName(localFilePath())) : m_data;
 }
 
 QSize KWDocument_Img::pageSize(int page)

@@ -2,6 +2,7 @@
 
 #include "engine/convert/page_picture.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/read/open.h"
@@ -180,6 +181,58 @@ void writeKnownImage(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// MuPDF's writer puts letters together as they stand on a level page that is read from the left.
+bool isReadOtherwise(const kwpw_text *text)
+{
+    size_t turned = 0;
+    for (const ofd_text_line &line : text->lines)
+        turned += line.direction.y ? size_t(line.count) : 0;
+    return turned > text->chars.size() / 2
+        || std::any_of(text->chars.begin(), text->chars.end(),
+            [](const kwpw_char &letter) { return kw_changes_shape(letter.code); });
+}
+
+// Its lines below each other, each letter behind the one that is read before it.
+void fillAsRead(fz_context *ctx, fz_device *to, const kwpw_text *read)
+{
+    const float black = 0, apart = 3; // lines that stand closer would become one
+    fz_font *const font = fz_new_base14_font(ctx, "Times-Roman");
+    fz_text *text = nullptr;
+    fz_point at = { 0, 0 };
+    float before = 0; // size of the latest line
+    fz_var(text);
+    fz_try(ctx)
+    {
+        text = fz_new_text(ctx);
+        const auto add = [&](int letter, float size) {
+            const int glyph = fz_encode_character(ctx, font, letter);
+            fz_show_glyph(ctx, text, font, { size, 0, 0, -size, at.x, at.y }, glyph, letter, 0, 0,
+                FZ_BIDI_LTR, FZ_LANG_UNSET);
+            at.x += fz_advance_glyph(ctx, font, glyph, 0) * size;
+        };
+        for (const ofd_text_line &line : read->lines) {
+            const fz_rect &box = line.box;
+            const float size = (line.direction.y ? box.x1 - box.x0 : box.y1 - box.y0) * 72 / 25.4f;
+            const char *const gap = &line == read->lines.data() ? "\n"
+                                                                : ofd_line_gap(read, *(&line - 1), line);
+            if (*gap == '\n')
+                at = { 0, at.y + apart * std::max(before, size) };
+            else if (*gap)
+                add(' ', size);
+            for (int i = line.first; i < line.first + line.count; ++i)
+                add(read->chars[size_t(i)].code, size);
+            before = size;
+        }
+        fz_fill_text(ctx, to, text, fz_identity, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_text(ctx, text);
+        fz_drop_font(ctx, font);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // MuPDF's writer loses text that comes after a picture: all text goes first.
 void runTextFirst(fz_context *ctx, fz_page *page, fz_device *to)
 {
@@ -188,7 +241,16 @@ void runTextFirst(fz_context *ctx, fz_page *page, fz_device *to)
     to->fill_image = nullptr;
     to->fill_image_mask = nullptr;
     to->ignore_text = readIgnored;
-    kw_run_page_out(ctx, page, to, fz_identity);
+    kwpw_text *const text = kw_page_text_out(ctx, page);
+    fz_try(ctx)
+    {
+        if (isReadOtherwise(text))
+            fillAsRead(ctx, to, text);
+        else
+            kw_run_page_out(ctx, page, to, fz_identity);
+    }
+    fz_always(ctx) ofd_page_drop_text(text);
+    fz_catch(ctx) fz_rethrow(ctx);
     to->fill_image = writeKnownImage;
     to->fill_image_mask = writeMask;
     to->fill_text = nullptr;

@@ -1,5 +1,6 @@
 #include "engine/convert/pixels.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
 
 #include <algorithm>
@@ -25,13 +26,8 @@ fz_pixmap *kw_to_rgb(fz_context *ctx, fz_pixmap *pixmap)
 
 fz_buffer *kw_to_png(fz_context *ctx, fz_pixmap *pixmap)
 {
-    fz_pixmap *rgb = kw_to_rgb(ctx, pixmap);
-    fz_buffer *png = nullptr;
-    fz_var(png);
-    fz_try(ctx) png = fz_new_buffer_from_pixmap_as_png(ctx, rgb, fz_default_color_params);
-    fz_always(ctx) fz_drop_pixmap(ctx, rgb);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return png;
+    return kw_with(ctx, kw_to_rgb(ctx, pixmap), fz_drop_pixmap,
+        [=](fz_pixmap *rgb) { return fz_new_buffer_from_pixmap_as_png(ctx, rgb, fz_default_color_params); });
 }
 
 void kw_pixelate(fz_pixmap *pixmap, fz_irect area, int block)

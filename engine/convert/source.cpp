@@ -69,9 +69,7 @@ static void copyAttachments(
         if (attachment->content)
             add(attachment);
     };
-    auto *linked = new std::set<int>;
-    fz_try(ctx)
-    {
+    kw_with_new<std::set<int>>(ctx, [&](std::set<int> *linked) {
         const bool all = !source.get_attachment || kw_takes_all_attachments(ctx, source.doc, pages, linked);
         for (int i = 0; source.get_attachment; ++i) {
             kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
@@ -85,9 +83,7 @@ static void copyAttachments(
             fz_always(ctx) ofd_drop_attachment(ctx, attachment);
             fz_catch(ctx) fz_rethrow(ctx);
         }
-    }
-    fz_always(ctx) delete linked;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 void kw_copy_attachments(

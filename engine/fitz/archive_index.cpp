@@ -58,13 +58,8 @@ int hasEntry(fz_context *, fz_archive *archive, const char *name)
 // From memory, so that two open entries do not move the file's position under each other.
 fz_stream *openEntry(fz_context *ctx, fz_archive *archive, const char *name)
 {
-    fz_buffer *buffer = archive->read_entry(ctx, archive, name);
-    fz_stream *stream = nullptr;
-    fz_var(stream);
-    fz_try(ctx) stream = fz_open_buffer(ctx, buffer);
-    fz_always(ctx) fz_drop_buffer(ctx, buffer);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return stream;
+    return kw_with(ctx, archive->read_entry(ctx, archive, name), fz_drop_buffer,
+        [=](fz_buffer *bytes) { return fz_open_buffer(ctx, bytes); });
 }
 
 } // namespace

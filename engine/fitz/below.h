@@ -2,7 +2,7 @@
 #ifndef ENGINE_FITZ_BELOW_H
 #define ENGINE_FITZ_BELOW_H
 
-#include "engine/fitz/mupdf.h"
+#include "engine/fitz/errors.h"
 
 #include <set>
 #include <vector>
@@ -15,11 +15,9 @@ struct kw_pdf_walk {
 // Whether `is(object)` holds for the object or anything that it leads to, but for its parents. It may raise.
 template <class Is> bool kw_pdf_is_below(fz_context *ctx, pdf_obj *top, const Is &is)
 {
-    const auto walk = new kw_pdf_walk{ { top }, {} };
-    bool found = false;
-    fz_var(found);
-    fz_try(ctx)
-    {
+    return kw_with_new<kw_pdf_walk>(ctx, [=, &is](kw_pdf_walk *walk) {
+        bool found = false;
+        walk->open.push_back(top);
         while (!found && !walk->open.empty()) {
             pdf_obj *object = walk->open.back();
             walk->open.pop_back();
@@ -33,10 +31,8 @@ template <class Is> bool kw_pdf_is_below(fz_context *ctx, pdf_obj *top, const Is
             for (int i = 0; i < pdf_array_len(ctx, object); ++i)
                 walk->open.push_back(pdf_array_get(ctx, object, i));
         }
-    }
-    fz_always(ctx) delete walk;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+        return found;
+    });
 }
 
 #endif

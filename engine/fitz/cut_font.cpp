@@ -1,5 +1,6 @@
 #include "engine/fitz/cut_font.h"
 
+#include "engine/fitz/character_map.h"
 #include "engine/fitz/font_bytes.h"
 #include "engine/fitz/mupdf.h"
 
@@ -115,58 +116,6 @@ bool readCharacters(const kw_font_bytes &map, size_t from, const std::set<int> &
     return true;
 }
 
-struct Run {
-    unsigned first, last;
-    int glyph;
-};
-
-std::vector<Run> runsOf(const Characters &characters)
-{
-    std::vector<Run> runs;
-    for (const auto &[character, glyph] : characters)
-        if (!runs.empty() && character == runs.back().last + 1
-            && glyph == runs.back().glyph + int(character - runs.back().first))
-            ++runs.back().last;
-        else
-            runs.push_back({ character, character, glyph });
-    return runs;
-}
-
-std::string newWideMap(const std::vector<Run> &runs, unsigned language)
-{
-    std::string map;
-    kw_add_number(&map, 12 << 16, 4);
-    for (const size_t value : { 16 + 12 * runs.size(), size_t(language), runs.size() })
-        kw_add_number(&map, unsigned(value), 4);
-    for (const Run &run : runs)
-        for (const unsigned value : { run.first, run.last, unsigned(run.glyph) })
-            kw_add_number(&map, value, 4);
-    return map;
-}
-
-std::string newNarrowMap(std::vector<Run> runs, unsigned language)
-{
-    if (runs.empty() || runs.back().last != 0xffff)
-        runs.push_back({ 0xffff, 0xffff, 0 });
-    const unsigned count = unsigned(runs.size());
-    unsigned power = 0;
-    while (2u << power <= count)
-        ++power;
-    std::string map;
-    for (const unsigned value :
-        { 4u, 16 + 8 * count, language, 2 * count, 2u << power, power, 2 * count - (2u << power) })
-        kw_add_number(&map, value, 2);
-    for (const Run &run : runs)
-        kw_add_number(&map, run.last, 2);
-    kw_add_number(&map, 0, 2);
-    for (const Run &run : runs)
-        kw_add_number(&map, run.first, 2);
-    for (const Run &run : runs)
-        kw_add_number(&map, unsigned(run.glyph) - run.first, 2);
-    map.append(2 * count, '\0');
-    return map;
-}
-
 // One of the table "cmap"; empty when it has a form that no document needs, such as that for variants.
 std::string newMap(const kw_font_bytes &map, size_t from, const std::set<int> &shown)
 {
@@ -185,11 +134,11 @@ std::string newMap(const kw_font_bytes &map, size_t from, const std::set<int> &s
     Characters characters;
     if ((format != 4 && format != 12) || !readCharacters(map, from, shown, &characters))
         return {};
-    const std::vector<Run> runs = runsOf(characters);
+    const std::vector<kw_character_run> runs = kw_character_runs(characters);
     const size_t mostRuns = 8000; // a font whose texts ask for characters has fewer
     if (format == 12)
-        return newWideMap(runs, map.at(from + 8, 4));
-    return runs.size() < mostRuns ? newNarrowMap(runs, map.at(from + 4, 2)) : std::string();
+        return kw_new_wide_map(runs, map.at(from + 8, 4));
+    return runs.size() < mostRuns ? kw_new_narrow_map(runs, map.at(from + 4, 2)) : std::string();
 }
 
 void cutCharacters(std::string *table, const std::set<int> &shown)

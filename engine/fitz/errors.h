@@ -5,6 +5,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <type_traits>
+
 enum ofd_error {
     OFD_ERROR_GENERIC = 2,
     OFD_ERROR_TRY_LATER = 4, // the package is still being downloaded
@@ -37,5 +39,33 @@ const int kw_content_lost = 1 << 30;
 [[noreturn]] void kw_refuse_large_page(fz_context *ctx, int number);
 // The code of the caught error: an engine code as it was thrown; MuPDF's "try later" is OFD_ERROR_TRY_LATER.
 int ofd_caught(fz_context *ctx);
+
+// Runs `steps(object)`, which may raise, has `drop(ctx, object)` follow in any case, and answers the same.
+template <class T, class Drop, class Steps>
+auto kw_with(fz_context *ctx, T *object, const Drop &drop, const Steps &steps)
+{
+    using Result = decltype(steps(object));
+    if constexpr (std::is_void_v<Result>) {
+        fz_try(ctx) steps(object);
+        fz_always(ctx) drop(ctx, object);
+        fz_catch(ctx) fz_rethrow(ctx);
+    } else {
+        static_assert(std::is_trivially_destructible_v<Result>);
+        Result result = {};
+        fz_var(result);
+        fz_try(ctx) result = steps(object);
+        fz_always(ctx) drop(ctx, object);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return result;
+    }
+}
+
+// The same with a new T: errors pass by the destructors of what lives in a function.
+template <class T, class Steps> auto kw_with_new(fz_context *ctx, const Steps &steps)
+{
+    T *const made = new T{};
+    return kw_with(
+        ctx, made, [](fz_context *, T *object) { delete object; }, steps);
+}
 
 #endif

@@ -30,13 +30,8 @@ fz_buffer *readFolderEntry(fz_context *ctx, fz_archive *archive, const char *nam
 {
     const ofd_zip_entry *entry = kw_demand_archive_entry(ctx, archive, name);
     const char *folder = kw_index_of(archive)->folder.c_str();
-    char *path = fz_asprintf(ctx, "%s/%s", folder, entry->name.c_str());
-    fz_buffer *buffer = nullptr;
-    fz_var(buffer);
-    fz_try(ctx) buffer = fz_read_file(ctx, path);
-    fz_always(ctx) fz_free(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return buffer;
+    return kw_with(ctx, fz_asprintf(ctx, "%s/%s", folder, entry->name.c_str()), fz_free,
+        [=](const char *path) { return fz_read_file(ctx, path); });
 }
 
 } // namespace

@@ -23,26 +23,17 @@ void note(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix)
         const auto [entry, isNew] = glyphs.try_emplace(span->font);
         if (isNew)
             fz_keep_font(ctx, span->font);
-        // Behind a glyph come the further characters that it shows.
-        std::u32string *characters = nullptr;
-        for (int i = 0; i < span->len; ++i) {
-            const fz_text_item &item = span->items[i];
-            if (item.gid >= 0) {
-                const auto [glyph, isFirst] = entry->second.try_emplace(item.gid);
-                // Fonts show what nobody sees as a blank. Without blanks, lines would be single words.
-                const char32_t vowelSeparator = 0x180e;
-                if (item.ucs == ' ' && !isFirst
-                    && (kw_is_unseen(int(glyph->second[0])) || glyph->second[0] == vowelSeparator))
-                    glyph->second.clear();
-                characters = isFirst || glyph->second.empty() ? &glyph->second : nullptr;
-            }
-            if (!characters || item.ucs <= 0 || item.ucs > 0x10ffff || characters->size() > 16)
-                continue;
-            if (const char *letters = kw_ligature_letters(item.ucs))
-                characters->append(letters, letters + strlen(letters));
-            else
-                *characters += char32_t(kw_radical_letter(item.ucs));
+        for (int i = 0; i < span->len;) {
+            std::u32string &characters = entry->second[span->items[i].gid];
+            const kw_sign_letters letters = kw_letters_of_sign(span, &i);
+            // Fonts show what nobody sees as a blank. Without blanks, lines would be single words for who
+            // only asks the font.
+            const int vowelSeparator = 0x180e, first = characters.empty() ? 0 : int(characters[0]);
+            const bool isBlank = letters.count == 1 && letters.all[0] == ' ';
+            if (!first || (isBlank && (kw_is_unseen(first) || first == vowelSeparator)))
+                characters.assign(letters.all, size_t(letters.count));
         }
+        entry->second.erase(-1); // letters without a sign
     }
 }
 
@@ -99,6 +90,24 @@ cff_head readHead(const font_table &font)
 }
 
 } // namespace
+
+kw_sign_letters kw_letters_of_sign(const fz_text_span *span, int *at)
+{
+    kw_sign_letters letters = {};
+    const auto add = [&letters](int character) {
+        if (character > 0 && character <= 0x10ffff && letters.count < int(std::size(letters.all)))
+            letters.all[letters.count++] = char32_t(character);
+    };
+    do {
+        const int character = span->items[*at].ucs;
+        const char *ligature = kw_ligature_letters(character);
+        if (!ligature)
+            add(kw_radical_letter(character));
+        while (ligature && *ligature)
+            add(*ligature++);
+    } while (++*at < span->len && span->items[*at].gid < 0);
+    return letters;
+}
 
 void kw_drop_shown_glyphs(fz_context *ctx, kw_shown_glyphs *glyphs)
 {

@@ -15,6 +15,14 @@ typedef std::map<int, std::u32string> kw_glyph_map;
 typedef std::unordered_map<fz_font *, kw_glyph_map> kw_shown_glyphs;
 void kw_drop_shown_glyphs(fz_context *ctx, kw_shown_glyphs *glyphs);
 
+// What one sign of a text shows. Behind its glyph come the further characters.
+struct kw_sign_letters {
+    char32_t all[16];
+    int count;
+};
+// Of the sign at `at`, which goes on to the next one.
+kw_sign_letters kw_letters_of_sign(const fz_text_span *span, int *at);
+
 // Draws nothing and notes the glyphs of every text.
 fz_device *kw_new_glyph_device(fz_context *ctx, kw_shown_glyphs *glyphs);
 

@@ -1,5 +1,6 @@
 #include "engine/fitz/letter_shape.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/on_paint.h"
 
 #include <algorithm>
@@ -265,17 +266,12 @@ fz_path *kw_new_letter_shape(fz_context *ctx, fz_font *font, int glyph, fz_matri
     if (glyph < 0 || glyph > 255 || !font->t3lists || !font->t3lists[glyph]
         || !(font->t3flags[glyph] & FZ_DEVFLAG_MASK))
         return nullptr;
-    fz_device *device = newTaker(ctx);
-    fz_path *shape = nullptr;
-    fz_var(shape);
-    fz_try(ctx)
-    {
+    return kw_with(ctx, newTaker(ctx), fz_drop_device, [=](fz_device *device) -> fz_path * {
         fz_run_t3_glyph(ctx, font, glyph, matrix, device);
         fz_close_device(ctx, device);
-        if (!takerOf(device)->other) // a blank has none
-            shape = takerOf(device)->path ? fz_keep_path(ctx, takerOf(device)->path) : fz_new_path(ctx);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return shape;
+        fz_path *const shape = takerOf(device)->path;
+        return takerOf(device)->other ? nullptr
+            : shape                   ? fz_keep_path(ctx, shape)
+                                      : fz_new_path(ctx); // of a blank
+    });
 }

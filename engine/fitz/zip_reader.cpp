@@ -226,13 +226,8 @@ fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream)
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path)
 {
-    fz_stream *stream = kw_open_steady_file(ctx, path);
-    fz_archive *archive = nullptr;
-    fz_var(archive);
-    fz_try(ctx) archive = ofd_open_zip_archive_with_stream(ctx, stream);
-    fz_always(ctx) fz_drop_stream(ctx, stream);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return archive;
+    return kw_with(ctx, kw_open_steady_file(ctx, path), fz_drop_stream,
+        [=](fz_stream *stream) { return ofd_open_zip_archive_with_stream(ctx, stream); });
 }
 
 int64_t ofd_find_zip_data(

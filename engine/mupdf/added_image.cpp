@@ -2,6 +2,7 @@
 // itself.
 #include "engine/mupdf/added_image.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
@@ -313,12 +314,8 @@ fz_image *newInDeviceColors(fz_context *ctx, fz_image *image)
 
 pdf_obj *addInDeviceColors(fz_context *ctx, pdf_document *pdf, fz_image *image)
 {
-    fz_image *shown = newInDeviceColors(ctx, image);
-    pdf_obj *added = nullptr;
-    fz_try(ctx) added = __real_pdf_add_image(ctx, pdf, shown);
-    fz_always(ctx) fz_drop_image(ctx, shown);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return added;
+    return kw_with(ctx, newInDeviceColors(ctx, image), fz_drop_image,
+        [=](fz_image *shown) { return __real_pdf_add_image(ctx, pdf, shown); });
 }
 
 thread_local kw_added_images *added_images = nullptr;

@@ -7,6 +7,7 @@
 // nothing is left of a document that was shown before: it goes on as it was. And one object whose text or
 // list has no end takes all that follow it along: it ends with its "endobj" instead. Can go once MuPDF keeps
 // all that.
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/redirect.h"
 
@@ -264,15 +265,11 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
 // Of what several objects pack, this takes the one with the highest number.
 void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf)
 {
-    const auto places = new Places;
-    fz_try(ctx)
-    {
+    kw_with_new<Places>(ctx, [=](Places *places) {
         notePlaces(ctx, pdf, places);
         __real_pdf_repair_obj_stms(ctx, pdf);
         putBackPacked(ctx, pdf, *places);
-    }
-    fz_always(ctx) delete places;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 pdf_obj *__wrap_pdf_parse_dict(fz_context *ctx, pdf_document *pdf, fz_stream *file, pdf_lexbuf *word)

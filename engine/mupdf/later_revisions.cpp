@@ -1,5 +1,6 @@
 // Incremental updates that came after a signature: what they say now can be written as one, so that nothing
 // stays in the file that was taken away since.
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 
 #include <algorithm>
@@ -78,10 +79,8 @@ bool isSame(fz_context *ctx, pdf_document *pdf, int number, int section)
 
 void countUntil(fz_context *ctx, pdf_document *pdf, int section, int length, std::vector<int> *same)
 {
-    const auto numbers = new std::set<int>;
     const int known = pdf->num_xref_sections - section;
-    fz_try(ctx)
-    {
+    kw_with_new<std::set<int>>(ctx, [=](std::set<int> *numbers) {
         for (int i = pdf->num_incremental_sections; i < section; ++i)
             addNumbers(pdf->xref_sections[i], numbers);
         numbers->erase(0);
@@ -90,9 +89,7 @@ void countUntil(fz_context *ctx, pdf_document *pdf, int section, int length, std
         for (const int number : *numbers)
             if (number < length && isSame(ctx, pdf, number, pdf->num_xref_sections - known))
                 same->push_back(number);
-    }
-    fz_always(ctx) delete numbers;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 } // namespace

@@ -153,6 +153,68 @@ struct Filled {
 thread_local Filled filled;
 
 const fz_device *real; // MuPDF's functions
+thread_local const kw_shown_glyphs *known;
+
+bool saysFont(const fz_text_span *span, int sign, const kw_sign_letters &letters)
+{
+    const auto font = known->find(span->font);
+    if (span->items[sign].gid < 0 || letters.count == 0 || font == known->end())
+        return true;
+    const auto glyph = font->second.find(span->items[sign].gid);
+    return glyph == font->second.end() || glyph->second.empty()
+        || !glyph->second.compare(0, glyph->second.npos, letters.all, size_t(letters.count));
+}
+
+// Around what has been written of the sign (ISO 32000-2, 14.9.4).
+void state(fz_context *ctx, fz_buffer *out, size_t begin, const kw_sign_letters &letters)
+{
+    const char start[] = "BT\n";
+    const auto first = out->data + begin, end = out->data + out->len,
+               text = std::search(first, end, start, start + 3);
+    const size_t place = text == end ? begin : size_t(text + 3 - out->data), written = out->len;
+    fz_append_string(ctx, out, "/Span<</ActualText<feff");
+    for (int i = 0; i < letters.count; ++i) {
+        const unsigned letter = letters.all[i];
+        if (letter > 0xffff)
+            fz_append_printf(ctx, out, "%04x", 0xd7c0 + (letter >> 10));
+        fz_append_printf(ctx, out, "%04x", letter > 0xffff ? 0xdc00 | (letter & 0x3ff) : letter);
+    }
+    fz_append_string(ctx, out, ">>>BDC\n");
+    std::rotate(out->data + place, out->data + written, out->data + out->len);
+    fz_append_string(ctx, out, "EMC\n");
+}
+
+// By `draw`, which gets the text, or its parts one after the other.
+template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz_text *text, const Draw &draw)
+{
+    if (!known)
+        return draw(text);
+    fz_buffer *const out = reinterpret_cast<Writer *>(device)->now().out;
+    for (const fz_text_span *span = text->head; span; span = span->next) {
+        int drawn = 0;
+        const auto drawTo = [&](int end) {
+            fz_text_span part = *span;
+            const fz_text piece = { 1, &part, &part };
+            part.next = nullptr;
+            part.items += drawn;
+            part.len = end - drawn;
+            drawn = end;
+            if (part.len > 0)
+                draw(&piece);
+        };
+        for (int next = 0; next < span->len;) {
+            const int sign = next;
+            const kw_sign_letters letters = kw_letters_of_sign(span, &next);
+            if (saysFont(span, sign, letters))
+                continue;
+            drawTo(sign);
+            const size_t begin = out->len;
+            drawTo(next);
+            state(ctx, out, begin, letters);
+        }
+        drawTo(span->len);
+    }
+}
 
 void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *space,
     const float *colour, float alpha, fz_color_params params)
@@ -161,7 +223,8 @@ void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix
     const State &now = writer->now();
     filled = { text, ctm, space, {}, alpha, now.out, now.out->len, 0, now, writer->in_text };
     std::copy_n(colour, fz_colorspace_n(ctx, space), filled.colour);
-    real->fill_text(ctx, device, text, ctm, space, colour, alpha, params);
+    drawText(ctx, device, text,
+        [&](const fz_text *part) { real->fill_text(ctx, device, part, ctm, space, colour, alpha, params); });
     filled.end = filled.out->len;
 }
 
@@ -192,21 +255,32 @@ void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const f
     }
     setLine(ctx, device, stroke, ctm, space, colour, alpha, params);
     if (!both)
-        return real->stroke_text(ctx, device, text, stroke, ctm, space, colour, alpha, params);
+        return drawText(ctx, device, text, [&](const fz_text *part) {
+            real->stroke_text(ctx, device, part, stroke, ctm, space, colour, alpha, params);
+        });
     fz_append_printf(ctx, out, "%d Tr\n", fillsAndLines);
     writer->now().text_mode = 0; // the device asks for it
-    real->fill_text(ctx, device, text, ctm, filled.space, filled.colour, filled.alpha, params);
+    drawText(ctx, device, text, [&](const fz_text *part) {
+        real->fill_text(ctx, device, part, ctm, filled.space, filled.colour, filled.alpha, params);
+    });
     writer->now().text_mode = fillsAndLines;
+}
+
+void ignoreText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
+{
+    drawText(ctx, device, text, [&](const fz_text *part) { real->ignore_text(ctx, device, part, ctm); });
 }
 
 } // namespace
 
-void kw_pdf_complete_writer(fz_device *device)
+void kw_pdf_complete_writer(fz_device *device, const kw_shown_glyphs *letters)
 {
     static const fz_device functions = *device;
     real = &functions;
+    known = letters;
     device->fill_text = fillText;
     device->stroke_text = strokeText;
+    device->ignore_text = ignoreText;
     device->begin_tile = beginTile;
     device->end_tile = endTile;
 }

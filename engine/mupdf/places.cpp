@@ -75,9 +75,7 @@ void addPlace(fz_context *ctx, pdf_obj *trailer, pdf_obj *key, kw_pdf_tables *ta
 
 void readTables(fz_context *ctx, const pdf_document *pdf, kw_pdf_tables *tables)
 {
-    const auto known = new std::vector<bool>;
-    fz_try(ctx)
-    {
+    kw_with_new<std::vector<bool>>(ctx, [=](std::vector<bool> *known) {
         tables->start = pdf->startxref;
         if (!tables->repaired)
             tables->places.push_back(pdf->startxref);
@@ -95,9 +93,7 @@ void readTables(fz_context *ctx, const pdf_document *pdf, kw_pdf_tables *tables)
         std::sort(tables->former.begin(), tables->former.end());
         std::sort(tables->places.begin(), tables->places.end());
         tables->places.erase(std::unique(tables->places.begin(), tables->places.end()), tables->places.end());
-    }
-    fz_always(ctx) delete known;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 // What 7.5.5 asks of the entries behind a table.
@@ -340,13 +336,9 @@ void kw_pdf_settle(
 bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
 {
     const int64_t most = 100000; // numbers that are left out
-    const auto places = new kw_pdf_places;
-    bool steady = false;
-    fz_var(steady);
-    fz_try(ctx)
-    {
+    return kw_with_new<kw_pdf_places>(ctx, [=](kw_pdf_places *places) {
         kw_pdf_settle(ctx, pdf, places);
-        steady = !places->ambiguous && !places->long_names && !pdf->repair_attempted
+        bool steady = !places->ambiguous && !places->long_names && !pdf->repair_attempted
             && !(by_the_letter && places->careless);
         const int64_t first = pdf_xref_len(ctx, pdf), last = places->named;
         if (steady && last >= first) {
@@ -354,8 +346,6 @@ bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
             if (steady)
                 pdf_get_incremental_xref_entry(ctx, pdf, int(last)); // the next one comes behind it
         }
-    }
-    fz_always(ctx) delete places;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return steady;
+        return steady;
+    });
 }

@@ -70,6 +70,7 @@ struct ofd_template_page {
     int id = 0;
     std::string base_loc;
     bool hidden = false;
+    bool in_front = false; // of the pages that don't say otherwise
 };
 
 enum ofd_box_kind { BOX_PHYSICAL = 0, BOX_APPLICATION = 1, BOX_BLEED = 2, BOX_CONTENT = 3 };
@@ -82,6 +83,12 @@ struct pagewell {
     std::vector<ofd_version> versions;
     int current_version = -1; // place in versions
     std::vector<std::string> public_res, document_res;
+    std::vector<std::string> resource_files() const // both
+    {
+        std::vector<std::string> files = document_res;
+        files.insert(files.end(), public_res.begin(), public_res.end());
+        return files;
+    }
     std::string attachments, annotations, custom_tags, signatures, fields;
     ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
     kwpw_outline *outline = nullptr, *bookmarks = nullptr, *tags = nullptr; // read when first asked for
@@ -151,13 +158,13 @@ struct ofd_document {
 
     std::vector<pagewell *> bodies;
     pagewell *active;
-    std::vector<fixpage *> pages; // of the active body
-    int max_unit_id;              // the next free object ID; ofd_take_unit_id gives new ones
-    bool unit_ids_checked;        // no resource has a higher one
-    bool all_ids_checked;         // nothing has
-    bool annots_parted;           // no two pages have the same annotation file
-    int default_colorspace;       // -1: none
-    std::vector<ofd_template_page> background_templates, foreground_templates;
+    std::vector<fixpage *> pages;             // of the active body
+    int max_unit_id;                          // the next free object ID; ofd_take_unit_id gives new ones
+    bool unit_ids_checked;                    // no resource has a higher one
+    bool all_ids_checked;                     // nothing has
+    bool annots_parted;                       // no two pages have the same annotation file
+    int default_colorspace;                   // -1: none
+    std::vector<ofd_template_page> templates; // those in front stand last
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;

@@ -1,5 +1,4 @@
 // Writing annotations into a PDF document.
-#include "engine/fitz/packed_image.h"
 #include "engine/fitz/util.h"
 #include "engine/mupdf/pdf_writer.h"
 #include "engine/ofd/read/document_xml.h"
@@ -11,6 +10,7 @@
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/save.h"
 #include "engine/pdf/shared_images.h"
 #include "engine/pdf/text_lines.h"
 
@@ -274,9 +274,8 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
         return;
     }
     pdf_obj *resources = pdf_new_dict(ctx, pdf, 2);
-    fz_buffer *contents = fz_new_buffer(ctx, 256), *packed = nullptr;
+    fz_buffer *contents = fz_new_buffer(ctx, 256);
     fz_device *device = nullptr;
-    fz_var(packed);
     fz_var(device);
     fz_try(ctx)
     {
@@ -286,12 +285,10 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
         fz_close_device(ctx, device);
         kw_pdf_share_resources(ctx, pdf, resources);
         kw_pdf_share_images(ctx, pdf, resources);
-        packed = contents->len > worthPacking ? kw_new_deflated(ctx, contents->data, contents->len) : nullptr;
-        pdf_obj *const form = pdf_new_xobject(
-            ctx, pdf, box, fz_identity, resources, packed ? packed : contents);
+        pdf_obj *const form = pdf_new_xobject(ctx, pdf, box, fz_identity, resources, contents);
         pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), form);
-        if (packed)
-            pdf_dict_put(ctx, form, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        if (contents->len > worthPacking)
+            kw_pdf_put_packed(ctx, pdf, form, contents);
         if (common) {
             pdf_drop_obj(ctx, common->form);
             *common = { pdf_keep_obj(ctx, form), box, toDocument };
@@ -301,7 +298,6 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
     {
         fz_drop_device(ctx, device);
         fz_drop_buffer(ctx, contents);
-        fz_drop_buffer(ctx, packed);
         pdf_drop_obj(ctx, resources);
     }
     fz_catch(ctx) fz_rethrow(ctx);

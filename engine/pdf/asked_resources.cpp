@@ -1,10 +1,12 @@
 #include "engine/pdf/asked_resources.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/tiff_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/names_in_drawing.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <cstring>
@@ -155,34 +157,25 @@ void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
     const int width = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)),
               height = pdf_dict_get_int(ctx, picture, PDF_NAME(Height));
-    fz_buffer *rows = pdf_load_stream(ctx, picture), *packed = nullptr;
-    unsigned char *data = nullptr; // of which most is room
-    fz_var(packed);
-    fz_var(data);
+    fz_buffer *rows = pdf_load_stream(ctx, picture), *fax = nullptr;
+    fz_var(fax);
     fz_try(ctx)
     {
-        packed = newFax(ctx, rows, width, height);
-        const bool isFax = packed;
-        if (!isFax) {
-            size_t length = 0;
-            data = fz_new_deflated_data_from_buffer(ctx, &length, rows, FZ_DEFLATE_DEFAULT);
-            packed = fz_new_buffer_from_copied_data(ctx, data, length);
-        }
-        pdf_update_stream(ctx, pdf, picture, packed, 1);
-        pdf_dict_put(
-            ctx, picture, PDF_NAME(Filter), isFax ? PDF_NAME(CCITTFaxDecode) : PDF_NAME(FlateDecode));
-        pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
-        if (isFax) {
+        fax = newFax(ctx, rows, width, height);
+        if (fax) {
+            pdf_update_stream(ctx, pdf, picture, fax, 1);
+            pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(CCITTFaxDecode));
             pdf_obj *how = pdf_dict_put_dict(ctx, picture, PDF_NAME(DecodeParms), 3);
             pdf_dict_put_int(ctx, how, PDF_NAME(K), -1);
             pdf_dict_put_int(ctx, how, PDF_NAME(Columns), width);
             pdf_dict_put_int(ctx, how, PDF_NAME(Rows), height);
+        } else {
+            kw_pdf_put_packed(ctx, pdf, picture, rows);
         }
     }
     fz_always(ctx)
     {
-        fz_free(ctx, data);
-        fz_drop_buffer(ctx, packed);
+        fz_drop_buffer(ctx, fax);
         fz_drop_buffer(ctx, rows);
     }
     fz_catch(ctx) fz_rethrow(ctx);
@@ -216,19 +209,6 @@ void keepOwnSignsOf(fz_context *ctx, pdf_document *pdf, int number, const Number
     fz_try(ctx) if (left.count(pdf_to_num(ctx, signsOf(ctx, scan)))) keepOwnSigns(ctx, pdf, scan);
     fz_always(ctx) pdf_drop_obj(ctx, scan);
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-pdf_obj *resourcesOf(fz_context *ctx, const kw_pdf_part &drawing)
-{
-    switch (drawing.kind) {
-    case KIND_PAGE:
-        return pdf_dict_get_inheritable(ctx, drawing.object, PDF_NAME(Resources));
-    case KIND_DRAWING:
-    case KIND_FONT:
-        return pdf_dict_get(ctx, drawing.object, PDF_NAME(Resources));
-    default:
-        return nullptr;
-    }
 }
 
 // What a program has left in a part for itself, such as the name of the file that it drew, and what nobody
@@ -269,13 +249,10 @@ void keepAsked(
 
 pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw_pdf_part &drawing)
 {
-    pdf_obj *resources = resourcesOf(ctx, drawing), *rest = nullptr;
+    pdf_obj *resources = kw_pdf_own_resources(ctx, drawing);
     if (!pdf_is_dict(ctx, resources))
         return pdf_keep_obj(ctx, resources);
-    fz_var(rest);
-    Asked *asked = new Asked;
-    fz_try(ctx)
-    {
+    return kw_with_new<Asked>(ctx, [=](Asked *asked) {
         if (drawing.kind == KIND_FONT)
             addLetters(ctx, pdf, drawing.object, asked);
         else
@@ -284,11 +261,8 @@ pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw
                                           : drawing.object,
                 asked);
         follow(ctx, pdf, resources, asked);
-        rest = newAsked(ctx, pdf, resources, asked);
-    }
-    fz_always(ctx) delete asked;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return rest;
+        return newAsked(ctx, pdf, resources, asked);
+    });
 }
 
 bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part)
@@ -297,7 +271,7 @@ bool kw_pdf_lists_unasked(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *
     return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &each) {
         pdf_obj *asked = kw_pdf_new_asked_resources(ctx, pdf, each);
         pdf_drop_obj(ctx, asked);
-        return asked != resourcesOf(ctx, each) || signsOf(ctx, each.object);
+        return asked != kw_pdf_own_resources(ctx, each) || signsOf(ctx, each.object);
     });
 }
 

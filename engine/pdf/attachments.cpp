@@ -165,28 +165,19 @@ kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
 
 kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
-    kwpw_attachment *attachment = nullptr;
-    fz_try(ctx)
-    {
+    return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
         pdf_obj *file = position < 0 ? nullptr : pdf_dict_get_val(ctx, files, position);
-        attachment = file ? kw_pdf_new_attachment(ctx, file) : nullptr;
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, files);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return attachment;
+        return file ? kw_pdf_new_attachment(ctx, file) : nullptr;
+    });
 }
 
 kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int id)
 {
     if (id < 1 || id >= pdf_xref_len(ctx, pdf))
         return nullptr;
-    pdf_obj *file = pdf_new_indirect(ctx, pdf, id, 0);
-    kwpw_attachment *attachment = nullptr;
-    fz_try(ctx) attachment = pdf_is_embedded_file(ctx, file) ? kw_pdf_new_attachment(ctx, file) : nullptr;
-    fz_always(ctx) pdf_drop_obj(ctx, file);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return attachment;
+    return kw_with(ctx, pdf_new_indirect(ctx, pdf, id, 0), pdf_drop_obj, [=](pdf_obj *file) {
+        return pdf_is_embedded_file(ctx, file) ? kw_pdf_new_attachment(ctx, file) : nullptr;
+    });
 }
 
 bool kw_pdf_lists_file(fz_context *ctx, pdf_document *pdf, pdf_obj *file)
@@ -244,19 +235,13 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
 
 int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
-    int code = OFD_ERROR_GENERIC;
-    fz_var(code);
-    fz_try(ctx)
-    {
-        if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
-            pdf_dict_del(ctx, files, key);
-            storeFiles(ctx, pdf, files);
-            kw_pdf_delete_for_good(ctx, pdf);
-            code = 0;
-        }
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, files);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return code;
+    return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
+        pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position);
+        if (!key)
+            return int(OFD_ERROR_GENERIC);
+        pdf_dict_del(ctx, files, key);
+        storeFiles(ctx, pdf, files);
+        kw_pdf_delete_for_good(ctx, pdf);
+        return 0;
+    });
 }

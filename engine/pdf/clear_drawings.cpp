@@ -5,6 +5,7 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/pdf/entries.h"
 #include "engine/pdf/far_drawings.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/proper_drawing.h"
@@ -22,107 +23,36 @@ struct Drawing {
     pdf_obj *page; // null: it is no page's own
 };
 
-enum Part { // that an object plays; it may have several
-    FORM = 1,
-    GLYPH = 2,
-    PICTURE_OR_FORM = 4, // its entries tell
-    RESOURCES = 8,       // and lists by name of these
-    FORMS = 16,
-    GLYPHS = 32,
-    PICTURES = 64,
-};
-
-struct Found { // still to be looked at, with the resources of what it stands in
-    pdf_obj *object, *resources;
-    Part part;
-};
-
-struct Walk {
-    std::vector<Found> open;
-    std::vector<char> seen; // the parts that were, by object number
-    std::vector<Drawing> drawings;
-};
-
-bool isNew(fz_context *ctx, Walk *walk, pdf_obj *object, Part part)
+// Else it is drawn like any form, whatever it calls itself.
+bool isPicture(fz_context *ctx, pdf_obj *object)
 {
-    const size_t number = size_t(pdf_to_num(ctx, object));
-    if (!object || number >= walk->seen.size())
-        return false;
-    const bool known = number && (walk->seen[number] & part);
-    walk->seen[number] = char(walk->seen[number] | part);
-    return !known;
+    const auto get = [=](pdf_obj *key) { return pdf_dict_get(ctx, object, key); };
+    return !get(PDF_NAME(BBox)) && !get(PDF_NAME(PatternType))
+        && (get(PDF_NAME(Width)) || pdf_name_eq(ctx, get(PDF_NAME(Subtype)), PDF_NAME(Image)));
 }
 
-void addValues(fz_context *ctx, Walk *walk, pdf_obj *dict, pdf_obj *resources, Part list)
+void addDrawings(fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, std::vector<Drawing> *drawings)
 {
-    const Part each = list == GLYPHS ? GLYPH : list == PICTURES ? PICTURE_OR_FORM : FORM;
-    const int length = isNew(ctx, walk, dict, list) ? pdf_dict_len(ctx, dict) : 0;
-    for (int i = 0; i < length; ++i)
-        walk->open.push_back({ pdf_dict_get_val(ctx, dict, i), resources, each });
-}
-
-void addResources(fz_context *ctx, Walk *walk, pdf_obj *resources)
-{
-    if (!isNew(ctx, walk, resources, RESOURCES))
-        return;
-    addValues(ctx, walk, pdf_dict_get(ctx, resources, PDF_NAME(XObject)), resources, PICTURES);
-    for (pdf_obj *kind : { PDF_NAME(Pattern), PDF_NAME(Font), PDF_NAME(ExtGState) })
-        addValues(ctx, walk, pdf_dict_get(ctx, resources, kind), resources, FORMS);
-}
-
-void addBelow(fz_context *ctx, Walk *walk)
-{
-    while (!walk->open.empty()) {
-        const Found found = walk->open.back();
-        walk->open.pop_back();
-        if (!isNew(ctx, walk, found.object, found.part))
-            continue;
-        if (found.part == PICTURE_OR_FORM) {
-            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Subtype)), PDF_NAME(Image)))
-                walk->open.push_back({ found.object, found.resources, FORM });
-            continue;
-        }
-        const bool isGlyph = found.part == GLYPH;
-        pdf_obj *const own = pdf_dict_get(ctx, found.object, PDF_NAME(Resources)),
-                       *const resources = own && !isGlyph ? own : found.resources;
-        if (!pdf_is_stream(ctx, found.object)) { // a font, a graphics state or the looks of a field
-            addValues(ctx, walk, pdf_dict_get(ctx, found.object, PDF_NAME(CharProcs)), resources, GLYPHS);
-            for (pdf_obj *look_of : { PDF_NAME(N), PDF_NAME(R), PDF_NAME(D) }) {
-                pdf_obj *looks = pdf_dict_get(ctx, found.object, look_of);
-                if (pdf_is_stream(ctx, looks))
-                    walk->open.push_back({ looks, resources, FORM });
-                else
-                    addValues(ctx, walk, looks, resources, FORMS);
-            }
-            walk->open.push_back(
-                { pdf_dict_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(SMask)), PDF_NAME(G)), resources,
-                    FORM });
-            walk->open.push_back(
-                { pdf_array_get(ctx, pdf_dict_get(ctx, found.object, PDF_NAME(Font)), 0), resources, FORM });
-        } else {
-            walk->drawings.push_back(
-                { { found.object, resources, isGlyph ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },
-                    nullptr });
-        }
-        addResources(ctx, walk, own);
-    }
-}
-
-void addDrawings(fz_context *ctx, pdf_document *pdf, Walk *walk)
-{
-    walk->seen.resize(size_t(pdf_xref_len(ctx, pdf)));
     for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i) {
         pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i),
                 *contents = pdf_dict_get(ctx, page, PDF_NAME(Contents)),
                 *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots)),
                 *resources = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources));
         if (contents)
-            walk->drawings.push_back({ { contents, resources, kw_pdf_drawing::Page }, page });
-        addResources(ctx, walk, resources);
+            drawings->push_back({ { contents, resources, kw_pdf_drawing::Page }, page });
+        walk->open.assign(1, { resources, KIND_RESOURCES, resources });
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k)
             walk->open.push_back(
-                { pdf_dict_get(ctx, pdf_array_get(ctx, annots, k), PDF_NAME(AP)), resources, FORM });
-        addBelow(ctx, walk);
+                { pdf_dict_get(ctx, pdf_array_get(ctx, annots, k), PDF_NAME(AP)), KIND_LOOKS, resources });
+        kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
+            const bool isLetter = part.kind == KIND_LETTER;
+            if (pdf_is_stream(ctx, part.object)
+                && (isLetter || (part.kind == KIND_DRAWING && !isPicture(ctx, part.object))))
+                drawings->push_back({ { part.object, part.resources,
+                                          isLetter ? kw_pdf_drawing::Glyph : kw_pdf_drawing::Form },
+                    nullptr });
+            return false;
+        });
     }
 }
 
@@ -191,17 +121,18 @@ bool isUsual(fz_context *ctx, pdf_document *pdf, const Drawing &drawing, IsUsual
 }
 
 struct Search {
-    Walk walk;
+    kw_pdf_part_walk walk;
+    std::vector<Drawing> drawings;
     std::vector<kw_pdf_stored_text> texts;
     std::vector<size_t> suspects;        // by their places there
-    std::vector<size_t> stored, unusual; // by their places in the walk
+    std::vector<size_t> stored, unusual; // by their places among the drawings
 };
 
 // Those that `is(text, is_page)` does not hold for.
 void findUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsual is, Search *all)
 {
-    addDrawings(ctx, pdf, &all->walk);
-    const std::vector<Drawing> &drawings = all->walk.drawings;
+    addDrawings(ctx, pdf, &all->walk, &all->drawings);
+    const std::vector<Drawing> &drawings = all->drawings;
     for (size_t i = 0; i < drawings.size(); ++i) {
         all->texts.emplace_back();
         if (addStored(ctx, pdf, known, drawings[i].drawing.content, &all->texts.back())) {
@@ -213,7 +144,7 @@ void findUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsu
             all->unusual.push_back(i);
     }
     all->suspects = kw_pdf_find_unusual(pdf->file, all->texts,
-        [=](size_t i, std::string_view text) { return is(text, all->walk.drawings[all->stored[i]].page); });
+        [=](size_t i, std::string_view text) { return is(text, all->drawings[all->stored[i]].page); });
     for (const size_t i : all->suspects) // perhaps only MuPDF can read it
         if (!isUsual(ctx, pdf, drawings[all->stored[i]], is))
             all->unusual.push_back(all->stored[i]);
@@ -222,14 +153,10 @@ void findUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsu
 template <class Use>
 void withUnusual(fz_context *ctx, pdf_document *pdf, const Streams *known, IsUsual is, const Use &use)
 {
-    const auto all = new Search;
-    fz_try(ctx)
-    {
+    kw_with_new<Search>(ctx, [=, &use](Search *all) {
         findUnusual(ctx, pdf, known, is, all);
         use(*all);
-    }
-    fz_always(ctx) delete all;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 bool isProper(std::string_view text, bool is_page) { return !kw_pdf_fault_in_drawing(text, is_page); }
@@ -287,7 +214,7 @@ void noteLook(fz_context *ctx, pdf_document *pdf, int number, unsigned char (&di
 // Whether the page has one of these.
 bool shows(fz_context *ctx, pdf_obj *page, const Search &all)
 {
-    const std::vector<Drawing> &drawings = all.walk.drawings;
+    const std::vector<Drawing> &drawings = all.drawings;
     const auto isOne = [&](pdf_obj *object) {
         return pdf_is_stream(ctx, object)
             && std::any_of(all.unusual.begin(), all.unusual.end(), [&](size_t i) {
@@ -321,7 +248,7 @@ kw_pdf_drawing_doubts kw_pdf_doubt_drawings(fz_context *ctx, pdf_document *pdf, 
         [](std::string_view text, bool is_page) { return endsLate(text, is_page) && isNear(text, is_page); },
         [&](Search &all) {
             const auto is = [&](size_t i, IsUsual usual) {
-                return isUsual(ctx, pdf, all.walk.drawings[i], usual);
+                return isUsual(ctx, pdf, all.drawings[i], usual);
             };
             std::vector<size_t> &far = all.unusual;
             for (const size_t i : far)
@@ -358,7 +285,7 @@ void kw_pdf_clear_drawings(fz_context *ctx, pdf_document *pdf, kw_pdf_page_looks
                 noteLook(ctx, pdf, i, looks->back().digest);
             }
         for (const size_t i : all.unusual)
-            put(ctx, pdf, all.walk.drawings[i]);
+            put(ctx, pdf, all.drawings[i]);
     });
 }
 

@@ -1,7 +1,9 @@
 #include "engine/pdf/cut_fonts.h"
 
 #include "engine/fitz/cut_font.h"
+#include "engine/fitz/errors.h"
 #include "engine/fitz/font_subset.h"
+#include "engine/pdf/save.h"
 
 #include <cstring>
 #include <ft2build.h>
@@ -120,22 +122,6 @@ void addOtherReadings(fz_context *ctx, const Font &font, std::set<int> *glyphs)
     }
     if (before)
         FT_Set_Charmap(face, before);
-}
-
-// Not all roads into a file pack what was changed.
-void putStream(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, fz_buffer *bytes)
-{
-    size_t length = 0;
-    unsigned char *const data = fz_new_deflated_data_from_buffer(ctx, &length, bytes, FZ_DEFLATE_DEFAULT);
-    fz_buffer *const packed = fz_new_buffer_from_data(ctx, data, length);
-    fz_try(ctx)
-    {
-        pdf_dict_put(ctx, stream, PDF_NAME(Filter), PDF_NAME(FlateDecode));
-        pdf_dict_del(ctx, stream, PDF_NAME(DecodeParms));
-        pdf_update_stream(ctx, pdf, stream, packed, 1);
-    }
-    fz_always(ctx) fz_drop_buffer(ctx, packed);
-    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // ---- finding what is needed ----
@@ -329,7 +315,7 @@ void putFile(fz_context *ctx, Cut *cut, const File &file, fz_buffer *bytes, cons
     for (int i = 0; i < 3; ++i)
         if (lengths[i])
             pdf_dict_put_int(ctx, stream, keys[i], int64_t(lengths[i]));
-    putStream(ctx, cut->pdf, stream, bytes);
+    kw_pdf_put_packed(ctx, cut->pdf, stream, bytes);
 }
 
 // The names once more, beside the file.
@@ -413,7 +399,7 @@ void cutMap(fz_context *ctx, Cut *cut, pdf_obj *map, const Codes &codes)
             && text->compare(0, text->npos, reinterpret_cast<char *>(bytes->data), bytes->len)) {
             part = fz_new_buffer_from_copied_data(
                 ctx, reinterpret_cast<const unsigned char *>(text->data()), text->size());
-            putStream(ctx, cut->pdf, map, part);
+            kw_pdf_put_packed(ctx, cut->pdf, map, part);
         }
     }
     fz_always(ctx)
@@ -531,13 +517,9 @@ void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, const kw_pdf_shown_cod
 
 void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, int first, int count)
 {
-    kw_pdf_shown_codes *const shown = new kw_pdf_shown_codes;
-    fz_try(ctx)
-    {
+    kw_with_new<kw_pdf_shown_codes>(ctx, [=](kw_pdf_shown_codes *shown) {
         for (int page = first; page < first + count && !shown->unsure; ++page)
             kw_pdf_add_shown_codes(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, page), shown);
         kw_pdf_cut_fonts(ctx, pdf, shown);
-    }
-    fz_always(ctx) delete shown;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }

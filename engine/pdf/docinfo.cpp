@@ -1,5 +1,6 @@
 #include "engine/pdf/docinfo.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/mupdf/document_state.h"
@@ -74,17 +75,16 @@ static bool isCustom(const char *name)
 
 static void eachOfPackage(fz_context *ctx, ofd_document *source, kw_take_info *take, void *user)
 {
-    std::string *const texts = new std::string[2];
-    fz_try(ctx)
-    {
-        if (ofd_get_doc_info(ctx, source, "Abstract", &texts[0])) // PDF documents have no such field
-            take(ctx, user, "Abstract", texts[0].c_str());
-        for (int i = 0; ofd_get_custom_data_at(ctx, source, i, &texts[0], &texts[1]); ++i)
-            if (isCustom(texts[0].c_str()))
-                take(ctx, user, texts[0].c_str(), texts[1].c_str());
-    }
-    fz_always(ctx) delete[] texts;
-    fz_catch(ctx) fz_rethrow(ctx);
+    struct Entry {
+        std::string name, value;
+    };
+    kw_with_new<Entry>(ctx, [=](Entry *entry) {
+        if (ofd_get_doc_info(ctx, source, "Abstract", &entry->value)) // PDF documents have no such field
+            take(ctx, user, "Abstract", entry->value.c_str());
+        for (int i = 0; ofd_get_custom_data_at(ctx, source, i, &entry->name, &entry->value); ++i)
+            if (isCustom(entry->name.c_str()))
+                take(ctx, user, entry->name.c_str(), entry->value.c_str());
+    });
 }
 
 void kw_each_custom_info(fz_context *ctx, fz_document *source, kw_take_info *take, void *user)

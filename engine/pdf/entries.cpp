@@ -208,6 +208,19 @@ kw_pdf_kind kw_pdf_kind_of(fz_context *ctx, kw_pdf_kind stated, pdf_obj *object)
     return stated == KIND_LOOKS && pdf_is_stream(ctx, object) ? KIND_DRAWING : stated;
 }
 
+pdf_obj *kw_pdf_own_resources(fz_context *ctx, const kw_pdf_part &part)
+{
+    switch (part.kind) {
+    case KIND_PAGE:
+        return pdf_dict_get_inheritable(ctx, part.object, PDF_NAME(Resources));
+    case KIND_DRAWING:
+    case KIND_FONT:
+        return pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
+    default:
+        return nullptr;
+    }
+}
+
 bool kw_pdf_part_walk::isNew(int number, kw_pdf_kind kind)
 {
     if (number <= 0)
@@ -223,12 +236,14 @@ bool kw_pdf_part_walk::isNew(int number, kw_pdf_kind kind)
 void kw_pdf_walk_on(fz_context *ctx, kw_pdf_part_walk *walk, const kw_pdf_part &part)
 {
     pdf_obj *object = pdf_resolve_indirect_chain(ctx, part.object);
+    pdf_obj *const own = kw_pdf_own_resources(ctx, part); // who looks at parts may have changed them
+    pdf_obj *const resources = own ? own : part.resources;
     for (int i = 0; i < pdf_array_len(ctx, object); ++i)
-        walk->open.push_back({ pdf_array_get(ctx, object, i), part.kind });
+        walk->open.push_back({ pdf_array_get(ctx, object, i), part.kind, resources });
     for (int i = 0; i < pdf_dict_len(ctx, object); ++i) {
         const kw_pdf_entry entry = kw_pdf_entry_of(
             part.kind, pdf_to_name(ctx, pdf_dict_get_key(ctx, object, i)));
         if (isWalked(entry))
-            walk->open.push_back({ pdf_dict_get_val(ctx, object, i), entry.kind });
+            walk->open.push_back({ pdf_dict_get_val(ctx, object, i), entry.kind, resources });
     }
 }

@@ -70,7 +70,10 @@ kw_pdf_kind kw_pdf_kind_of(fz_context *ctx, kw_pdf_kind stated, pdf_obj *object)
 struct kw_pdf_part {
     pdf_obj *object;
     kw_pdf_kind kind;
+    pdf_obj *resources = nullptr; // that it draws with: its own, else those of what it stands in
 };
+// Null when it has none itself, or is nothing that draws.
+pdf_obj *kw_pdf_own_resources(fz_context *ctx, const kw_pdf_part &part);
 
 // Looks at each object of a document once in each part that it plays, however many others share it.
 struct kw_pdf_part_walk {
@@ -91,6 +94,8 @@ template <class Is> bool kw_pdf_find_part(fz_context *ctx, kw_pdf_part_walk *wal
         part.kind = kw_pdf_kind_of(ctx, part.kind, part.object);
         if (!walk->isNew(pdf_to_num(ctx, part.object), part.kind))
             continue;
+        if (pdf_obj *own = kw_pdf_own_resources(ctx, part))
+            part.resources = own;
         if (part.object && is(part))
             return true;
         kw_pdf_walk_on(ctx, walk, part);

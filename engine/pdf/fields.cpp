@@ -1,6 +1,7 @@
 #include "engine/pdf/fields.h"
 
 #include "engine/fitz/ascii.h"
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/open_pages.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
@@ -348,22 +349,18 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         renewLooks(ctx, page);
         return false;
     }
-    bool fontsMissing = false;
-    fz_var(fontsMissing);
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, page->doc), "Root/AcroForm");
     const bool allFields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));
-    Labels *const labels = new Labels;
-    fz_try(ctx)
-    {
+    const bool fontsMissing = kw_with_new<Labels>(ctx, [=](Labels *labels) {
+        bool missing = false;
         for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
             if (!wantsLooks(ctx, widget, allFields))
                 continue;
             forgetLooks(ctx, widget, labels);
-            fontsMissing |= needsFonts(ctx, widget);
+            missing |= needsFonts(ctx, widget);
         }
-    }
-    fz_always(ctx) delete labels;
-    fz_catch(ctx) fz_rethrow(ctx);
+        return missing;
+    });
     renewLooks(ctx, page);
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (isPlaceForSignature(ctx, widget))

@@ -1,6 +1,7 @@
 #include "engine/pdf/leftover.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
@@ -333,13 +334,12 @@ fz_buffer *newTable(fz_context *ctx, pdf_document *pdf, const leftover *left, in
 
 void writePackedTable(fz_context *ctx, fz_output *out, int number, pdf_obj *trailer, fz_buffer *table)
 {
-    size_t length = 0;
-    unsigned char *packed = fz_new_deflated_data_from_buffer(ctx, &length, table, FZ_DEFLATE_BEST_SPEED);
+    fz_buffer *packed = kw_new_deflated(ctx, table->data, table->len);
     fz_try(ctx)
     {
         pdf_dict_put(ctx, trailer, PDF_NAME(Type), PDF_NAME(XRef));
         pdf_dict_put(ctx, trailer, PDF_NAME(Filter), PDF_NAME(FlateDecode));
-        pdf_dict_put_int(ctx, trailer, PDF_NAME(Length), int64_t(length));
+        pdf_dict_put_int(ctx, trailer, PDF_NAME(Length), int64_t(packed->len));
         pdf_dict_put_int(ctx, trailer, PDF_NAME(Size), number + 1);
         pdf_obj *widths = pdf_dict_put_array(ctx, trailer, PDF_NAME(W), 3);
         for (const int width : { 1, 6, 2 })
@@ -347,10 +347,10 @@ void writePackedTable(fz_context *ctx, fz_output *out, int number, pdf_obj *trai
         fz_write_printf(ctx, out, "%d 0 obj\n", number);
         pdf_print_obj(ctx, out, trailer, 1, 0);
         fz_write_string(ctx, out, "\nstream\n");
-        fz_write_data(ctx, out, packed, length);
+        fz_write_buffer(ctx, out, packed);
         fz_write_string(ctx, out, "\nendstream\nendobj\n");
     }
-    fz_always(ctx) fz_free(ctx, packed);
+    fz_always(ctx) fz_drop_buffer(ctx, packed);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -417,24 +417,14 @@ bool findLeftover(fz_context *ctx, pdf_document *pdf, leftover *left)
 
 bool kw_pdf_write_leftover(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    bool written = false;
-    fz_var(written);
-    if (!kw_pdf_is_in_order(ctx, pdf))
-        return false;
-    const auto left = new leftover;
-    fz_try(ctx)
-    {
-        if (findLeftover(ctx, pdf, left) && kw_pdf_is_in_order(ctx, pdf)) {
-            fz_write_printf(
-                ctx, out, "%%PDF-%d.%d\n%%\xe2\xe3\xcf\xd3\n", pdf->version / 10, pdf->version % 10);
-            copyUsed(ctx, pdf, out, left);
-            kw_pdf_append_changes(ctx, pdf, out, writeTable(ctx, pdf, out, left), &left->used);
-            written = true;
-        }
-    }
-    fz_always(ctx) delete left;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return written;
+    return kw_pdf_is_in_order(ctx, pdf) && kw_with_new<leftover>(ctx, [=](leftover *left) {
+        if (!findLeftover(ctx, pdf, left) || !kw_pdf_is_in_order(ctx, pdf))
+            return false;
+        fz_write_printf(ctx, out, "%%PDF-%d.%d\n%%\xe2\xe3\xcf\xd3\n", pdf->version / 10, pdf->version % 10);
+        copyUsed(ctx, pdf, out, left);
+        kw_pdf_append_changes(ctx, pdf, out, writeTable(ctx, pdf, out, left), &left->used);
+        return true;
+    });
 }
 
 void kw_pdf_copy_bytes(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t offset, int64_t length)

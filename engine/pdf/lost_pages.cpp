@@ -147,9 +147,7 @@ void forgetUnreadable(fz_context *ctx, pdf_document *pdf)
 {
     const int64_t most = 64
         * std::max<int64_t>(pdf->file_size, 1 << 16); // objects may claim each other's bytes
-    const auto all = new Reading;
-    fz_try(ctx)
-    {
+    kw_with_new<Reading>(ctx, [=](Reading *all) {
         all->used.resize(size_t(pdf_xref_len(ctx, pdf)));
         kw_pdf_follow(ctx, pdf_trailer(ctx, pdf), 0, &all->used, &all->open);
         while (!all->open.empty()) {
@@ -159,9 +157,7 @@ void forgetUnreadable(fz_context *ctx, pdf_document *pdf)
                 ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，无法重新保存，请导出为新的文件");
             readUsed(ctx, pdf, number, all);
         }
-    }
-    fz_always(ctx) delete all;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 } // namespace

@@ -677,13 +677,8 @@ ofd_document *ofd_new_document_of_pages(
         fz_always(ctx) ofd_drop_package_writer(ctx, writer);
         fz_catch(ctx) fz_rethrow(ctx);
     };
-    fz_buffer *bytes = kw_written_bytes(ctx, write, &work);
-    ofd_document *doc = nullptr;
-    fz_var(doc);
-    fz_try(ctx) doc = ofd_open_document_with_buffer(ctx, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return doc;
+    return kw_with(ctx, kw_written_bytes(ctx, write, &work), fz_drop_buffer,
+        [=](fz_buffer *bytes) { return ofd_open_document_with_buffer(ctx, bytes); });
 }
 
 void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_document *source)

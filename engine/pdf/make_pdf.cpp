@@ -35,9 +35,7 @@
 
 namespace {
 
-struct font_use {
-    fz_font *font = nullptr;
-    kw_glyph_map glyphs;
+struct font_use : kw_pdf_font {
     std::vector<int> numbers; // of the glyphs in the file, where they have new ones: the old
     ofd_font_plan plan;       // of a font that has to be written anew
     std::string name;
@@ -56,6 +54,26 @@ void embedAllFonts(kw_pdf_maker *maker, bool embed)
             flags->cjk = flags->ft_substitute = 0;
         } else if (maker->flags.count(font)) {
             *flags = maker->flags.at(font);
+        }
+    }
+}
+
+// What a glyph showed first is what its font says of it.
+void addFonts(fz_context *ctx, kw_pdf_maker *maker)
+{
+    for (auto &[font, shown] : maker->glyphs) {
+        if (fz_font_t3_procs(ctx, font))
+            continue;
+        pdf_obj *const object = pdf_add_cid_font(ctx, maker->pdf, font);
+        kw_pdf_font &known = maker->fonts[pdf_to_num(ctx, object)];
+        pdf_drop_obj(ctx, object);
+        if (!known.font)
+            known.font = fz_keep_font(ctx, font);
+        for (auto &[glyph, letters] : shown) {
+            std::u32string &first = known.glyphs[glyph];
+            if (first.empty())
+                first = letters;
+            letters = first;
         }
     }
 }
@@ -556,8 +574,9 @@ pdf_obj *kw_pdf_add_drawn_page(
         device = nullptr;
 
         embedAllFonts(maker, true);
+        addFonts(ctx, maker);
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
-        kw_pdf_complete_writer(device);
+        kw_pdf_complete_writer(device, &maker->glyphs);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
         kw_use_added_images(&maker->images);
@@ -575,8 +594,9 @@ pdf_obj *kw_pdf_add_drawn_page(
     fz_always(ctx)
     {
         kw_use_added_images(nullptr);
-        embedAllFonts(maker, false);
         fz_drop_device(ctx, device);
+        embedAllFonts(maker, false);
+        kw_drop_shown_glyphs(ctx, &maker->glyphs);
         pdf_drop_obj(ctx, resources);
         fz_drop_buffer(ctx, content);
     }
@@ -700,35 +720,21 @@ void kw_pdf_add_bookmarks(
 
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
 {
-    // Several pages may have loaded the same font; the document holds it once.
-    const auto fonts = new std::map<int, font_use>;
-    fz_try(ctx)
-    {
-        for (const auto &[font, shown] : maker->glyphs) {
-            if (fz_font_t3_procs(ctx, font))
-                continue;
-            pdf_obj *object = pdf_add_cid_font(ctx, maker->pdf, font); // the one that drawing has added
-            font_use &use = (*fonts)[pdf_to_num(ctx, object)];
-            use.font = font;
-            use.glyphs.insert(shown.begin(), shown.end());
-            pdf_drop_obj(ctx, object);
-        }
-        for (auto &[number, use] : *fonts) {
-            pdf_obj *font = pdf_load_object(ctx, maker->pdf, number);
-            fz_try(ctx) subsetFont(ctx, maker->pdf, font, &use);
-            fz_always(ctx) pdf_drop_obj(ctx, font);
-            fz_catch(ctx) fz_rethrow(ctx);
-        }
-    }
-    fz_always(ctx) delete fonts;
-    fz_catch(ctx) fz_rethrow(ctx);
+    for (const auto &[number, shown] : maker->fonts)
+        kw_with_new<font_use>(ctx, [&, number = number, &shown = shown](font_use *use) {
+            static_cast<kw_pdf_font &>(*use) = shown;
+            kw_with(ctx, pdf_load_object(ctx, maker->pdf, number), pdf_drop_obj,
+                [&](pdf_obj *font) { subsetFont(ctx, maker->pdf, font, use); });
+        });
 }
 
 void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)
 {
     ofd_drop_outline(ctx, maker->outline);
     maker->outline = nullptr;
-    kw_drop_shown_glyphs(ctx, &maker->glyphs);
+    for (const auto &[number, shown] : maker->fonts)
+        fz_drop_font(ctx, shown.font);
+    maker->fonts.clear();
     kw_drop_added_images(ctx, &maker->images);
     pdf_drop_document(ctx, maker->pdf);
     maker->pdf = nullptr;

@@ -26,11 +26,18 @@ struct kw_pdf_pin {
     int attachment; // its ID in the source
 };
 
+// Pages may have loaded it one by one; the document holds it once.
+struct kw_pdf_font {
+    fz_font *font = nullptr;
+    kw_glyph_map glyphs; // that were drawn, with what the document says of them
+};
+
 struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
     int making = 0; // as ofd_making says
     kwpw_outline *outline = nullptr;
-    kw_shown_glyphs glyphs;
+    kw_shown_glyphs glyphs;                               // of the page that is being drawn
+    std::map<int, kw_pdf_font> fonts;                     // by the numbers of their objects
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
     kw_added_images images;
     kw_page_form *form = nullptr;    // of the page that is being made

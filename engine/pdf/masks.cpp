@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <map>
 
 namespace {
 
@@ -103,9 +102,6 @@ struct Picture {
     int texts;
 };
 
-// The glyphs that were written, with the character of each.
-typedef std::map<std::pair<const fz_font *, int>, int> Letters;
-
 struct TextDevice {
     fz_device super;
     fz_device *target; // none while the pictures are looked for
@@ -113,7 +109,6 @@ struct TextDevice {
     const std::vector<fz_rect> *masks;
     const Drawn *drawn;
     std::vector<Picture> *pictures;
-    Letters *letters;
     int texts; // so far
 };
 
@@ -169,18 +164,15 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
     return item.ucs == ' ' || showsSomething(*device->drawn, box);
 }
 
-// Letters that are little drawings become those of a font, as wide as they were: MuPDF writes no others. So
-// do those whose glyph stands for another already: in what was read from a scan one may stand for all.
-void addLetter(fz_context *ctx, Letters *letters, fz_text *rest, const fz_text_span *span,
-    const fz_text_item &item, fz_matrix place)
+// Letters that are little drawings become those of a font, as wide as they were: MuPDF writes no others.
+void addLetter(
+    fz_context *ctx, fz_text *rest, const fz_text_span *span, const fz_text_item &item, fz_matrix place)
 {
     const auto add = [&](fz_font *font, int glyph, int character, fz_matrix at) {
         fz_show_glyph(ctx, rest, font, at, glyph, character, span->wmode, span->bidi_level,
             fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
     };
-    if (!fz_font_t3_procs(ctx, span->font)
-        && (item.gid < 0
-            || letters->try_emplace({ span->font, item.gid }, item.ucs).first->second == item.ucs)) {
+    if (!fz_font_t3_procs(ctx, span->font)) {
         add(span->font, item.gid, item.ucs, place);
         return;
     }
@@ -224,7 +216,7 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
                 if (item.gid >= 0) // else it belongs to the one before
                     shown = isShown(ctx, device, span, item, fz_concat(place, ctm), unseen);
                 if (shown)
-                    addLetter(ctx, device->letters, rest, span, item, place);
+                    addLetter(ctx, rest, span, item, place);
             }
         }
         if (rest->head)
@@ -263,7 +255,6 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
     const std::vector<fz_rect> *masks, const Drawn *drawn)
 {
     std::vector<Picture> *pictures = new std::vector<Picture>;
-    Letters *letters = new Letters;
     TextDevice *device = nullptr;
     fz_var(device);
     fz_try(ctx) for (fz_device *to : { static_cast<fz_device *>(nullptr), target })
@@ -276,7 +267,6 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
         device->masks = masks;
         device->drawn = drawn;
         device->pictures = pictures;
-        device->letters = letters;
         device->super.fill_text = fillText;
         device->super.stroke_text = strokeText;
         device->super.ignore_text = ignoreText;
@@ -288,7 +278,6 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
     {
         fz_drop_device(ctx, reinterpret_cast<fz_device *>(device));
         delete pictures;
-        delete letters;
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }

@@ -589,10 +589,7 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 
 void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
 {
-    const auto pages = new PageSet;
-    fz_try(ctx) removeDeadLinks(ctx, pdf, pages);
-    fz_always(ctx) delete pages;
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_with_new<PageSet>(ctx, [=](PageSet *pages) { removeDeadLinks(ctx, pdf, pages); });
 }
 
 void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)

@@ -1,5 +1,6 @@
 #include "engine/pdf/replaced.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/leftover.h"
@@ -86,21 +87,15 @@ void swapTypes(fz_context *ctx, pdf_document *pdf, const std::vector<int> &numbe
 
 bool kw_pdf_says_less(fz_context *ctx, pdf_document *pdf)
 {
-    const auto all = new Comparison;
-    int stored = kw_pdf_stored_length(pdf);
-    bool less = false;
-    fz_var(stored);
-    fz_var(less);
-    fz_try(ctx)
-    {
-        for (int number = 1; number < stored && !less; ++number)
-            less = pdf_xref_is_incremental(ctx, pdf, number)
+    return kw_with_new<Comparison>(ctx, [=](Comparison *all) {
+        const int stored = kw_pdf_stored_length(pdf);
+        for (int number = 1; number < stored; ++number)
+            if (pdf_xref_is_incremental(ctx, pdf, number)
                 && losesWords(ctx, kw_pdf_stored_object(ctx, pdf, number),
-                    pdf_get_xref_entry(ctx, pdf, number)->obj, all);
-    }
-    fz_always(ctx) delete all;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return less;
+                    pdf_get_xref_entry(ctx, pdf, number)->obj, all))
+                return true;
+        return false;
+    });
 }
 
 void kw_pdf_append_used(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t table, int first,

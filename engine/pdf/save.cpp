@@ -1,6 +1,7 @@
 #include "engine/pdf/save.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/shelf.h"
 #include "engine/fitz/steady_file.h"
@@ -72,10 +73,8 @@ int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf)
 void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     const int64_t end = lastSignedEnd(ctx, pdf);
-    int first = kw_pdf_stored_length(pdf);
-    const auto same = new std::vector<int>;
-    fz_try(ctx)
-    {
+    kw_with_new<std::vector<int>>(ctx, [=](std::vector<int> *same) {
+        int first = kw_pdf_stored_length(pdf);
         const int64_t table = end > 0 && end <= pdf->file_size
             ? kw_pdf_change_since(ctx, pdf, end, &first, same)
             : 0;
@@ -84,9 +83,7 @@ void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
         else
             copyOriginal(ctx, pdf, out);
         kw_pdf_append_used(ctx, pdf, out, table ? table : pdf->startxref, first, same);
-    }
-    fz_always(ctx) delete same;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 // What is granted, once more under the document's key: readers compare it with what stands there in plain.
@@ -246,6 +243,19 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
 {
     kw_replace_file(ctx, path, write, pdf);
+}
+
+void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, const fz_buffer *bytes)
+{
+    fz_buffer *const packed = kw_new_deflated(ctx, bytes->data, bytes->len);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, stream, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+        pdf_dict_del(ctx, stream, PDF_NAME(DecodeParms));
+        pdf_update_stream(ctx, pdf, stream, packed, 1);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, packed);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *maker)

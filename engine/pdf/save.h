@@ -20,6 +20,9 @@ fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf); // for fi
 // Object by object, also where nothing was changed: a damaged file becomes a sound one. Signatures break.
 fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf);
 
+// Gives the stream these bytes, packed: not all roads into a file pack what was changed.
+void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, const fz_buffer *bytes);
+
 // A kw_write_fn for the document of a kw_pdf_new_file_maker. Drawing takes numbers for objects that nothing
 // needs in the end: where they are many, the others close up in the file.
 void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *maker);

@@ -1,6 +1,7 @@
 #include "engine/pdf/sheets.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/asked_resources.h"
@@ -52,9 +53,7 @@ void writeStream(fz_context *ctx, kw_pdf_sheets *sheets, int number, pdf_obj *ob
     fz_try(ctx)
     {
         if (!pdf_dict_get(ctx, object, PDF_NAME(Filter))) {
-            size_t length = 0;
-            unsigned char *data = fz_new_deflated_data_from_buffer(ctx, &length, content, FZ_DEFLATE_DEFAULT);
-            packed = fz_new_buffer_from_data(ctx, data, length);
+            packed = kw_new_deflated(ctx, content->data, content->len);
             pdf_dict_put(ctx, object, PDF_NAME(Filter), PDF_NAME(FlateDecode));
         }
         fz_buffer *written = packed ? packed : content;
@@ -146,17 +145,13 @@ void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     pdf_document *const pdf = sheets->maker.pdf;
     kw_pdf_cut_fonts(ctx, pdf, &sheets->shown);
-    std::set<int> *const before = new std::set<int>;
-    before->swap(sheets->fonts);
-    fz_try(ctx)
-    {
+    kw_with_new<std::set<int>>(ctx, [=](std::set<int> *before) {
+        before->swap(sheets->fonts);
         holdFonts(ctx, sheets, 0);
         for (const int number : *before)
             if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number))
                 sheets->offsets[size_t(number)] = nowhere; // nothing leads there any more
-    }
-    fz_always(ctx) delete before;
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
@@ -209,10 +204,8 @@ void goBetween(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->grafted = nullptr;
 }
 
-// Forms that the part leads to draw what their layers show, and no more. `page`: the resources of what has
-// none itself.
-void takeLayersOut(
-    fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn, pdf_obj *page)
+// Forms that the part leads to draw what their layers show, and no more.
+void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn)
 {
     if (sheets->keeps_layers)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "layers cannot be taken out of a drawing");
@@ -221,7 +214,6 @@ void takeLayersOut(
     kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
         if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
             return false;
-        pdf_obj *const own = pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
         pdf_obj *const copy = pdf_graft_mapped_object(ctx, sheets->to_between, part.object);
         fz_buffer *content = nullptr;
         fz_var(content);
@@ -230,7 +222,7 @@ void takeLayersOut(
             pdf_dict_del(ctx, copy, PDF_NAME(OC));
             if (!pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
                 content = kw_pdf_write_drawing(
-                    ctx, pdf, { part.object, own ? own : page, kw_pdf_drawing::Form, onPaper });
+                    ctx, pdf, { part.object, part.resources, kw_pdf_drawing::Form, onPaper });
                 pdf_update_stream(ctx, sheets->between, copy, content, 0);
             }
         }
@@ -292,7 +284,7 @@ pdf_obj *importResources(
             goBetween(ctx, sheets);
         if (layered)
             takeLayersOut(
-                ctx, sheets, page->doc, { resources, KIND_RESOURCES }, pdf_page_resources(ctx, page));
+                ctx, sheets, page->doc, { resources, KIND_RESOURCES, pdf_page_resources(ctx, page) });
         if (sheets->between && resources)
             asked = newAskedBetween(ctx, sheets, resources, content);
         imported = newImported(ctx, sheets, asked ? asked : resources);
@@ -312,12 +304,8 @@ fz_buffer *newContent(fz_context *ctx, pdf_page *page, bool layered)
     if (layered)
         return kw_pdf_write_drawing(ctx, page->doc,
             { pdf_page_contents(ctx, page), pdf_page_resources(ctx, page), kw_pdf_drawing::Page, onPaper });
-    fz_stream *contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
-    fz_buffer *content = nullptr;
-    fz_try(ctx) content = kw_read_drawing(ctx, contents);
-    fz_always(ctx) fz_drop_stream(ctx, contents);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return content;
+    return kw_with(ctx, pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page)),
+        fz_drop_stream, [=](fz_stream *content) { return kw_read_drawing(ctx, content); });
 }
 
 struct probe_device {
@@ -421,7 +409,7 @@ static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document
 {
     if (pdf_count_layers(ctx, pdf)) {
         goBetween(ctx, sheets);
-        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING }, nullptr);
+        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING });
     }
     if (!sheets->between)
         return newImported(ctx, sheets, looks);

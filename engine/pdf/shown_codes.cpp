@@ -158,8 +158,7 @@ void readParts(fz_context *ctx, Reader &own, pdf_obj *page)
         if (part.kind == KIND_DRAWING && pdf_is_stream(ctx, part.object)
             && (pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Form))
                 || pdf_dict_get_int(ctx, part.object, PDF_NAME(PatternType)) == 1))
-            readDrawing(
-                ctx, own, part.object, pdf_dict_get(ctx, part.object, PDF_NAME(Resources)), own.resources);
+            readDrawing(ctx, own, part.object, kw_pdf_own_resources(ctx, part), part.resources);
         return false;
     });
 }

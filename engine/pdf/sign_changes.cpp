@@ -372,14 +372,9 @@ bool asksFor(fz_context *ctx, pdf_document *pdf, int drawing, const name_set &na
     pdf_drop_obj(ctx, object);
     if (picture || !pdf_obj_num_is_stream(ctx, pdf, drawing))
         return asks;
-    fz_buffer *bytes = pdf_load_stream_number(ctx, pdf, drawing);
-    bool uses = false;
-    fz_var(uses);
-    fz_try(ctx) uses = kw_pdf_find_names(
-        ctx, bytes, [&names](const char *name) { return names.count(name); });
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return uses;
+    return kw_with(ctx, pdf_load_stream_number(ctx, pdf, drawing), fz_drop_buffer, [&](fz_buffer *bytes) {
+        return kw_pdf_find_names(ctx, bytes, [&names](const char *name) { return names.count(name); });
+    });
 }
 
 // Later signers put what their pictures need into resources that they find. But a drawing may have asked for

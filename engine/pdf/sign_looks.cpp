@@ -231,12 +231,8 @@ bool standsAlone(fz_context *ctx, pdf_obj *form, int deepest)
                 return false;
         return true;
     };
-    fz_buffer *const bytes = pdf_load_stream(ctx, form);
-    bool alone = false;
-    fz_var(alone);
-    fz_try(ctx) alone = !kw_pdf_find_names(ctx, bytes, isElsewhere);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
+    bool alone = kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer,
+        [&](fz_buffer *bytes) { return !kw_pdf_find_names(ctx, bytes, isElsewhere); });
     for (int i = 0; i < pdf_dict_len(ctx, drawings) && alone; ++i) {
         pdf_obj *const drawing = pdf_dict_get_val(ctx, drawings, i);
         alone = pdf_name_eq(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(Subtype)), PDF_NAME(Image))
@@ -300,20 +296,13 @@ bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, kw_drawn_seal *s
         return false;
     int width = 0, height = 0;
     const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
-    fz_pixmap *const below = kw_new_paper(ctx, width, height);
-    bool outweighed = false;
-    fz_var(outweighed);
-    fz_try(ctx)
-    {
+    return kw_with(ctx, kw_new_paper(ctx, width, height), fz_drop_pixmap, [&](fz_pixmap *below) {
         kw_draw_on(ctx, below, [&](fz_device *device) {
             pdf_run_page_contents(ctx, page, device, matrix, nullptr);
             pdf_run_page_annots(ctx, page, device, matrix, nullptr);
         });
-        outweighed = kw_coloured_ink(below) > ink;
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, below);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return outweighed;
+        return kw_coloured_ink(below) > ink;
+    });
 }
 
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
@@ -479,9 +468,7 @@ void readText(fz_context *ctx, pdf_annot *annot, std::string *text)
 void readFields(
     fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::string *text)
 {
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
-    fz_try(ctx)
-    {
+    kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
         pdf_annot *widget = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, loaded));
         for (; widget; widget = pdf_next_widget(ctx, widget)) {
             if (!isListed(ctx, widget, fields))
@@ -489,9 +476,7 @@ void readFields(
             readText(ctx, widget, text);
             *text += '\n';
         }
-    }
-    fz_always(ctx) fz_drop_page(ctx, loaded);
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 float ratioOf(const ses_seal &seal, const fz_image *picture)
@@ -627,33 +612,20 @@ bool kw_pdf_is_covered_by(
 bool kw_pdf_fields_say_the_same(
     fz_context *ctx, pdf_document *one, pdf_document *other, int page, const std::vector<int> &fields)
 {
-    const auto texts = new std::string[2];
-    bool same = false;
-    fz_var(same);
-    fz_try(ctx)
-    {
-        readFields(ctx, one, page, fields, &texts[0]);
-        readFields(ctx, other, page, fields, &texts[1]);
-        same = texts[0] == texts[1];
-    }
-    fz_always(ctx) delete[] texts;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return same;
+    using Texts = std::array<std::string, 2>;
+    return kw_with_new<Texts>(ctx, [&](Texts *texts) {
+        readFields(ctx, one, page, fields, &texts->front());
+        readFields(ctx, other, page, fields, &texts->back());
+        return texts->front() == texts->back();
+    });
 }
 
 bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)
 {
     if (!pdf_dict_getp(ctx, annotation, "AP/N"))
         return false;
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
-    bool seen = false;
-    fz_var(seen);
-    fz_try(ctx)
-    {
+    return kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [=](fz_page *loaded) {
         pdf_annot *annot = findAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), annotation);
-        seen = annot && isSeen(ctx, annot);
-    }
-    fz_always(ctx) fz_drop_page(ctx, loaded);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return seen;
+        return annot && isSeen(ctx, annot);
+    });
 }

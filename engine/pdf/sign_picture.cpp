@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/ofd/sign/seal_picture.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <array>
@@ -72,21 +73,9 @@ void compress(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
     if (!picture || pdf_dict_get(ctx, picture, PDF_NAME(Filter)))
         return;
-    fz_buffer *plain = pdf_load_raw_stream(ctx, picture), *packed = nullptr;
-    fz_var(packed);
-    fz_try(ctx)
-    {
-        size_t length = 0;
-        unsigned char *bytes = fz_new_deflated_data_from_buffer(ctx, &length, plain, FZ_DEFLATE_DEFAULT);
-        packed = fz_new_buffer_from_data(ctx, bytes, length);
-        pdf_update_stream(ctx, pdf, picture, packed, 1);
-        pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(FlateDecode));
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, packed);
-        fz_drop_buffer(ctx, plain);
-    }
+    fz_buffer *plain = pdf_load_raw_stream(ctx, picture);
+    fz_try(ctx) kw_pdf_put_packed(ctx, pdf, picture, plain);
+    fz_always(ctx) fz_drop_buffer(ctx, plain);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

@@ -1,5 +1,6 @@
 #include "engine/pdf/sign_rights.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/pdf/sign_records.h"
 
@@ -78,19 +79,12 @@ void kw_pdf_read_sign_rights(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_
 }
 
 // Of one signature, or of all.
-static bool ask(fz_context *ctx, pdf_document *pdf, int id, bool (*is)(const kw_pdf_sign_rights &rights))
+template <class Is> static bool ask(fz_context *ctx, pdf_document *pdf, int id, const Is &is)
 {
-    const auto rights = new kw_pdf_sign_rights;
-    bool yes = false;
-    fz_var(yes);
-    fz_try(ctx)
-    {
+    return kw_with_new<kw_pdf_sign_rights>(ctx, [=](kw_pdf_sign_rights *rights) {
         kw_pdf_read_sign_rights(ctx, pdf, id, rights);
-        yes = is(*rights);
-    }
-    fz_always(ctx) delete rights;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return yes;
+        return is(*rights);
+    });
 }
 
 const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf)

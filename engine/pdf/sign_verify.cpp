@@ -393,6 +393,21 @@ int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
 }
 
+// What else the file says beside a value that is good, or that nobody understands here.
+int judgeContent(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked,
+    ofd_signature *signature, int value)
+{
+    if (value != 0 && value != SES_UNSUPPORTED)
+        return value;
+    const int changed = judgeChanges(ctx, pdf, provider, checked, signature);
+    if (value == 0)
+        return changed ? changed : judgePages(ctx, pdf, checked, signature);
+    if (changed == KWPW_PAGES_CHANGED) // what was added since shows all the same
+        return changed;
+    signature->verdict.clear();
+    return value;
+}
+
 // When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
 // trusted one. All later ones were checked.
 int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checked, int64_t end)
@@ -406,12 +421,14 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
 }
 
 // All else is as it was signed, or in doubt: that must not hide a fault. `maker`: what the provider
-// leaves open of the seal, and its words for that.
-int checkSigner(ofd_provider *provider, const certificate_list &carried, signing_time when, int doubt,
-    const std::pair<int, std::string> &maker, ofd_signature *signature)
+// leaves open of the seal, and its words for that. `since`: when the signature was there, whatever it states.
+int checkSigner(ofd_provider *provider, const kw_pdf_value_info &info, int64_t stated, int64_t since,
+    int doubt, const std::pair<int, std::string> &maker, ofd_signature *signature)
 {
+    const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
     std::string words;
-    int code = provider->check_certificate(signature->signer, carried, when, &words);
+    int code = provider->check_certificate(signature->signer, info.carried,
+        stamped ? signing_time(stamped, stamped) : signing_time(stated, since), &words);
     if (maker.first && !ofd_is_wrong(code)) {
         code = maker.first;
         words = maker.second;
@@ -428,7 +445,22 @@ int checkSigner(ofd_provider *provider, const certificate_list &carried, signing
     else if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED
         && (signature->open_parts & KWPW_OPEN_LATER_STATE))
         signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
+    if (ofd_is_wrong(code) && trust_ended_between(der_from(info.signer), stated, stamped))
+        signature->verdict += std::string("。") + trust_stamped_later;
     return doubt && !ofd_is_wrong(code) ? doubt : code;
+}
+
+// Whether the page shows the seal's picture counts for more than any other doubt.
+int judgePicture(const kw_finding<bool> &shown, int code, ofd_signature *signature)
+{
+    if (shown.value)
+        return code;
+    const std::string words = signature->verdict;
+    signature->verdict = shown.untold ? kw_untold_text(shown.untold, "页面上的图案是否为这枚印章的图样")
+                                      : ofd_verify_text(OTHER_PICTURE);
+    if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
+        signature->verdict += ofd_signer_doubt_too(code, words);
+    return OTHER_PICTURE;
 }
 
 // Its method stays that of the signature.
@@ -621,16 +653,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const int maker = code == 0 ? checkMaker(provider, value.contents, since) : 0;
     const std::string against = provider->message;
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
-    if (code == SES_UNSUPPORTED) { // what was added since shows all the same
-        const int changed = judgeChanges(ctx, pdf, provider, *checked, signature);
-        code = changed == KWPW_PAGES_CHANGED ? changed : code;
-        if (!changed || code != changed)
-            signature->verdict.clear();
-    }
-    if (code == 0) {
-        code = judgeChanges(ctx, pdf, provider, *checked, signature);
-        code = code ? code : judgePages(ctx, pdf, *checked, signature);
-    }
+    code = judgeContent(ctx, pdf, provider, *checked, signature, code);
     const bool isOpen = maker == SIGN_UNKNOWN_SIGNER || maker == SIGN_IN_DOUBT;
     if (maker && !isOpen
         && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
@@ -644,14 +667,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     int64_t stated = info.time;
     if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
         stated = time(nullptr);
-    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST) {
-        const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
-        code = checkSigner(provider, info.carried,
-            stamped ? signing_time(stamped, stamped) : signing_time(stated, since), code,
-            { isOpen ? maker : 0, against }, signature);
-        if (ofd_is_wrong(code) && trust_ended_between(der_from(info.signer), stated, stamped))
-            signature->verdict += std::string("。") + trust_stamped_later;
-    }
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
+        code = checkSigner(provider, info, stated, since, code, { isOpen ? maker : 0, against }, signature);
     if (const int open = provider->look_again(code, info.signer, stated); open != code) {
         signature->verdict = provider->message;
         code = open;
@@ -666,14 +683,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->verdict = ofd_verify_text(code);
     if (!ofd_is_wrong(code) && !shown)
         lookAtSeal();
-    if (!ofd_is_wrong(code) && !shown->value) {
-        const std::string words = signature->verdict;
-        signature->verdict = shown->untold ? kw_untold_text(shown->untold, "页面上的图案是否为这枚印章的图样")
-                                           : ofd_verify_text(OTHER_PICTURE);
-        if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
-            signature->verdict += ofd_signer_doubt_too(code, words);
-        code = OTHER_PICTURE;
-    }
+    if (!ofd_is_wrong(code))
+        code = judgePicture(*shown, code, signature);
     ofd_keep_answer(signature, code);
     readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;

@@ -1,5 +1,6 @@
 #include "engine/pdf/two_faces.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/two_shapes.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/pdf/sign_looks.h"
@@ -279,19 +280,12 @@ bool isOnScreenAlone(fz_context *ctx, pdf_obj *annot)
 
 bool hidesText(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *annots)
 {
-    const auto sheets = new std::vector<int>;
-    bool hides = false;
-    fz_var(hides);
-    fz_try(ctx)
-    {
+    return kw_with_new<std::vector<int>>(ctx, [=](std::vector<int> *sheets) {
         for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
             if (isOnScreenAlone(ctx, pdf_array_get(ctx, annots, i)))
                 sheets->push_back(pdf_to_num(ctx, pdf_array_get(ctx, annots, i)));
-        hides = !sheets->empty() && kw_pdf_is_covered_by(ctx, pdf, number, *sheets);
-    }
-    fz_always(ctx) delete sheets;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return hides;
+        return !sheets->empty() && kw_pdf_is_covered_by(ctx, pdf, number, *sheets);
+    });
 }
 
 // Links, and what is no field, have no picture here, nor has what is invisible only for those who don't know
@@ -365,37 +359,25 @@ bool hasTwoFaces(fz_context *ctx, pdf_document *pdf, looks *all, int number)
 
 bool kw_pdf_is_two_faced_annot(fz_context *ctx, pdf_obj *annot)
 {
-    const auto walk = new kw_pdf_part_walk;
-    bool has = false;
-    fz_var(has);
-    fz_try(ctx)
-    {
+    return isOnPaperAlone(ctx, annot) || kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
         walk->open = { { pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER },
             { pdf_dict_get(ctx, annot, PDF_NAME(AP)), KIND_LOOKS } };
-        has = isOnPaperAlone(ctx, annot) || kw_pdf_find_part(ctx, walk, [&](const kw_pdf_part &part) {
+        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
             return part.kind == KIND_LAYER
                 && isOneOf(pdf_dict_get_name(ctx, part.object, PDF_NAME(Type)), { "OCG", "OCMD" });
         });
-    }
-    fz_always(ctx) delete walk;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return has;
+    });
 }
 
 bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *object, kw_pdf_kind kind)
 {
-    if (!object)
-        return false;
-    const auto walk = new kw_pdf_part_walk{ { { object, kind } }, {} };
-    bool found = false;
-    fz_var(found);
-    fz_try(ctx) found = kw_pdf_find_part(ctx, walk, [&](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
-        return part.kind == KIND_ACTION
-            && isOneOf(pdf_dict_get_name(ctx, part.object, PDF_NAME(S)), { "Hide", "SetOCGState" });
+    return object && kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
+        walk->open.push_back({ object, kind });
+        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
+            return part.kind == KIND_ACTION
+                && isOneOf(pdf_dict_get_name(ctx, part.object, PDF_NAME(S)), { "Hide", "SetOCGState" });
+        });
     });
-    fz_always(ctx) delete walk;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
 }
 
 int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
@@ -404,16 +386,11 @@ int kw_pdf_find_two_faced_page(fz_context *ctx, pdf_document *pdf)
     if (kw_pdf_shows_or_hides(ctx, pdf_dict_gets(ctx, root, "OpenAction"), KIND_ACTION)
         || kw_pdf_shows_or_hides(ctx, pdf_dict_get(ctx, root, PDF_NAME(AA)), KIND_EVENTS))
         return 1;
-    const auto all = new looks;
-    int found = 0;
-    fz_var(found);
-    fz_try(ctx)
-    {
+    return kw_with_new<looks>(ctx, [=](looks *all) {
         readLayers(ctx, pdf, all);
-        for (int i = 0; i < pdf_count_pages(ctx, pdf) && !found; ++i)
-            found = hasTwoFaces(ctx, pdf, all, i) ? i + 1 : 0;
-    }
-    fz_always(ctx) delete all;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+        for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
+            if (hasTwoFaces(ctx, pdf, all, i))
+                return i + 1;
+        return 0;
+    });
 }

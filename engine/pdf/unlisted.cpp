@@ -1,5 +1,6 @@
 #include "engine/pdf/unlisted.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/pdf/revisions.h"
 #include "engine/pdf/sign_looks.h"
 
@@ -51,15 +52,8 @@ int countShown(fz_context *ctx, pdf_document *pdf, const field_numbers *numbers)
 
 int kw_pdf_count_unlisted_signatures(fz_context *ctx, pdf_document *pdf)
 {
-    field_numbers *numbers = new field_numbers;
-    int count = 0;
-    fz_var(count);
-    fz_try(ctx)
-    {
+    return kw_with_new<field_numbers>(ctx, [=](field_numbers *numbers) {
         noteOldSignatures(ctx, pdf, numbers);
-        count = countShown(ctx, pdf, numbers);
-    }
-    fz_always(ctx) delete numbers;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return count;
+        return countShown(ctx, pdf, numbers);
+    });
 }

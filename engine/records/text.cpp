@@ -117,15 +117,26 @@ bool ofd_goes_on_below(fz_rect column, fz_rect next, bool upright)
         && gap < (upright ? 0.2f : 0.4f);
 }
 
+// An upright digit, set solid: rows of a table stand further apart.
+static bool standsInColumn(const ofd_text_line &column, const ofd_text_line &letter)
+{
+    const fz_rect &a = column.box, &b = letter.box;
+    const float size = b.y1 - b.y0, gap = b.y0 - a.y1;
+    return letter.level && letter.count == 1 && fz_is_empty_rect(letter.field) && b.x0 > a.x0 - size / 10
+        && b.x1 < a.x1 + size / 10 && std::fabs(gap) < size / 10;
+}
+
 // Those of a package keep their objects: who edits them needs these.
 static void joinColumns(kwpw_text *text, bool as_one_object)
 {
     std::vector<ofd_text_line> lines;
     bool upright = false, partOfColumn = false; // of the latest line
     for (const ofd_text_line &line : text->lines) {
-        const bool part = isPartOfColumn(text, line);
-        if (part && partOfColumn && fz_is_empty_rect(lines.back().field) && fz_is_empty_rect(line.field)
-            && ofd_goes_on_below(lines.back().box, line.box, upright && line.level)) {
+        const bool digit = partOfColumn && standsInColumn(lines.back(), line);
+        const bool part = digit || isPartOfColumn(text, line);
+        if (digit
+            || (part && partOfColumn && fz_is_empty_rect(lines.back().field) && fz_is_empty_rect(line.field)
+                && ofd_goes_on_below(lines.back().box, line.box, upright && line.level))) {
             ofd_text_line &column = lines.back();
             column.count += line.count;
             column.box = fz_union_rect(column.box, line.box);
@@ -382,7 +393,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
 
 // Columns of vertical text go on below turned words, and stand beside each other as lines do below. A field
 // stands apart from its label, however near.
-static const char *between(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next)
+const char *ofd_line_gap(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next)
 {
     const fz_rect &a = line.box, &b = next.box;
     const int last = text->chars[size_t(next.first - 1)].code, first = text->chars[size_t(next.first)].code;
@@ -394,7 +405,11 @@ static const char *between(const kwpw_text *text, const ofd_text_line &line, con
         return !ofd_in_one_row(a, b) ? "\n" : touches ? "" : " ";
     }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
-    return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
+    if (line.direction.y * next.direction.y <= 0)
+        return below && std::fabs(b.y0 - a.y1) < width ? "" : "\n";
+    const float gap = std::max(a.y0, b.y0) - std::min(a.y1, b.y1), usual = 0.6f;
+    const bool touches = last == ' ' || gap < ofd_word_gap(last, first, usual) * width;
+    return !below || gap < -width / 5 ? "\n" : touches ? "" : " ";
 }
 
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
@@ -402,7 +417,7 @@ void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text)
     for (size_t i = 0; i < text->lines.size(); ++i) {
         const ofd_text_line &line = text->lines[i];
         if (i)
-            fz_write_string(ctx, out, between(text, text->lines[i - 1], line));
+            fz_write_string(ctx, out, ofd_line_gap(text, text->lines[i - 1], line));
         for (int at = line.first, end = at + line.count; at < end; ++at) {
             const int stretch = 0x640, code = text->chars[size_t(at)].code;
             const bool fills = code == stretch && at + 1 < end
@@ -429,6 +444,17 @@ static bool holds(fz_rect box, fz_point point, float margin)
 {
     return point.x >= box.x0 - margin && point.x <= box.x1 + margin && point.y >= box.y0 - margin
         && point.y <= box.y1 + margin;
+}
+
+int ofd_text_turn(const kwpw_char *character)
+{
+    const std::vector<ofd_text_line> &lines = character->text->lines;
+    const auto next = std::upper_bound(lines.begin(), lines.end(), character->index,
+        [](int index, const ofd_text_line &line) { return index < line.first; });
+    const ofd_text_line &line = *std::prev(next);
+    if (line.direction.y)
+        return line.direction.y > 0 ? 1 : 3;
+    return line.direction.x < 0 && !line.level ? 2 : 0; // a level line is read from the right
 }
 
 const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point)

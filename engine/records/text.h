@@ -69,12 +69,16 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 // counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h).
 void ofd_finish_text(kwpw_text *text, bool room = false);
 
+// What parts two lines that follow each other: a blank, a new line or nothing.
+const char *ofd_line_gap(const kwpw_text *text, const ofd_text_line &line, const ofd_text_line &next);
 // Its lines as people read them, those of one row beside each other.
 void ofd_write_text(fz_context *ctx, fz_output *out, const kwpw_text *text);
 
 // What the user points at, in the record's millimetres. Boxes are met up to 1.059 mm beside them.
 const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point);
 bool ofd_is_point_on_text(const kwpw_text *text, fz_point point);
+// How the line stands that the character is read in: quarters of a circle, clockwise.
+int ofd_text_turn(const kwpw_char *character);
 // The place between two characters that is nearest to a point: 0 to the number of characters.
 int ofd_text_position(const kwpw_text *text, fz_point point);
 // The characters from one point to the other: the first one, and that behind the last.

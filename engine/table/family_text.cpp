@@ -82,6 +82,11 @@ kwpw_result kwpw_text_glyph_geometry(kwpw_page *page, kwpw_char *character, int 
     return KWPW_OK;
 }
 
+int kwpw_text_glyph_turn(kwpw_page *page, kwpw_char *character)
+{
+    return page && character ? ofd_text_turn(character) : 0;
+}
+
 kwpw_result kwpw_text_glyph_baseline(kwpw_page *page, kwpw_char *character, float baseline[2])
 {
     if (!page || !character || !baseline)

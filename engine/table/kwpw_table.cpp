@@ -20,10 +20,10 @@ thread_local std::vector<const kwpw_document *> stayingOut; // once for each tim
 constexpr bool needsNoLock(const char *name)
 {
     const std::string_view operation(name);
-    for (const char *free :
-        { "close_document", "sheets_end", "stay_out", "sign_digest_ahead", "page_set_cookie",
-            "page_get_cookie", "page_drop_text", "text_count_glyphs", "text_get_glyph", "text_next_glyph",
-            "text_glyph_geometry", "text_point_on_text", "text_select", "search_drop_hits" })
+    for (const char *free : { "close_document", "sheets_end", "stay_out", "sign_digest_ahead",
+             "page_set_cookie", "page_get_cookie", "page_drop_text", "text_count_glyphs", "text_get_glyph",
+             "text_next_glyph", "text_glyph_geometry", "text_glyph_turn", "text_point_on_text", "text_select",
+             "search_drop_hits" })
         if (operation == free)
             return true;
     return false;

@@ -14,12 +14,6 @@
 #include "base/KWFile.h"
 #include "base/SettingsCopy.h"
 
-static QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 static bool write(const QString &path, const QByteArray &content, QFile::Permissions permissions)
 {
     return QFileInfo(path).dir().mkpath(QStringLiteral(".")) && replaceFile(path, content)
@@ -31,8 +25,8 @@ static bool settleFile(
 {
     const auto forAll = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
     const QString known = QStringLiteral("/defaults/") + name, set = old + QLatin1Char('/') + name;
-    const QByteArray now = contentOf(defaults + QLatin1Char('/') + name), own = contentOf(set),
-                     before = contentOf(old + known);
+    const QByteArray now = fileContent(defaults + QLatin1Char('/') + name), own = fileContent(set),
+                     before = fileContent(old + known);
     const QFile::Permissions rights = own.isEmpty() ? QFile::Permissions(forAll) : QFile::permissions(set);
     // Older versions didn't say what they brought. What users have copied from these files is told by them.
     if (!own.isEmpty() && before.isEmpty() && !write(target + QStringLiteral("/former/") + name, own, rights))

@@ -567,6 +567,31 @@ TEST(ForeignOfdAnnotations, ATextBoxTakesAnotherLetter)
     docManager()->close(document);
 }
 
+// As browsers write vertical Chinese.
+TEST(MarksOnText, RunDownAColumnThatWasDrawnLetterByLetter)
+{
+    QByteArray letters;
+    for (const char *letter : { "各", "旗", "县" }) {
+        const QByteArray place = QByteArray::number(20 + 5 * letters.count("</ofd:TextObject"));
+        letters += "<ofd:TextObject ID=\"" + place + "\" Boundary=\"20 " + place
+            + " 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"4.3\">" + letter
+            + "</ofd:TextCode></ofd:TextObject>";
+    }
+    IKWDocument *document = docManager()->open(writeTestFile("column.ofd", ofdOfObjects(letters)), nullptr);
+    ASSERT_TRUE(document);
+    const stTextChars column = document->textManager()->getText(1);
+    ASSERT_EQ(column.size(), 3);
+    stAnnotParam style;
+    style.linewidth = 2;
+    document->annotManager()->setAnnotStyle(&style);
+    ASSERT_TRUE(document->annotManager()->addHighLightAnnot(column, AnnotUnderline));
+    const QRectF mark = document->annotManager()->loadAnnot(1).first().rect;
+    EXPECT_NEAR(mark.height(), column.last().rect.bottom() - column.first().rect.top(), 3);
+    EXPECT_LT(mark.left(), column.first().rect.left() - 2);
+    EXPECT_LE(mark.bottom(), column.last().rect.bottom() + 1) << "no line below the letters";
+    docManager()->close(document);
+}
+
 TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
 {
     const QString path = writeTestFile("foreign.pdf", annotatedPdf());

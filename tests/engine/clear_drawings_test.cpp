@@ -143,7 +143,9 @@ TEST(ClearDrawings, AreMendedBeforeTheFirstSeal)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const std::string two = "0 1 0 rg 0 0 600 900 re f endstream 1 0 0 rg 0 0 600 900 re f",
                       page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R",
-                      form = "/Type/XObject/Subtype/Form/BBox[0 0 600 900]";
+                      form = "/Type/XObject/Subtype/Form/BBox[0 0 600 900]",
+                      picture = "/Subtype/Image/Width 9/Height 9/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                "/BBox[0 0 600 900]";
     const struct {
         const char *what;
         std::map<int, std::string> objects;
@@ -165,6 +167,18 @@ TEST(ClearDrawings, AreMendedBeforeTheFirstSeal)
             { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
                 { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
                 { 6, pdfStream(form, two) } } },
+        { "a comment that calls itself a picture",
+            { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
+                { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
+                { 6, pdfStream(picture, two) } } },
+        { "a pattern that calls itself a picture",
+            { { 3, page + "/Resources<</Pattern<</P 5 0 R>>>>>>" },
+                { 4, pdfStream("", "/Pattern cs /P scn 0 0 600 900 re f") },
+                { 5,
+                    pdfStream(picture
+                            + "/PatternType 1/PaintType 1/TilingType 1"
+                              "/XStep 600/YStep 900/Resources<<>>",
+                        two) } } },
     };
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     for (const auto &each : cases) {

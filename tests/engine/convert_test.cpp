@@ -33,6 +33,24 @@ protected:
     const std::string target = testFolder() + "/converted";
 };
 
+// The text of a file for word processors, without its blanks.
+std::string wordsOf(const std::string &file)
+{
+    const TestContext ctx;
+    fz_archive *archive = fz_open_archive(ctx, file.c_str());
+    const std::string xml = textOf(ctx, fz_read_archive_entry(ctx, archive, "word/document.xml"));
+    fz_drop_archive(ctx, archive);
+    std::string words;
+    bool tag = false;
+    for (const char letter : xml) {
+        tag = tag || letter == '<';
+        if (!tag && letter > ' ')
+            words += letter;
+        tag = tag && letter != '>';
+    }
+    return words;
+}
+
 // On a page whose objects know it as 5.
 void showPicture(PackageBuilder *package, const std::string &objects, const std::string &png)
 {
@@ -329,6 +347,41 @@ TEST_F(Convert, KeepsTibetanVowelsAsTheyAre)
                                    .file();
     ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
     EXPECT_EQ(read(pdf).second, words + "\n");
+}
+
+// As the blank and the mark within Mongolian words, which one sign draws. Fonts say one of them.
+TEST_F(Convert, KeepsLettersThatShareASign)
+{
+    const auto signs = [](const std::string &letters) {
+        PackageBuilder package;
+        return package
+            .page("<ofd:TextObject ID=\"7\" Boundary=\"0 0 90 20\" Font=\"3\" Size=\"5\"><ofd:CGTransform "
+                  "CodePosition=\"0\" CodeCount=\"3\" GlyphCount=\"3\"><ofd:Glyphs>40 40 41</ofd:Glyphs>"
+                  "</ofd:CGTransform><ofd:TextCode X=\"5\" Y=\"9\" DeltaX=\"4 4\">"
+                + letters + "</ofd:TextCode></ofd:TextObject>")
+            .file(letters + ".ofd");
+    };
+    const std::string files = signs("abc") + '\0' + signs("das") + '\0', pdf = target + "-signs.pdf";
+    ASSERT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    EXPECT_EQ(read(pdf).second, "abc\ndas\n");
+}
+
+// Of a form in Mongolian, or at the edge of an exam paper.
+TEST_F(Convert, KeepsTheCellsOfATurnedTableApart)
+{
+    std::string cells;
+    for (const char *cell : { "20 10 name", "20 40 Li", "40 10 age", "40 40 35" }) {
+        const std::string place(cell, 5);
+        cells += "<ofd:TextObject ID=\"" + std::to_string(cells.size()) + "\" Boundary=\"" + place
+            + " 8 28\" CTM=\"0 1 -1 0 8 0\" Font=\"3\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">" + (cell + 6)
+            + "</ofd:TextCode></ofd:TextObject>";
+    }
+    PackageBuilder package;
+    const std::string source = package.page(cells).file(), document = target + ".docx";
+    EXPECT_EQ(read(source).second, "name Li\nage 35\n");
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), document.c_str(), "", "docx", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(wordsOf(document), "nameLiage35");
 }
 
 // Fonts have one sign for the blank and for what nobody sees, such as stands within Persian and Mongolian
@@ -725,19 +778,13 @@ TEST_F(Convert, ScannedPagesBecomeTextThatOthersRead)
             + "endobj trailer<</Root 1 0 R>>");
     const std::string package = target + ".ofd";
     ASSERT_EQ(ops->document_convert_file(scan.c_str(), package.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
-    const TestContext ctx;
     for (const std::string &source : { scan, package })
         for (const std::string suffix : { "txt", "html", "docx" }) {
             const std::string file = target + "." + suffix;
             ASSERT_EQ(
                 ops->document_convert_file(source.c_str(), file.c_str(), "", suffix.c_str(), 1, nullptr, 0),
                 KWPW_OK);
-            std::string text = readFile(file);
-            if (suffix == "docx") {
-                fz_archive *archive = fz_open_archive(ctx, file.c_str());
-                text = textOf(ctx, fz_read_archive_entry(ctx, archive, "word/document.xml"));
-                fz_drop_archive(ctx, archive);
-            }
+            const std::string text = suffix == "docx" ? wordsOf(file) : readFile(file);
             EXPECT_NE(text.find("abc"), std::string::npos) << source << " as " << suffix;
         }
 }

@@ -106,7 +106,7 @@ TEST(Bodies, SwitchWithoutAnythingOfTheOldOne)
         EXPECT_EQ(set_active_doc(doc.ctx, doc, 1), 0);
         EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
         EXPECT_EQ(ofd_page_id_from_number(doc, 1), 5);
-        EXPECT_EQ(doc->background_templates.size(), 1u);
+        EXPECT_EQ(doc->templates.size(), 1u);
     }
     EXPECT_EQ(old->fix->number, 0);
     EXPECT_EQ(old->fix->id, 100);

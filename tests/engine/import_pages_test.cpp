@@ -89,10 +89,11 @@ TEST(ImportPages, BringAllTheyNeedUnderNewIds)
         doc.ctx, doc, page, "DrawParams", fz_xml_att(first.element, "Relative"));
     EXPECT_STREQ(fz_xml_att(second.element, "LineWidth"), "3");
 
-    ASSERT_EQ(doc->foreground_templates.size(), 1u);
-    const std::string id = std::to_string(doc->foreground_templates[0].id);
+    ASSERT_EQ(doc->templates.size(), 1u);
+    EXPECT_TRUE(doc->templates[0].in_front);
+    const std::string id = std::to_string(doc->templates[0].id);
     EXPECT_EQ(fz_xml_att(fz_xml_find_down(content->xml, "Template"), "TemplateID"), id);
-    const std::string part = doc.text(("/Doc_0/" + doc->foreground_templates[0].base_loc).c_str());
+    const std::string part = doc.text(("/Doc_0/" + doc->templates[0].base_loc).c_str());
     EXPECT_NE(part.find("TextObject"), std::string::npos) << part;
     EXPECT_EQ(part.find("Font=\"4\""), std::string::npos) << part;
     EXPECT_NE(page->annotation_path, "");

@@ -456,7 +456,22 @@ TEST(PageText, OfVerticalLinesGoesOnInTurnedNumbers)
             + textObject("ID=\"3\" Boundary=\"" + left + " 20.5 5 5\" Font=\"3\" Size=\"5\"",
                 "<ofd:TextCode X=\"0\" Y=\"4\">月</ofd:TextCode>");
     }
-    EXPECT_EQ(TextPage(columns).find("年12月").size(), 3u);
+    const char *const upright[] = { "年", "1", "2", "月" };
+    for (int i = 0; i < 12; ++i)
+        columns += line(4 + i, 120 - 10 * (i / 4), 10 + 5 * (i % 4), upright[i % 4]);
+    EXPECT_EQ(TextPage(columns).find("年12月").size(), 6u);
+}
+
+TEST(PageText, OfMongolianJoinsItsLettersInVerticalLinesToo)
+{
+    const auto boxOf = [](const std::string &directions) {
+        const TextPage page(textObject("ID=\"7\" Boundary=\"10 10 80 80\" Font=\"3\" Size=\"5\"" + directions,
+            "<ofd:TextCode X=\"9\" Y=\"9\">ᠮᠣᠩᠭᠣᠯ\u202fᠤᠨ</ofd:TextCode>"));
+        return page.text->lines.at(0).box;
+    };
+    const fz_rect level = boxOf(""), turned = boxOf(" ReadDirection=\"90\" CharDirection=\"90\"");
+    EXPECT_NEAR(turned.y1 - turned.y0, level.x1 - level.x0, 0.01);
+    EXPECT_NEAR(turned.x1 - turned.x0, level.y1 - level.y0, 0.01);
 }
 
 TEST(PageText, IsReadWithoutTheShapesOfItsLetters)

@@ -269,7 +269,7 @@ TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
     struct Piece {
         QString text;
         double x, y;
-        int direction; // right, left or down
+        int direction, turn = 0; // right, left or down
     };
     const struct {
         QVector<Piece> pieces; // in the order of reading
@@ -278,12 +278,14 @@ TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
         { { { "合同", 0, 0, 1 }, { "توختام", 100, 0, -1 } }, "合同 توختام" }, // two cells
         { { { "توختام", 60, 0, -1 }, { "合同", 90, 0, 1 } }, "توختام 合同" }, // and turned
         { { { "بۇ", 200, 0, -1 }, { "中国人民", 150, 0, 1 }, { "دا", 140, 0, -1 } },
-            "بۇ中国人民دا" },                                                        // a name in a line
-        { { { "توخــتام", 80, 0, -1 } }, "توختام" },                                 // filled its line
-        { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0 }, { "合同", 20, 0, 0 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" },         // columns
-        { { { "甲", 0, 20, 1 }, { "乙", 0, 10, 1 }, { "丙", 0, 0, 1 } }, "甲乙丙" }, // turned, up the page
-        { { { "2.1", 0, 0, 1 }, { "5分钟", 33, 0, 1 } }, "2.1 5分钟" },              // a heading
-        { { { "中国", 0, 0, 1 }, { "人民", 28, 0, 1 } }, "中国人民" },               // set wide
+            "بۇ中国人民دا" },                                                      // a name in a line
+        { { { "توخــتام", 80, 0, -1 } }, "توختام" },                               // filled its line
+        { { { "ᠮᠣᠩᠭᠣᠯ", 0, 0, 0, 1 }, { "合同", 20, 0, 0, 1 } }, "ᠮᠣᠩᠭᠣᠯ\n合同" }, // columns
+        { { { "姓名", 0, 0, 0, 1 }, { "ᠪᠠᠲᠤ", 0, 30, 0, 1 } }, "姓名 ᠪᠠᠲᠤ" }, // two cells below each other
+        { { { "甲", 0, 20, 1, 3 }, { "乙", 0, 10, 1, 3 }, { "丙", 0, 0, 1, 3 } },
+            "甲乙丙" },                                                 // turned, up the page
+        { { { "2.1", 0, 0, 1 }, { "5分钟", 33, 0, 1 } }, "2.1 5分钟" }, // a heading
+        { { { "中国", 0, 0, 1 }, { "人民", 28, 0, 1 } }, "中国人民" },  // set wide
     };
     const double size = 10;
     View view(ofdOf(pages(1)), "ofd");
@@ -296,6 +298,7 @@ TEST(View, CopiesLinesOfSeveralScriptsAsTheyAreRead)
                 letter.index = letters.size();
                 letter.objectId = 1 + int(&piece - copy.pieces.data());
                 letter.code = piece.text[i].unicode();
+                letter.turn = piece.turn;
                 letter.rect = QRectF(piece.x + piece.direction * i * size,
                     piece.y + (piece.direction ? 0 : i * size), size, size);
                 letters.append(letter);

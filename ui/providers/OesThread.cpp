@@ -11,9 +11,9 @@
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
-#include <QFile>
 #include <QThread>
 
+#include "base/KWFile.h"
 #include "base/KWProgress.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWLongWork.h"
@@ -25,8 +25,7 @@ static const auto unnoticed = 300ms, interruptionCheck = 50ms;
 // That this thread of ours has started and nobody has waited for.
 static QByteArrayList programsOf(pid_t thread)
 {
-    QFile file(QStringLiteral("/proc/self/task/%1/children").arg(thread));
-    return file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QByteArrayList();
+    return fileContent(QStringLiteral("/proc/self/task/%1/children").arg(thread)).simplified().split(' ');
 }
 
 struct OesThread::State {

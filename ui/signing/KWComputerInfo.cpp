@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QSysInfo>
 
+#include "base/KWFile.h"
+
 static QString shortHash(const QByteArray &bytes)
 {
     return bytes.isEmpty()
@@ -34,12 +36,6 @@ struct Processor {
 
 } // namespace
 
-static QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 QStringList KWComputerInfo::diskSerials(const QString &blockDevices)
 {
     QStringList disks, serials;
@@ -48,12 +44,12 @@ QStringList KWComputerInfo::diskSerials(const QString &blockDevices)
     disks.sort(); // their names change from start to start, but not where they are plugged in
     for (const QString &disk : qAsConst(disks)) {
         if (disk.contains(QLatin1String("/usb"))
-            || contentOf(disk + QLatin1String("/removable")).startsWith('1'))
+            || fileContent(disk + QLatin1String("/removable")).startsWith('1'))
             continue;
         const int header = 4;
-        for (const QByteArray &text :
-            { contentOf(disk + QLatin1String("/device/serial")), contentOf(disk + QLatin1String("/serial")),
-                contentOf(disk + QLatin1String("/device/vpd_pg80")).mid(header) }) {
+        for (const QByteArray &text : { fileContent(disk + QLatin1String("/device/serial")),
+                 fileContent(disk + QLatin1String("/serial")),
+                 fileContent(disk + QLatin1String("/device/vpd_pg80")).mid(header) }) {
             const QString serial = QString::fromLatin1(text.constData()).simplified();
             if (!serial.isEmpty()) {
                 serials.append(serial);
@@ -73,7 +69,7 @@ static QString networkAddress()
         if (QFile::exists(card.filePath() + QLatin1String("/device")))
             cards.append(card.canonicalFilePath());
     cards.sort();
-    return QString::fromLatin1(contentOf(cards.value(0) + QLatin1String("/address"))).simplified();
+    return QString::fromLatin1(fileContent(cards.value(0) + QLatin1String("/address"))).simplified();
 }
 
 KWComputerInfo *KWComputerInfo::instance()

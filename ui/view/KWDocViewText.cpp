@@ -25,48 +25,38 @@ static double commonWidth(const QRectF &a, const QRectF &b)
     return qMin(a.right(), b.right()) - qMax(a.left(), b.left());
 }
 
+// As if its line were level.
+static QRectF levelled(const QRectF &rect, int turn)
+{
+    return turn ? QTransform().rotate(-90.0 * turn).mapRect(rect) : rect;
+}
+
+static QRectF levelRect(const stTextChar &character) { return levelled(character.rect, character.turn); }
+
 // Letters further apart than this, by their height, belong to two columns.
 static const double columnGap = 1.2;
 
 QVector<TextRun> textRuns(const stTextChars &characters)
 {
-    // Joined: side by side on one line, or below each other in vertical text, no further apart than a
-    // character is large.
-    const auto continues = [](const QRectF &run, const QRectF &next, bool vertical) {
-        const double across = commonWidth(run, next), down = commonHeight(run, next);
-        const double size = qMin(run.height(), next.height()), width = qMin(run.width(), next.width());
-        return vertical ? across > width / 2 && -down < width * columnGap
-                        : down > size / 2 && -across < size * columnGap;
-    };
     QVector<TextRun> runs;
-    int length = 0; // characters in the last run
-    bool vertical = false;
+    int turn = 0; // of the last one
     for (const stTextChar &character : characters) {
         if (character.code == 13 || character.code == 10 || character.code == 32 || character.rect.isEmpty())
             continue;
-        TextRun *run = runs.isEmpty() || runs.last().page != character.page ? nullptr : &runs.last();
         const bool isObject = character.index < 0; // what a tag names, not text
-        if (run && length == 1)
-            vertical = !continues(run->rect, character.rect, false);
-        if (run && !isObject && continues(run->rect, character.rect, vertical)) {
-            run->rect |= character.rect;
-            ++length;
-        } else {
-            runs.append({ character.page, character.rect });
-            length = 1;
-            vertical = false;
+        bool goesOn = false;
+        if (!runs.isEmpty() && runs.last().page == character.page && turn == character.turn && !isObject) {
+            const QRectF run = levelled(runs.last().rect, turn), next = levelRect(character);
+            const double size = qMin(run.height(), next.height());
+            goesOn = commonHeight(run, next) > size / 2 && -commonWidth(run, next) < size * columnGap;
         }
+        if (goesOn)
+            runs.last().rect |= character.rect;
+        else
+            runs.append({ character.page, character.rect });
+        turn = character.turn;
     }
     return runs;
-}
-
-// As letters and blanks of vertical text do, and those of text that was turned to run up the page.
-static bool goesOnInColumn(const QRectF &before, const QRectF &next)
-{
-    const double height = qMin(before.height(), next.height()), width = qMin(before.width(), next.width());
-    const double down = commonHeight(before, next);
-    return down <= height / 4 && commonWidth(before, next) > width / 2
-        && -down < qMax(height / 4, width * 0.35);
 }
 
 // Within an object, the document says where blanks are. Two that stand apart are two words; where each letter
@@ -89,11 +79,11 @@ static double widestGap(const stTextChars &characters, int before, int next)
 // What stands between two neighbours.
 static QString between(const stTextChars &characters, int before, int next)
 {
-    const QRectF &left = characters[before].rect, &right = characters[next].rect;
+    const QRectF left = levelRect(characters[before]), right = levelRect(characters[next]);
     const double height = qMin(left.height(), right.height());
-    if (commonHeight(left, right) > height / 4)
-        return QString(-commonWidth(left, right) > height * widestGap(characters, before, next) ? " " : "");
-    return QString(goesOnInColumn(left, right) ? "" : "\n");
+    if (characters[before].turn != characters[next].turn || commonHeight(left, right) <= height / 4)
+        return QStringLiteral("\n");
+    return QString(-commonWidth(left, right) > height * widestGap(characters, before, next) ? " " : "");
 }
 
 // Where the direction of reading changes, what is read next stands behind other words of its line: these fill
@@ -101,13 +91,13 @@ static QString between(const stTextChars &characters, int before, int next)
 static bool isFilled(const stTextChars &characters, int before, int next)
 {
     const int longest = 500;
-    const QRectF &a = characters[before].rect, &b = characters[next].rect;
+    const QRectF a = levelRect(characters[before]), b = levelRect(characters[next]);
     const double end = qMax(a.left(), b.left()),
                  widest = qMin(a.height(), b.height()) * widestGap(characters, before, next);
     QVector<QPair<double, double>> letters{ { end, end } };
     for (const int step : { -1, 1 })
         for (int i = step < 0 ? before : next, last = i + step * longest; i != last; i += step) {
-            const QRectF rect = i < 0 || i >= characters.size() ? QRectF() : characters[i].rect;
+            const QRectF rect = i < 0 || i >= characters.size() ? QRectF() : levelRect(characters[i]);
             if (commonHeight(rect, a) <= 0)
                 break;
             letters.append({ rect.left(), rect.right() });
@@ -147,9 +137,7 @@ QString textOf(const stTextChars &characters)
         }
         if (!isStretch(characters, i))
             text += QString::fromUcs4(&code, 1);
-        if (!blank
-            || (before >= 0 && !character.rect.isEmpty()
-                && goesOnInColumn(characters[before].rect, character.rect)))
+        if (!blank)
             before = i;
     }
     return text;

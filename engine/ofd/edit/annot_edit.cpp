@@ -103,15 +103,14 @@ int noteUnitIds(fz_context *ctx, ofd_document *doc)
 int knownFont(fz_context *ctx, ofd_document *doc, const char *family)
 {
     int first = -1;
-    for (const auto *files : { &doc->active->document_res, &doc->active->public_res })
-        for (const std::string &file : *files) {
-            ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
-            ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
-            ofd_drop_entry(ctx, entry); // the document keeps it
-            if (ofd_xml *font = kw_xml_find_child_by_attribute(fonts, "FontName", family))
-                return ofd_int_attribute(font, "ID", -1);
-            first = first < 0 ? ofd_int_attribute(fz_xml_find_down(fonts, "Font"), "ID", -1) : first;
-        }
+    for (const std::string &file : doc->active->resource_files()) {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+        ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+        ofd_drop_entry(ctx, entry); // the document keeps it
+        if (ofd_xml *font = kw_xml_find_child_by_attribute(fonts, "FontName", family))
+            return ofd_int_attribute(font, "ID", -1);
+        first = first < 0 ? ofd_int_attribute(fz_xml_find_down(fonts, "Font"), "ID", -1) : first;
+    }
     return first;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/hidden_parts.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/letter_shape.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
@@ -48,16 +49,11 @@ bool hasOpaquePicture(fz_context *ctx, kwpw_object *object)
 fz_rect filledRectangle(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
 {
     const char *data = kw_xml_get_text(fz_xml_find_down(object->element, "AbbreviatedData"));
-    fz_path *path = ofd_parse_abbreviated_data(ctx, data ? data : "", false, nullptr);
-    fz_rect place = fz_empty_rect;
-    fz_try(ctx)
-    {
-        if (kw_is_rectangle(ctx, path, matrix))
-            place = fz_bound_path(ctx, path, nullptr, matrix);
-    }
-    fz_always(ctx) fz_drop_path(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return place;
+    return kw_with(ctx, ofd_parse_abbreviated_data(ctx, data ? data : "", false, nullptr), fz_drop_path,
+        [=](const fz_path *path) {
+            return kw_is_rectangle(ctx, path, matrix) ? fz_bound_path(ctx, path, nullptr, matrix)
+                                                      : fz_empty_rect;
+        });
 }
 
 // By what its element says.

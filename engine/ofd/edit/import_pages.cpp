@@ -360,8 +360,8 @@ private:
         ++depth;
         incomplete |= !path.empty() && (!entry || !entry->xml);
         if (entry && entry->xml) {
-            for (const ofd_template_page &other : source->foreground_templates)
-                tree.foreground |= other.id == fz_atoi(id);
+            for (const ofd_template_page &other : source->templates)
+                tree.foreground |= other.in_front && other.id == fz_atoi(id);
             tree.root = copy(entry->xml);
             tree.path = name + "/Template_" + std::to_string(tree.id) + ".xml";
             templates.push_back(tree);

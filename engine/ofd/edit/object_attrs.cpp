@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/object_attrs.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/cut_picture.h"
@@ -165,12 +166,8 @@ bool isOn(ofd_xml *element, const char *name, bool otherwise)
 
 fz_rect ofd_bound_path_data(fz_context *ctx, const char *data, fz_matrix matrix)
 {
-    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
-    fz_rect bounds = fz_empty_rect;
-    fz_try(ctx) bounds = fz_bound_path(ctx, path, nullptr, matrix);
-    fz_always(ctx) fz_drop_path(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return bounds;
+    return kw_with(ctx, ofd_parse_abbreviated_data(ctx, data, false, nullptr), fz_drop_path,
+        [=](const fz_path *path) { return fz_bound_path(ctx, path, nullptr, matrix); });
 }
 
 int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box)

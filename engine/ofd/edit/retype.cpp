@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/retype.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
@@ -327,18 +328,14 @@ fz_buffer *ofd_object_font_file(fz_context *ctx, kwpw_object *object, const char
         withGlyphs(ctx, object, "", [&](const ofd_text_layout *layout, Typed *typed) {
             if (!layout || !layout->style.font->embedded)
                 return;
-            ofd_font_plan *plan = new ofd_font_plan;
-            fz_try(ctx)
-            {
+            kw_with_new<ofd_font_plan>(ctx, [&](ofd_font_plan *plan) {
                 planFont(layout, typed, plan);
                 // Cut fonts often tell by their name alone, and who reads the file would make them bolder.
                 const ofd_font_res *res = layout->style.font;
                 if (ofd_font_weight_from_name(res->name.c_str()) >= 600)
                     fz_font_flags(res->base)->is_bold = 1;
                 file = ofd_new_font_file(ctx, layout->style.font->base, name, *plan);
-            }
-            fz_always(ctx) delete plan;
-            fz_catch(ctx) fz_rethrow(ctx);
+            });
         });
     return file;
 }

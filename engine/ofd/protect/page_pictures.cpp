@@ -20,17 +20,14 @@ public:
         : ctx(ctx)
         , doc(doc)
     {
-        for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
-            for (const std::string &path : *files)
-                readResources(path);
-        for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
-            for (const ofd_template_page &page : *templates) {
-                const std::string id = std::to_string(page.id),
-                                  path = ofd_template_path(ctx, doc, id.c_str());
-                resources[id].ids = idsIn(path);
-                resources[id].files.insert(path);
-                described.insert(path);
-            }
+        for (const std::string &path : doc->active->resource_files())
+            readResources(path);
+        for (const ofd_template_page &page : doc->templates) {
+            const std::string id = std::to_string(page.id), path = ofd_template_path(ctx, doc, id.c_str());
+            resources[id].ids = idsIn(path);
+            resources[id].files.insert(path);
+            described.insert(path);
+        }
     }
 
     // With the resource files that the part has for itself.
@@ -41,8 +38,7 @@ public:
         unsigned char *data = nullptr;
         const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
         const std::string_view text(reinterpret_cast<const char *>(data), length);
-        for (const char *name : ofd_resource_attributes)
-            ofd_scan_attribute(text, name, [&ids](std::string_view id) { ids.emplace(id); });
+        ofd_add_used_ids(text, &ids);
         const bool hasOwn = text.find("PageRes") != text.npos;
         fz_drop_buffer(ctx, bytes);
         ofd_entry *entry = hasOwn ? ofd_read_entry(ctx, doc, part.c_str()) : nullptr;
@@ -86,20 +82,11 @@ private:
                 const char *id = fz_xml_att(element, "ID");
                 const char *file = kw_xml_get_text(fz_xml_find_down(element, "MediaFile"));
                 Resource &resource = resources[id ? id : ""];
-                addIds(element, &resource.ids);
+                ofd_add_used_ids(element, &resource.ids);
                 if (file)
                     resource.files.insert(ofd_resource_part(ctx, doc, base, file));
             }
         ofd_drop_entry(ctx, entry);
-    }
-
-    static void addIds(ofd_xml *element, Names *ids)
-    {
-        for (const char *name : ofd_resource_attributes)
-            if (const char *id = fz_xml_att(element, name))
-                ids->insert(id);
-        for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
-            addIds(child, ids);
     }
 
     fz_context *ctx;

@@ -1,5 +1,6 @@
 // What is written in an annotation. Whoever made it may have cut a line into pieces, or written a paragraph
 // as one.
+#include "engine/fitz/errors.h"
 #include "engine/ofd/read/annots.h"
 
 #include "engine/ofd/read/geometry.h"
@@ -106,21 +107,14 @@ char *ofd_annot_get_lines(fz_context *ctx, const ofd_annot *annot)
     struct Reading {
         Pieces pieces;
         std::string text;
-    } *reading = new Reading;
-    char *lines = nullptr;
-    fz_var(lines);
-    fz_try(ctx)
-    {
+    };
+    return kw_with_new<Reading>(ctx, [=](Reading *reading) {
         ofd_xml *object = ofd_annot_find_object(annot, 0, "TextObject");
         const fz_matrix along = alongText(object);
         for (; object; object = ofd_annot_next_object(annot, object))
             if (fz_xml_is_tag(object, "TextObject"))
                 readPieces(ctx, annot, object, along, &reading->pieces);
         reading->text = linesOf(reading->pieces);
-        if (!reading->pieces.empty())
-            lines = fz_strdup(ctx, reading->text.c_str());
-    }
-    fz_always(ctx) delete reading;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return lines;
+        return reading->pieces.empty() ? nullptr : fz_strdup(ctx, reading->text.c_str());
+    });
 }

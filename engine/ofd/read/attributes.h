@@ -3,8 +3,12 @@
 #ifndef ENGINE_OFD_READ_ATTRIBUTES_H
 #define ENGINE_OFD_READ_ATTRIBUTES_H
 
+#include "engine/fitz/xml.h"
+
 #include <cstring>
+#include <string>
 #include <string_view>
+#include <unordered_set>
 
 // Those that name a resource or a template.
 inline const char *const ofd_resource_attributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
@@ -26,6 +30,21 @@ template <class Take> void ofd_scan_attribute(std::string_view part, std::string
         take(part.substr(quote + 1, end - quote - 1));
         at = end;
     }
+}
+
+// Adds the IDs of all resources and templates that the part names, or the element with what lies in it.
+inline void ofd_add_used_ids(std::string_view part, std::unordered_set<std::string> *ids)
+{
+    for (const char *name : ofd_resource_attributes)
+        ofd_scan_attribute(part, name, [ids](std::string_view id) { ids->emplace(id); });
+}
+inline void ofd_add_used_ids(ofd_xml *element, std::unordered_set<std::string> *ids)
+{
+    for (const char *name : ofd_resource_attributes)
+        if (const char *id = fz_xml_att(element, name))
+            ids->insert(id);
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        ofd_add_used_ids(child, ids);
 }
 
 #endif

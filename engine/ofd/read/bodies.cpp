@@ -123,8 +123,7 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     for (fixpage *fix : doc->pages)
         ofd_drop_fixpage(fix);
     doc->pages.clear();
-    doc->background_templates.clear();
-    doc->foreground_templates.clear();
+    doc->templates.clear();
     doc->tag_index.clear();
     doc->deleted_uses.clear();
     doc->deleted_resources.clear();

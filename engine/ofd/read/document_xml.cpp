@@ -9,6 +9,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -34,12 +35,14 @@ static void readTemplate(ofd_document *doc, ofd_xml *node)
     if (!id || !location)
         return;
     const char *order = fz_xml_att(node, "ZOrder");
-    auto &list = order && !strcmp(order, "Foreground") ? doc->foreground_templates
-                                                       : doc->background_templates;
     ofd_template_page page;
     page.id = fz_atoi(id);
     page.base_loc = location;
-    list.push_back(page);
+    page.in_front = order && !strcmp(order, "Foreground");
+    auto place = doc->templates.end();
+    if (!page.in_front)
+        place = std::find_if(doc->templates.begin(), place, [](const auto &other) { return other.in_front; });
+    doc->templates.insert(place, page);
     raiseMaxUnitId(doc, page.id);
 }
 
@@ -158,9 +161,8 @@ int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path)
 int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->unit_ids_checked && doc->active) {
-        for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
-            for (const std::string &path : *files)
-                raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
+        for (const std::string &path : doc->active->resource_files())
+            raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
         doc->unit_ids_checked = true;
     }
     return doc->max_unit_id++;
@@ -222,37 +224,38 @@ int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc)
     return 0;
 }
 
-static int templateIds(fz_context *ctx, const std::vector<ofd_template_page> &list, int **ids)
+static int templateIds(fz_context *ctx, const ofd_document *doc, bool in_front, int **ids)
 {
     if (!ids)
         return -2;
-    if (list.empty())
-        return 0;
-    int *array = static_cast<int *>(fz_malloc_no_throw(ctx, list.size() * sizeof(int)));
+    std::vector<int> found;
+    for (const ofd_template_page &page : doc->templates)
+        if (page.in_front == in_front)
+            found.push_back(page.id);
+    int *array = found.empty() ? nullptr
+                               : static_cast<int *>(fz_malloc_no_throw(ctx, found.size() * sizeof(int)));
     if (!array)
         return 0;
-    for (size_t i = 0; i < list.size(); ++i)
-        array[i] = list[i].id;
+    std::copy(found.begin(), found.end(), array);
     *ids = array;
-    return int(list.size());
+    return int(found.size());
 }
 
 int ofd_get_background_templates(fz_context *ctx, ofd_document *doc, int **ids)
 {
-    return templateIds(ctx, doc->background_templates, ids);
+    return templateIds(ctx, doc, false, ids);
 }
 
 int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids)
 {
-    return templateIds(ctx, doc->foreground_templates, ids);
+    return templateIds(ctx, doc, true, ids);
 }
 
 static ofd_template_page *findTemplate(ofd_document *doc, int id)
 {
-    for (auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (ofd_template_page &page : *list)
-            if (page.id == id)
-                return &page;
+    for (ofd_template_page &page : doc->templates)
+        if (page.id == id)
+            return &page;
     return nullptr;
 }
 
@@ -269,9 +272,8 @@ int ofd_set_template_hidden(ofd_document *doc, int id, int hidden)
 
 void ofd_hide_same_layers(const ofd_document *doc, ofd_document *copy)
 {
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list)
-            ofd_set_template_hidden(copy, page.id, page.hidden);
+    for (const ofd_template_page &page : doc->templates)
+        ofd_set_template_hidden(copy, page.id, page.hidden);
     for (size_t i = 0; i < std::min(doc->pages.size(), copy->pages.size()); ++i)
         copy->pages[i]->body_hidden = doc->pages[i]->body_hidden;
 }

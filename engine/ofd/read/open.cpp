@@ -1,5 +1,6 @@
 #include "engine/ofd/read/open.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/zip_reader.h"
@@ -295,11 +296,6 @@ ofd_document *ofd_new_document(fz_context *ctx, const fz_rect *page)
         const float scale = 25.4f / 72;
         mm = fz_make_rect(page->x0 * scale, page->y0 * scale, page->x1 * scale, page->y1 * scale);
     }
-    fz_buffer *package = newPackage(ctx, mm);
-    ofd_document *doc = nullptr;
-    fz_var(doc);
-    fz_try(ctx) doc = ofd_open_document_with_buffer(ctx, package);
-    fz_always(ctx) fz_drop_buffer(ctx, package);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return doc;
+    return kw_with(ctx, newPackage(ctx, mm), fz_drop_buffer,
+        [=](fz_buffer *package) { return ofd_open_document_with_buffer(ctx, package); });
 }

@@ -326,24 +326,13 @@ ofd_font_res *ofd_load_font_res(fz_context *ctx, ofd_document *doc, ofd_page *pa
 
 // ---- the declared fonts ----
 
-// The resource files that declare fonts, in the order of the walk.
-static std::vector<std::string> resourceFiles(const ofd_document *doc)
-{
-    std::vector<std::string> files;
-    if (doc->active) {
-        files = doc->active->document_res;
-        files.insert(files.end(), doc->active->public_res.begin(), doc->active->public_res.end());
-    }
-    return files;
-}
-
 // The IDs of all declared fonts, in the order of the walk. Careless producers give two fonts one number: the
 // first is meant wherever it is named.
 static std::vector<int> declaredFonts(fz_context *ctx, ofd_document *doc)
 {
     std::vector<int> ids;
     std::unordered_set<int> known;
-    for (const std::string &path : resourceFiles(doc)) {
+    for (const std::string &path : doc->active ? doc->active->resource_files() : std::vector<std::string>()) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
         for (ofd_xml *font = fz_xml_down(fonts); font; font = fz_xml_next(font)) {

@@ -1,6 +1,7 @@
 #include "engine/ofd/run/image.h"
 
 #include "engine/fitz/combine_image.h"
+#include "engine/fitz/errors.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/as_picture.h"
@@ -31,13 +32,9 @@ fz_image *ofd_load_image(
     }
     const char *maskId = fz_xml_att(element, "ImageMask");
     fz_image *mask = maskId ? ofd_load_image_res(ctx, doc, page, maskId) : image->mask;
-    if (!mask)
-        return image;
-    fz_image *masked = nullptr;
-    fz_try(ctx) masked = kw_new_masked_image(ctx, image, mask);
-    fz_always(ctx) fz_drop_image(ctx, image);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return masked;
+    return mask ? kw_with(ctx, image, fz_drop_image,
+               [=](fz_image *whole) { return kw_new_masked_image(ctx, whole, mask); })
+                : image;
 }
 
 namespace {

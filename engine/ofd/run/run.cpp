@@ -244,9 +244,8 @@ static int placeOf(ofd_xml *element, const char *attribute, int fallback)
 static int placeOfTemplate(const ofd_document *doc, ofd_xml *reference)
 {
     const int id = ofd_int_attribute(reference, "TemplateID", 0);
-    const auto &front = doc->foreground_templates;
-    const bool inFront = std::any_of(
-        front.begin(), front.end(), [id](const ofd_template_page &page) { return page.id == id; });
+    const bool inFront = std::any_of(doc->templates.begin(), doc->templates.end(),
+        [id](const ofd_template_page &page) { return page.in_front && page.id == id; });
     return placeOf(reference, "ZOrder", inFront ? 2 : 0);
 }
 

@@ -20,7 +20,7 @@ struct Shaping {
     std::vector<uint32_t> codes; // of one TextCode
     std::vector<Piece> pieces;
     std::vector<ofd_glyph> glyphs; // of the whole layout, in the order in which they are seen
-    float x;                       // where the next one stands
+    float x, y;                    // where the next one stands, were the line level
 };
 
 } // namespace
@@ -64,6 +64,7 @@ static void placeAsTheyAre(Shaping *shaping, const Piece &piece, const ofd_glyph
     for (size_t i = 0; i < piece.count; ++i) {
         ofd_glyph glyph = letters[piece.first + (piece.level % 2 ? piece.count - 1 - i : i)];
         glyph.x = shaping->x;
+        glyph.y = shaping->y;
         shaping->x += glyph.advance > 0 ? glyph.advance : shaping->style->size * shaping->style->hscale / 2;
         shaping->glyphs.push_back(glyph);
     }
@@ -90,6 +91,7 @@ static void addGlyphs(
             ofd_glyph glyph = letters[piece.first + start + std::min(i, characters - 1)];
             glyph.unicode = i < characters ? glyph.unicode : -1;
             glyph.x = shaping->x;
+            glyph.y = shaping->y;
             glyph.stretch = 1;
             glyph.indent = glyph.advance = 0;
             if (i == 0 || i > joined) {
@@ -135,13 +137,18 @@ static void shapePiece(fz_context *ctx, Shaping *shaping, const Piece &piece, co
     hb_blob_destroy(blob);
 }
 
+// Before the ending of a Mongolian word, which looks otherwise behind it.
+static const int narrowBlank = 0x202f;
+
 static void shapeCode(fz_context *ctx, Shaping *shaping, ofd_glyph *letters, size_t count)
 {
     shaping->codes.clear();
     shaping->pieces.clear();
     for (size_t i = 0; i < count; ++i) {
         shaping->codes.push_back(uint32_t(letters[i].unicode));
-        if (kw_is_joiner(letters[i].unicode) && !letters[i].font && count > 1)
+        const bool joins = letters[i].unicode == narrowBlank
+            || (kw_is_joiner(letters[i].unicode) && !letters[i].font);
+        if (joins && count > 1)
             letters[i].font = letters[i ? i - 1 : 1].font;
     }
     fz_bidi_direction direction = FZ_BIDI_NEUTRAL;
@@ -149,11 +156,20 @@ static void shapeCode(fz_context *ctx, Shaping *shaping, ofd_glyph *letters, siz
     splitByFont(shaping, letters);
     orderAsSeen(shaping->pieces);
     shaping->x = letters[0].x;
+    shaping->y = letters[0].y;
     const size_t first = shaping->glyphs.size();
     for (const Piece &piece : shaping->pieces)
         shapePiece(ctx, shaping, piece, letters);
-    for (size_t i = first; i < shaping->glyphs.size(); ++i)
-        shaping->glyphs[i].spread = false;
+    const fz_matrix turned = fz_pre_translate(
+        fz_pre_rotate(fz_translate(letters[0].x, letters[0].y), float(shaping->style->char_direction)),
+        -letters[0].x, -letters[0].y);
+    for (size_t i = first; i < shaping->glyphs.size(); ++i) {
+        ofd_glyph &glyph = shaping->glyphs[i];
+        const fz_point place = fz_transform_point_xy(glyph.x, glyph.y, turned);
+        glyph.x = place.x;
+        glyph.y = place.y;
+        glyph.spread = false;
+    }
 }
 
 void ofd_shape_letters(fz_context *ctx, ofd_text_layout *layout)
@@ -161,9 +177,9 @@ void ofd_shape_letters(fz_context *ctx, ofd_text_layout *layout)
     std::vector<ofd_glyph> &letters = layout->glyphs;
     const bool shaped = std::any_of(letters.begin(), letters.end(),
         [](const ofd_glyph &letter) { return letter.spread && kw_changes_shape(letter.unicode); });
-    if (!shaped || layout->style.char_direction || layout->style.read_direction)
+    if (!shaped || layout->style.char_direction != layout->style.read_direction)
         return;
-    Shaping *shaping = new Shaping{ &layout->style, {}, {}, {}, 0 };
+    Shaping *shaping = new Shaping{ &layout->style, {}, {}, {}, 0, 0 };
     fz_try(ctx)
     {
         for (size_t first = 0, end = 0; first < letters.size(); first = end) {

@@ -325,7 +325,9 @@ static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_g
 static void spreadGlyphs(ofd_text_layout *layout)
 {
     const ofd_text_style &style = layout->style;
-    const fz_point along = fz_transform_vector(fz_make_point(1, 0), fz_rotate(float(style.char_direction)));
+    const int way = style.read_direction ? style.read_direction : style.char_direction;
+    const bool upright = (way - style.char_direction) % 180; // below each other
+    const fz_point along = fz_transform_vector(fz_make_point(1, 0), fz_rotate(float(way)));
     float behind = 0;
     int code = -1;
     for (ofd_glyph &glyph : layout->glyphs) {
@@ -338,6 +340,8 @@ static void spreadGlyphs(ofd_text_layout *layout)
         float width = known > 0 ? known : glyph.advance;
         if (width <= 0 && glyph.glyph >= 0 && glyph.unicode >= 0)
             width = (glyph.unicode < 128 ? 0.5f : 1) * style.size * style.hscale;
+        if (upright)
+            width = style.size;
         glyph.dx = along.x * width;
         glyph.dy = along.y * width;
         glyph.x += along.x * behind;

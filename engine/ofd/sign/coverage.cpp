@@ -273,8 +273,8 @@ static std::vector<std::string> partsAskedFirst(const ofd_document *doc)
 {
     const auto *body = doc->active;
     std::vector<std::string> paths = { "/OFD.xml", body->doc_root, body->signatures, body->annotations };
-    for (const auto *resources : { &body->document_res, &body->public_res })
-        paths.insert(paths.end(), resources->begin(), resources->end());
+    for (const std::string &file : body->resource_files())
+        paths.push_back(file);
     return paths;
 }
 

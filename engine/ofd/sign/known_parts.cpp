@@ -76,6 +76,19 @@ ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc)
     return &knownParts(ctx, doc)->answers;
 }
 
+bool ofd_ask_once(fz_context *ctx, ofd_document *doc, const char *name,
+    bool (*question)(fz_context *ctx, ofd_document *doc))
+{
+    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
+    const std::string key = name + doc->active->doc_root;
+    if (kept && kept->count(key))
+        return kept->at(key);
+    const bool answer = question(ctx, doc);
+    if (kept)
+        kept->emplace(key, answer);
+    return answer;
+}
+
 ofd_stated_digests *ofd_keep_stated_digests(
     fz_context *ctx, ofd_document *doc, const std::string &signature_path)
 {

@@ -47,6 +47,9 @@ ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
 // Where answers are kept that cost much, by the question and the parts that it is about.
 using ofd_kept_answers = std::unordered_map<std::string, bool>;
 ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
+// The answer to a question about the whole document, which `name` tells from others.
+bool ofd_ask_once(fz_context *ctx, ofd_document *doc, const char *name,
+    bool (*question)(fz_context *ctx, ofd_document *doc));
 // What a signature states of the parts that were asked for, by their names. Null while it may change.
 struct ofd_stated_digest {
     bool is_stated = false;

@@ -44,11 +44,9 @@ bool hasTwinResources(fz_context *ctx, ofd_document *doc, const std::string &fil
 bool hasTwinTemplates(const ofd_document *doc)
 {
     known_ids known;
-    for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *templates)
-            if (isTwin(&known, std::to_string(page.id), page.base_loc))
-                return true;
-    return false;
+    return std::any_of(doc->templates.begin(), doc->templates.end(), [&](const ofd_template_page &page) {
+        return isTwin(&known, std::to_string(page.id), page.base_loc);
+    });
 }
 
 bool hasTwinAnnotations(fz_context *ctx, ofd_document *doc)
@@ -82,10 +80,9 @@ bool hasTwinOnPage(fz_context *ctx, ofd_document *doc, const std::string &page, 
 bool hasTwins(fz_context *ctx, ofd_document *doc)
 {
     known_ids known;
-    for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
-        for (const std::string &file : *files)
-            if (hasTwinResources(ctx, doc, file, &known))
-                return true;
+    for (const std::string &file : doc->active->resource_files())
+        if (hasTwinResources(ctx, doc, file, &known))
+            return true;
     return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc)
         || std::any_of(doc->pages.begin(), doc->pages.end(),
             [&](const fixpage *page) { return hasTwinOnPage(ctx, doc, page->path, known); });
@@ -200,14 +197,7 @@ bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
 
 bool ofd_has_other_parts(fz_context *ctx, ofd_document *doc)
 {
-    const std::string question = "otherwise " + doc->active->doc_root;
-    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
-    if (kept && kept->count(question))
-        return kept->at(question);
-    const bool answer = areReadOtherwise(ctx, doc);
-    if (kept)
-        kept->emplace(question, answer);
-    return answer;
+    return ofd_ask_once(ctx, doc, "otherwise", areReadOtherwise);
 }
 
 bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)

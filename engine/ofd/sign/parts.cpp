@@ -68,12 +68,10 @@ public:
         add(body->doc_root, PART_CONTENT);
         for (const fixpage *fix : doc->pages)
             addPage(fix->path, PART_PAGE);
-        for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
-            for (const ofd_template_page &page : *templates)
-                addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
-        for (const auto *list : { &body->public_res, &body->document_res })
-            for (const std::string &file : *list)
-                addResourceFile(ofd_find_part(ctx, doc, file));
+        for (const ofd_template_page &page : doc->templates)
+            addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
+        for (const std::string &file : body->resource_files())
+            addResourceFile(ofd_find_part(ctx, doc, file));
         addAnnotations(ofd_get_annotations_path(ctx, doc));
         addAttachments(body->attachments);
         addTags(body->custom_tags);

@@ -2,6 +2,7 @@
 
 #include "crypto/ses.h"
 #include "engine/fitz/alike.h"
+#include "engine/fitz/errors.h"
 #include "engine/fitz/paper.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/geometry.h"
@@ -229,18 +230,11 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
 bool showsAlone(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture, const ses_seal &stated)
 {
-    fz_pixmap *const seal = drawSeal(ctx, picture);
-    bool shows = false;
-    fz_var(shows);
-    fz_try(ctx)
-    {
-        shows = signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
-                                    : isSeenWhole(ctx, doc, *signature, seal, stated);
-        shows = shows && !isOutweighed(ctx, doc, *signature, seal);
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, seal);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return shows;
+    return kw_with(ctx, drawSeal(ctx, picture), fz_drop_pixmap, [&](const fz_pixmap *seal) {
+        return (signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
+                                    : isSeenWhole(ctx, doc, *signature, seal, stated))
+            && !isOutweighed(ctx, doc, *signature, seal);
+    });
 }
 
 } // namespace
@@ -269,12 +263,7 @@ bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_requ
     if (!ses_read_seal(der_from(request.seal), &stated))
         return true; // nothing to be seen
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
-        fz_image *const picture = ofd_picture_of_seal(ctx, stated);
-        bool shows = false;
-        fz_var(shows);
-        fz_try(ctx) shows = showsAlone(ctx, doc, &signature, picture, stated);
-        fz_always(ctx) fz_drop_image(ctx, picture);
-        fz_catch(ctx) fz_rethrow(ctx);
-        return shows;
+        return kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image,
+            [&](fz_image *picture) { return showsAlone(ctx, doc, &signature, picture, stated); });
     }).value;
 }

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/seal_picture.h"
 
 #include "crypto/ses.h"
+#include "engine/fitz/errors.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/verify.h"
@@ -81,12 +82,8 @@ fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes)
 
 fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
 {
-    fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
-    fz_image *picture = nullptr;
-    fz_try(ctx) picture = ofd_new_seal_picture(ctx, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return picture;
+    return kw_with(ctx, fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size),
+        fz_drop_buffer, [=](fz_buffer *bytes) { return ofd_new_seal_picture(ctx, bytes); });
 }
 
 static fz_image *readPicture(fz_context *ctx, fz_buffer *bytes)

@@ -73,9 +73,8 @@ bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
 bool isShownAsStored(const ofd_document *doc, const fixpage *page)
 {
     const auto isHidden = [](const ofd_template_page &one) { return one.hidden; };
-    const auto &below = doc->background_templates, &above = doc->foreground_templates;
-    return !page->loaded && doc->hidden_keyword.empty() && std::none_of(below.begin(), below.end(), isHidden)
-        && std::none_of(above.begin(), above.end(), isHidden);
+    return !page->loaded && doc->hidden_keyword.empty()
+        && std::none_of(doc->templates.begin(), doc->templates.end(), isHidden);
 }
 
 using Answer = kw_finding<bool>;
@@ -86,13 +85,8 @@ Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &q
     const int flags = doc->run_flags;
     doc->run_flags |= RUN_HIDDEN;
     const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
-        ofd_page *const page = ofd_load_page(ctx, doc, number - 1);
-        bool found = false;
-        fz_var(found);
-        fz_try(ctx) found = question(ctx, page, parts);
-        fz_always(ctx) fz_drop_page(ctx, &page->super);
-        fz_catch(ctx) fz_rethrow(ctx);
-        return found;
+        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page,
+            [&](fz_page *page) { return question(ctx, ofd_page_from_fz_page(page), parts); });
     });
     doc->run_flags = flags;
     return answer;
@@ -159,26 +153,13 @@ static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
         [&](const fixpage *page) { return ofd_may_substitute(ctx, doc, page->path); });
 }
 
-static bool askOnce(fz_context *ctx, ofd_document *doc, const char *name,
-    bool (*question)(fz_context *ctx, ofd_document *doc))
-{
-    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
-    const std::string key = name + doc->active->doc_root;
-    if (kept && kept->count(key))
-        return kept->at(key);
-    const bool answer = question(ctx, doc);
-    if (kept)
-        kept->emplace(key, answer);
-    return answer;
-}
-
 ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (doc->pages.empty()) // as long as a protected document is locked
         return {};
-    const bool any = askOnce(ctx, doc, "anywhere", substitutesAnywhere),
-               some = any || askOnce(ctx, doc, "on pages", substitutesOnPages);
-    if (askOnce(ctx, doc, "far", drawsFarAnywhere))
+    const bool any = ofd_ask_once(ctx, doc, "anywhere", substitutesAnywhere),
+               some = any || ofd_ask_once(ctx, doc, "on pages", substitutesOnPages);
+    if (ofd_ask_once(ctx, doc, "far", drawsFarAnywhere))
         return { 1, nullptr };
     for (const fixpage *page : doc->pages)
         if (ofd_draws_far(ctx, doc, page->path))

@@ -17,12 +17,9 @@ namespace {
 ofd_entry *resourceFile(fz_context *ctx, ofd_document *doc)
 {
     pagewell *body = doc->active;
-    for (const auto *files : { &body->document_res, &body->public_res }) {
-        for (const std::string &file : *files) {
-            if (ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str()))
-                return entry;
-        }
-    }
+    for (const std::string &file : body->resource_files())
+        if (ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str()))
+            return entry;
     const std::string path = ofd_free_part(ctx, doc, body->folder + "PublicRes.xml");
     if (ofd_add_res_file(ctx, doc, "PublicRes", path))
         return nullptr;
@@ -127,23 +124,21 @@ int ofd_embedded_font_file(fz_context *ctx, ofd_document *doc, int id, fz_buffer
     if (!doc || !doc->active || !font || id < 1)
         return OFD_ERROR_ARGUMENT;
     const std::string number = std::to_string(id);
-    for (const auto *files : { &doc->active->document_res, &doc->active->public_res }) {
-        for (const std::string &file : *files) {
-            ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
-            ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
-            ofd_xml *element = kw_xml_find_child_by_attribute(fonts, "ID", number.c_str());
-            // The ID in the name keeps fonts apart that are called the same.
-            const char *known = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
-            std::string path = doc->active->folder + "Res/font_" + number + ".ttf";
-            if (!known || path != known)
-                path = ofd_free_part(ctx, doc, path);
-            const bool done = element && putFile(ctx, doc, element, "FontFile", path, font);
-            if (done)
-                ofd_set_entry_state(entry, ENTRY_CHANGED);
-            ofd_drop_entry(ctx, entry);
-            if (element)
-                return done ? 0 : int(OFD_ERROR_RESOURCE);
-        }
+    for (const std::string &file : doc->active->resource_files()) {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+        ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+        ofd_xml *element = kw_xml_find_child_by_attribute(fonts, "ID", number.c_str());
+        // The ID in the name keeps fonts apart that are called the same.
+        const char *known = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
+        std::string path = doc->active->folder + "Res/font_" + number + ".ttf";
+        if (!known || path != known)
+            path = ofd_free_part(ctx, doc, path);
+        const bool done = element && putFile(ctx, doc, element, "FontFile", path, font);
+        if (done)
+            ofd_set_entry_state(entry, ENTRY_CHANGED);
+        ofd_drop_entry(ctx, entry);
+        if (element)
+            return done ? 0 : int(OFD_ERROR_RESOURCE);
     }
     return OFD_ERROR_GENERIC;
 }

@@ -33,12 +33,6 @@ void withBytes(fz_context *ctx, ofd_document *doc, const std::string &part, cons
     fz_drop_buffer(ctx, bytes);
 }
 
-void addResourceIds(std::string_view part, Names *ids)
-{
-    for (const char *attribute : ofd_resource_attributes)
-        ofd_scan_attribute(part, attribute, [ids](std::string_view id) { ids->emplace(id); });
-}
-
 // The files that a resource file's elements name, from `element` on.
 void addFiles(fz_context *ctx, ofd_document *doc, const std::string &base, ofd_xml *element, Names *files)
 {
@@ -58,15 +52,6 @@ void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &
         for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element))
             addFiles(ctx, doc, ofd_resource_base(path, root), element, files);
     ofd_drop_entry(ctx, entry);
-}
-
-void addResourceIds(ofd_xml *element, Names *ids)
-{
-    for (const char *attribute : ofd_resource_attributes)
-        if (const char *id = fz_xml_att(element, attribute))
-            ids->insert(id);
-    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
-        addResourceIds(child, ids);
 }
 
 // Removes the resources of a file that nobody names any more.
@@ -93,8 +78,7 @@ void removeResources(
 // Those that may list what nobody names any more.
 std::vector<std::string> resourceFiles(const ofd_document *doc)
 {
-    std::vector<std::string> files = doc->active->document_res;
-    files.insert(files.end(), doc->active->public_res.begin(), doc->active->public_res.end());
+    std::vector<std::string> files = doc->active->resource_files();
     files.insert(files.end(), doc->deleted_resources.begin(), doc->deleted_resources.end());
     return files;
 }
@@ -115,10 +99,9 @@ std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const N
             }
         ofd_drop_entry(ctx, entry);
     }
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list)
-            if (const std::string id = std::to_string(page.id); unused.count(id))
-                files.insert(ofd_template_path(ctx, doc, id.c_str()));
+    for (const ofd_template_page &page : doc->templates)
+        if (const std::string id = std::to_string(page.id); unused.count(id))
+            files.insert(ofd_template_path(ctx, doc, id.c_str()));
     return { files.begin(), files.end() };
 }
 
@@ -166,16 +149,15 @@ Uses readUses(fz_context *ctx, ofd_document *doc)
             for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
                 for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element))
                     if (const char *id = fz_xml_att(element, "ID"))
-                        addResourceIds(element, &uses.byId[id]);
+                        ofd_add_used_ids(element, &uses.byId[id]);
         ofd_drop_entry(ctx, entry);
     }
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list) {
-            const std::string id = std::to_string(page.id);
-            const std::string part = ofd_find_part(ctx, doc, ofd_template_path(ctx, doc, id.c_str()));
-            uses.parts.insert(part);
-            withBytes(ctx, doc, part, [&](std::string_view bytes) { addResourceIds(bytes, &uses.byId[id]); });
-        }
+    for (const ofd_template_page &page : doc->templates) {
+        const std::string id = std::to_string(page.id);
+        const std::string part = ofd_find_part(ctx, doc, ofd_template_path(ctx, doc, id.c_str()));
+        uses.parts.insert(part);
+        withBytes(ctx, doc, part, [&](std::string_view bytes) { ofd_add_used_ids(bytes, &uses.byId[id]); });
+    }
     for (const fixpage *fix : doc->pages)
         uses.parts.erase(fix->path); // a page may be a template, too
     return uses;
@@ -198,7 +180,7 @@ Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places, co
         bool links = false;
         withBytes(ctx, doc, part, [&](std::string_view bytes) {
             if (!uses.parts.count(part))
-                addResourceIds(bytes, &found.used);
+                ofd_add_used_ids(bytes, &found.used);
             if (bytes.find("Goto") == bytes.npos)
                 return;
             links = bytes.find("Bookmark") != bytes.npos;
@@ -248,10 +230,10 @@ void removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
         if (!id || !fz_xml_is_tag(node, "TemplatePage") || !unused.count(id))
             continue;
         ofd_delete_entry(ctx, doc, ofd_template_path(ctx, doc, id).c_str());
-        for (auto *list : { &doc->background_templates, &doc->foreground_templates })
-            list->erase(std::remove_if(list->begin(), list->end(),
-                            [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
-                list->end());
+        auto &list = doc->templates;
+        list.erase(std::remove_if(list.begin(), list.end(),
+                       [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
+            list.end());
         kw_xml_remove(ctx, node);
         document.changed();
     }
@@ -384,10 +366,8 @@ void ofd_note_deleted_medium(ofd_document *doc, const char *id)
 
 void ofd_note_deleted_element(ofd_document *doc, ofd_xml *element)
 {
-    for (const char *attribute : ofd_resource_attributes)
-        ofd_note_deleted_medium(doc, fz_xml_att(element, attribute));
-    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
-        ofd_note_deleted_element(doc, child);
+    if (standsAlone(doc))
+        ofd_add_used_ids(element, &doc->deleted_uses);
 }
 
 void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file)
@@ -401,7 +381,7 @@ void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::str
 {
     if (standsAlone(doc))
         withBytes(
-            ctx, doc, part, [doc](std::string_view bytes) { addResourceIds(bytes, &doc->deleted_uses); });
+            ctx, doc, part, [doc](std::string_view bytes) { ofd_add_used_ids(bytes, &doc->deleted_uses); });
 }
 
 void ofd_note_all_resources(fz_context *ctx, ofd_document *doc)

@@ -225,15 +225,9 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
     const fz_rect page = device->clips[0].rect, rect = ofd_top_clip(device)->rect;
     if (!isWithin(fz_intersect_rect(bounds, page), rect)) {
         begin();
-        fz_append_string(ctx, out, " Stroke=\"false\" Fill=\"true\"><ofd:AbbreviatedData>M ");
-        ofd_put_numbers(ctx, out, { rect.x0, rect.y0 });
-        fz_append_string(ctx, out, "L ");
-        ofd_put_numbers(ctx, out, { rect.x1, rect.y0 });
-        fz_append_string(ctx, out, "L ");
-        ofd_put_numbers(ctx, out, { rect.x1, rect.y1 });
-        fz_append_string(ctx, out, "L ");
-        ofd_put_numbers(ctx, out, { rect.x0, rect.y1 });
-        fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
+        fz_append_string(ctx, out, " Stroke=\"false\" Fill=\"true\"><ofd:AbbreviatedData>");
+        ofd_put_rectangle(ctx, out, rect);
+        fz_append_string(ctx, out, "</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
     }
     if (any)
         fz_append_string(ctx, out, "</ofd:Clips>\n");

@@ -142,13 +142,7 @@ void ofd_write_shade(fz_context *ctx, ofd_page_device *device, fz_shade *shade, 
     fz_append_string(ctx, out, " Fill=\"true\" Stroke=\"false\">");
     ofd_put_clips(ctx, device, area);
     putAxis(ctx, out, shade, ctm, params);
-    fz_append_string(ctx, out, "<ofd:AbbreviatedData>M ");
-    ofd_put_numbers(ctx, out, { area.x0, area.y0 });
-    fz_append_string(ctx, out, "L ");
-    ofd_put_numbers(ctx, out, { area.x1, area.y0 });
-    fz_append_string(ctx, out, "L ");
-    ofd_put_numbers(ctx, out, { area.x1, area.y1 });
-    fz_append_string(ctx, out, "L ");
-    ofd_put_numbers(ctx, out, { area.x0, area.y1 });
-    fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
+    fz_append_string(ctx, out, "<ofd:AbbreviatedData>");
+    ofd_put_rectangle(ctx, out, area);
+    fz_append_string(ctx, out, "</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
 }

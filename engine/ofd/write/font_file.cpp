@@ -1,6 +1,8 @@
 #include "engine/ofd/write/font_file.h"
 
+#include "engine/fitz/character_map.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/font_bytes.h"
 #include "engine/fitz/letter_shape.h"
 
 #include <algorithm>
@@ -16,11 +18,7 @@ const size_t mostArguments = 46; // that an operator of a glyph program may take
 
 // ---- bytes ----
 
-void put(std::string *out, unsigned value, int bytes)
-{
-    while (bytes-- > 0)
-        *out += char(value >> 8 * bytes & 0xff);
-}
+constexpr auto put = kw_add_number;
 
 // A number as glyph programs and dictionaries have it.
 void putOperand(std::string *out, int value)
@@ -199,63 +197,22 @@ std::string outlines(const Parts &parts, const std::string &name)
     return head + strings + charset + glyphs + settings;
 }
 
-struct Range {
-    int first, last, glyph;
-};
-
-std::vector<Range> rangesOf(const ofd_font_plan &plan)
-{
-    const std::map<int, int> sorted(plan.characters.begin(), plan.characters.end());
-    std::vector<Range> ranges;
-    for (const auto &[character, glyph] : sorted) {
-        Range *last = ranges.empty() ? nullptr : &ranges.back();
-        if (last && last->last + 1 == character && last->glyph + character - last->first == glyph)
-            last->last = character;
-        else
-            ranges.push_back({ character, character, glyph });
-    }
-    return ranges;
-}
-
-// Both forms, since many programs know only the first, which has no room for rare characters.
 std::string characterMap(const ofd_font_plan &plan)
 {
-    const std::vector<Range> all = rangesOf(plan);
-    std::vector<Range> low;
-    for (const Range &range : all)
-        if (range.last < 0xffff && low.size() < 8000)
-            low.push_back(range);
-    low.push_back({ 0xffff, 0xffff, 0 });
-    const unsigned count = unsigned(low.size());
-    unsigned power = 1, log = 0;
-    while (power * 2 <= count) {
-        power *= 2;
-        ++log;
-    }
+    const std::vector<kw_character_run> all = kw_character_runs(
+        std::map<unsigned, int>(plan.characters.begin(), plan.characters.end()));
+    std::vector<kw_character_run> low;
+    for (const kw_character_run &run : all)
+        if (run.last < 0xffff && low.size() < 8000)
+            low.push_back(run);
+    const std::string narrow = kw_new_narrow_map(low, 0);
     std::string map;
     put(&map, 2, 4); // version 0, two tables
     put(&map, 0x30001, 4);
     put(&map, 20, 4);
     put(&map, 0x3000a, 4);
-    put(&map, 20 + 16 + 8 * count, 4);
-    for (const unsigned value : { 4u, 16 + 8 * count, 0u, 2 * count, 2 * power, log, 2 * (count - power) })
-        put(&map, value, 2);
-    for (const Range &range : low)
-        put(&map, unsigned(range.last), 2);
-    put(&map, 0, 2);
-    for (const Range &range : low)
-        put(&map, unsigned(range.first), 2);
-    for (const Range &range : low)
-        put(&map, unsigned(range.first == 0xffff ? 1 : range.glyph - range.first), 2);
-    for (unsigned i = 0; i < count; ++i)
-        put(&map, 0, 2);
-    put(&map, 12 << 16, 4);
-    for (const unsigned value : { 16 + 12 * unsigned(all.size()), 0u, unsigned(all.size()) })
-        put(&map, value, 4);
-    for (const Range &range : all)
-        for (const int value : { range.first, range.last, range.glyph })
-            put(&map, unsigned(value), 4);
-    return map;
+    put(&map, 20 + unsigned(narrow.size()), 4);
+    return map + narrow + kw_new_wide_map(all, 0);
 }
 
 std::string names(const std::string &name)
@@ -386,11 +343,7 @@ std::string plainName(const char *name)
 
 fz_buffer *ofd_new_font_file(fz_context *ctx, fz_font *font, const char *name, const ofd_font_plan &plan)
 {
-    Parts *parts = new Parts;
-    fz_buffer *file = nullptr;
-    fz_var(file);
-    fz_try(ctx)
-    {
+    return kw_with_new<Parts>(ctx, [=, &plan](Parts *parts) {
         addGlyph(ctx, font, -1, parts);
         for (size_t i = 0; i < plan.glyphs.size(); ++i) {
             const auto letter = plan.letters.find(plan.glyphs[i]);
@@ -406,10 +359,7 @@ fz_buffer *ofd_new_font_file(fz_context *ctx, fz_font *font, const char *name, c
         assemble(parts, plainName(name), plan, metrics);
         if (parts->file.empty())
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory for a font file");
-        file = fz_new_buffer_from_copied_data(
+        return fz_new_buffer_from_copied_data(
             ctx, reinterpret_cast<const unsigned char *>(parts->file.data()), parts->file.size());
-    }
-    fz_always(ctx) delete parts;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return file;
+    });
 }

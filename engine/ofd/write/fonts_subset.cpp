@@ -1,5 +1,6 @@
 #include "engine/ofd/write/fonts_subset.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/font_subset.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -136,17 +137,13 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
 // Null when it cannot be cut, or when no text uses it. It may have been loaded several times.
 static fz_buffer *newCutFont(fz_context *ctx, fz_buffer *file, const kw_shown_glyphs *glyphs)
 {
-    kw_glyph_map *shown = new kw_glyph_map;
-    for (const auto &[font, letters] : *glyphs)
-        if (font->buffer && font->buffer->len == file->len
-            && !memcmp(font->buffer->data, file->data, file->len))
-            shown->insert(letters.begin(), letters.end());
-    fz_buffer *part = nullptr;
-    fz_var(part);
-    fz_try(ctx) part = shown->empty() ? nullptr : kw_subset_font(ctx, file, 0, *shown);
-    fz_always(ctx) delete shown;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return part;
+    return kw_with_new<kw_glyph_map>(ctx, [=](kw_glyph_map *shown) {
+        for (const auto &[font, letters] : *glyphs)
+            if (font->buffer && font->buffer->len == file->len
+                && !memcmp(font->buffer->data, file->data, file->len))
+                shown->insert(letters.begin(), letters.end());
+        return shown->empty() ? nullptr : kw_subset_font(ctx, file, 0, *shown);
+    });
 }
 
 static void cutFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs)

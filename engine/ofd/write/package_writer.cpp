@@ -291,13 +291,9 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
         ofd_put_escaped(ctx, out, action.uri.c_str());
         fz_append_string(ctx, out, "\"></ofd:URI>\n");
     }
-    fz_append_string(ctx, out, "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>M 0 0 L ");
-    ofd_put_numbers(ctx, out, { width, 0 });
-    fz_append_string(ctx, out, "L ");
-    ofd_put_numbers(ctx, out, { width, height });
-    fz_append_string(ctx, out, "L ");
-    ofd_put_numbers(ctx, out, { 0, height });
-    fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
+    fz_append_string(ctx, out, "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>");
+    ofd_put_rectangle(ctx, out, { 0, 0, width, height });
+    fz_append_string(ctx, out, "</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
 }
 
 fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot)

@@ -182,16 +182,10 @@ std::vector<Byte> fileOf(const fz_pixmap *pixels)
 
 fz_buffer *ofd_new_png(fz_context *ctx, const fz_pixmap *pixels)
 {
-    const std::vector<Byte> *file = new std::vector<Byte>(fileOf(pixels));
-    fz_buffer *buffer = nullptr;
-    fz_var(buffer);
-    fz_try(ctx)
-    {
+    return kw_with_new<std::vector<Byte>>(ctx, [=](std::vector<Byte> *file) {
+        *file = fileOf(pixels);
         if (file->empty())
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory for a picture");
-        buffer = fz_new_buffer_from_copied_data(ctx, file->data(), file->size());
-    }
-    fz_always(ctx) delete file;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return buffer;
+        return fz_new_buffer_from_copied_data(ctx, file->data(), file->size());
+    });
 }

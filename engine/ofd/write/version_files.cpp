@@ -310,12 +310,11 @@ private:
         for (auto *files : { &body->public_res, &body->document_res })
             for (std::string &path : *files)
                 follow(&path);
-        for (auto *templates : { &doc->background_templates, &doc->foreground_templates })
-            for (ofd_template_page &page : *templates) {
-                const std::string path = ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str());
-                if (renamed.count(path))
-                    page.base_loc = renamed[path];
-            }
+        for (ofd_template_page &page : doc->templates) {
+            const std::string path = ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str());
+            if (renamed.count(path))
+                page.base_loc = renamed[path];
+        }
         for (fixpage *page : doc->pages) {
             follow(&page->path);
             if (!page->loaded)

@@ -48,6 +48,17 @@ void ofd_put_numbers(fz_context *ctx, fz_buffer *out, std::initializer_list<floa
     fz_append_data(ctx, out, text, size_t(end - text));
 }
 
+void ofd_put_rectangle(fz_context *ctx, fz_buffer *out, fz_rect rect)
+{
+    const fz_point corners[] = { { rect.x0, rect.y0 }, { rect.x1, rect.y0 }, { rect.x1, rect.y1 },
+        { rect.x0, rect.y1 } };
+    for (const fz_point &corner : corners) {
+        fz_append_string(ctx, out, &corner == corners ? "M " : "L ");
+        ofd_put_numbers(ctx, out, { corner.x, corner.y });
+    }
+    fz_append_byte(ctx, out, 'C');
+}
+
 void ofd_put_attribute(
     fz_context *ctx, fz_buffer *out, const char *name, std::initializer_list<float> numbers, int decimals)
 {

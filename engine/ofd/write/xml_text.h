@@ -15,6 +15,7 @@ void ofd_put_numbers(fz_context *ctx, fz_buffer *out, std::initializer_list<floa
 void ofd_put_attribute(fz_context *ctx, fz_buffer *out, const char *name,
     std::initializer_list<float> numbers, int decimals = 3);
 void ofd_put_attribute(fz_context *ctx, fz_buffer *out, const char *name, int number);
+void ofd_put_rectangle(fz_context *ctx, fz_buffer *out, fz_rect rect); // as a path
 
 // What XML cannot hold becomes U+FFFD.
 int ofd_xml_character(int character);
