@@ -346,7 +346,7 @@ static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
     return lines;
 }
 
-bool ofd_join_lines(kwpw_text *text, bool room)
+int ofd_join_lines(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
     Reading how = readingOf(text);
@@ -385,5 +385,5 @@ bool ofd_join_lines(kwpw_text *text, bool room)
         text->lines.push_back(whole);
     }
     text->chars.swap(all);
-    return page < 0;
+    return page;
 }

@@ -164,44 +164,35 @@ bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
 // ---- reading order ----
 //
 // A page is written part by part, each above the next one or below it. A part of which the same is not true
-// holds columns, which are written one after the other, or a form: there the labels come first, the values
-// later.
+// holds columns or cells, which are written one after the other. Letters that a font lacks, or the values of
+// a form, come later, though they stand between others.
 
 typedef std::vector<ofd_text_line>::iterator Place;
 
-// The row of a table whose words are all read from the right is so itself, whatever else the page holds. On a
-// page that is read so, one without such words is, too, unless its cells were written from the left.
-static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end, bool page)
+// Where such a line is read: in its row, which goes to the right or the left, or below the lines above.
+static Place placeOf(const fz_rect &box, Place begin, Place end, int page)
 {
-    bool left = false, right = false;
-    for (const ofd_text_line *line = row; line != end; ++line)
-        for (int i = line->first; i < line->first + line->count; ++i) {
-            const int code = text->chars[size_t(i)].code, direction = ofd_reading_direction(code);
-            left = left || (direction > 0 && code > '9');
-            right = right || direction < 0;
-        }
-    const auto isWrittenBefore = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.first < b.first;
+    const auto isInRow = [&box](const ofd_text_line &line) {
+        const float middle = (line.box.y0 + line.box.y1) / 2;
+        return line.level && middle >= box.y0 && middle < box.y1;
     };
-    return page ? right || !std::is_sorted(row, end, isWrittenBefore) : right && !left;
-}
-
-static void sortByRows(const kwpw_text *text, Place begin, Place end, bool page)
-{
-    const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
-    };
-    std::stable_sort(begin, end, higher);
-    for (Place row = begin, next = begin; row != end; row = next) {
-        next = std::find_if(
-            row, end, [row](const ofd_text_line &line) { return !ofd_in_one_row(row->box, line.box); });
-        next = std::max(next, row + 1);
-        std::stable_sort(
-            row, next, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
-        if (isFromRight(text, &*row, &*row + (next - row), page))
-            std::stable_sort(row, next,
-                [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x1 > b.box.x1; });
+    const Place first = std::find_if(begin, end, isInRow);
+    Place place = end, last = first;
+    if (first == end) {
+        for (Place line = begin; line != end; ++line)
+            if (line->box.y1 < box.y1
+                && (place == end || line->box.y0 + line->box.y1 >= place->box.y0 + place->box.y1))
+                place = line;
+        return place == end ? begin : place + 1;
     }
+    for (Place line = first; line != end; ++line)
+        last = isInRow(*line) ? line : last;
+    const bool goesLeft = page && (last == first ? page < 0 : last->box.x0 < first->box.x0);
+    place = first;
+    for (Place line = first; line != end; ++line)
+        if (isInRow(*line) && (goesLeft ? line->box.x1 >= box.x1 : line->box.x0 <= box.x0))
+            place = line + 1;
+    return place;
 }
 
 void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end)
@@ -212,27 +203,6 @@ void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, in
     for (int i = first; i < end; ++i) {
         const fz_rect letter = ofd_box_rect(text->chars[size_t(i)].box);
         line.box = i == first ? letter : fz_union_rect(line.box, letter);
-    }
-}
-
-// Letters that a font lacks are drawn in another one, behind the rest of their line.
-static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
-{
-    const size_t longestRow = 100;
-    for (size_t i = 1; i < lines.size(); ++i) {
-        const fz_rect box = lines[i].box;
-        const float near = 0.3f * (box.y1 - box.y0);
-        for (size_t k = i; k-- > 0 && i - k < longestRow;) {
-            const ofd_text_line &other = lines[k];
-            if (!lines[i].level || !other.level || !ofd_in_one_row(box, other.box))
-                break;
-            const bool behind = std::fabs(box.x0 - other.box.x1) < near;
-            if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
-                continue;
-            const auto begin = lines.begin() + long(k + behind), place = lines.begin() + long(i);
-            std::rotate(begin, place, place + 1);
-            break;
-        }
     }
 }
 
@@ -256,13 +226,12 @@ static bool areMixed(Place a, Place aEnd, Place b, Place bEnd)
 }
 
 // Lines that go down the page, or on in their row.
-static std::vector<Place> flowsOf(Place begin, Place end, bool fromRight)
+static std::vector<Place> flowsOf(Place begin, Place end, int page)
 {
     std::vector<Place> flows{ begin };
     for (Place line = begin + 1; line < end; ++line) {
         const fz_rect &box = line->box, &before = line[-1].box;
-        const bool goesBack = ofd_in_one_row(before, box)
-            && (fromRight ? box.x0 > before.x1 : box.x1 < before.x0);
+        const bool goesBack = !page && box.x1 < before.x0 && ofd_in_one_row(before, box);
         if (box.y1 < before.y0 + 0.1f || goesBack || !line->level || !line[-1].level)
             flows.push_back(line);
     }
@@ -270,31 +239,28 @@ static std::vector<Place> flowsOf(Place begin, Place end, bool fromRight)
     return flows;
 }
 
-static void orderPart(const kwpw_text *text, Place begin, Place end, bool fromRight)
+static void orderPart(Place begin, Place end, int page)
 {
-    std::vector<Place> flows = flowsOf(begin, end, fromRight);
+    const std::vector<Place> flows = flowsOf(begin, end, page);
     const size_t count = flows.size() - 1, most = 400;
     if (count < 2 || count > most)
         return;
-    const bool isRow = std::all_of(begin, end,
-        [begin](const ofd_text_line &line) { return line.level && ofd_in_one_row(begin->box, line.box); });
-    if (isRow)
-        return sortByRows(text, begin, end, fromRight);
-    bool mixed = false;
     const bool isShort = size_t(end - begin) < count * 8; // as columns of text are not
-    for (size_t i = 1; i + 1 < flows.size(); ++i)
-        for (size_t k = 0; k < i; ++k)
-            if (areMixed(flows[k], flows[k + 1], flows[i], flows[i + 1])) {
-                mixed = true;
-                sortByRows(text, flows[k], flows[i + 1], fromRight);
-                flows.erase(flows.begin() + long(k) + 1, flows.begin() + long(i) + 1);
-                i = k;
-            }
-    if (mixed && isShort)
-        sortByRows(text, begin, end, fromRight);
+    bool isForm = !page && std::all_of(begin, end, [begin](const ofd_text_line &line) {
+        return line.level && ofd_in_one_row(begin->box, line.box);
+    });
+    std::vector<bool> mixed(count);
+    for (size_t i = 1; i < count; ++i) {
+        for (size_t k = 0; k < i && !mixed[i]; ++k)
+            mixed[i] = areMixed(flows[k], flows[k + 1], flows[i], flows[i + 1]);
+        isForm = isForm || (mixed[i] && isShort);
+    }
+    for (size_t i = 1; i < count; ++i)
+        for (Place line = flows[i]; line != flows[i + 1] && (mixed[i] || isForm); ++line)
+            std::rotate(placeOf(line->box, begin, line, page), line, line + 1);
 }
 
-static void order(const kwpw_text *text, Place begin, Place end, bool fromRight, int depth)
+static void order(Place begin, Place end, int page, int depth)
 {
     const int deepest = 20;
     const float least = 0.1f;
@@ -314,57 +280,27 @@ static void order(const kwpw_text *text, Place begin, Place end, bool fromRight,
         done = fz_union_rect(done, line->box);
     }
     if (parts.size() == 1)
-        return orderPart(text, begin, end, fromRight);
+        return orderPart(begin, end, page);
     parts.push_back(end);
     for (size_t i = 1; i < parts.size(); ++i)
-        order(text, parts[i - 1], parts[i], fromRight, depth + 1);
+        order(parts[i - 1], parts[i], page, depth + 1);
     for (size_t i = 1; i < parts.size() && goesUp; ++i)
         std::reverse(parts[i - 1], parts[i]);
     if (goesUp)
         std::reverse(begin, end);
 }
 
-// Where a field is read: behind what stands before it, before what stands behind it, or below the lines
-// above.
-static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &lines)
-{
-    const size_t none = SIZE_MAX;
-    size_t left = none, right = none, above = none;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const fz_rect &box = lines[i].box;
-        const float middle = (box.y0 + box.y1) / 2;
-        if (middle < field.y0) {
-            if (above == none || middle >= lines[above].box.y0) // the last one in the lowest row
-                above = i;
-        } else if (middle < field.y1 && box.x0 > field.x0) {
-            if (right == none || box.x0 < lines[right].box.x0)
-                right = i;
-        } else if (middle < field.y1) {
-            if (left == none || box.x0 >= lines[left].box.x0)
-                left = i;
-        }
-    }
-    return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
-}
-
-static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
+static void orderWithFields(kwpw_text *text, int page)
 {
     std::vector<ofd_text_line> &lines = text->lines;
-    const size_t mostSteps = 100'000'000;
-    const auto first = std::stable_partition(
+    const Place fields = std::stable_partition(
         lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
-    const std::vector<ofd_text_line> filled(first, lines.end());
-    lines.erase(first, lines.end());
-    if (room) // who edits the objects of a package needs every blank
-        putBetweenNeighbours(lines);
-    order(text, lines.begin(), lines.end(), fromRight, 0);
-    const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
-    for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
-        const fz_rect &field = filled[begin].field;
-        while (end < filled.size() && !memcmp(&filled[end].field, &field, sizeof field))
-            ++end;
-        lines.insert(few ? lines.begin() + long(placeOf(field, lines)) : lines.end(),
-            filled.begin() + long(begin), filled.begin() + long(end));
+    order(lines.begin(), fields, page, 0);
+    for (Place line = fields, next = line; line != lines.end(); line = next) {
+        next = std::find_if(line, lines.end(), [line](const ofd_text_line &other) {
+            return memcmp(&other.field, &line->field, sizeof line->field) != 0;
+        });
+        std::rotate(placeOf(line->field, lines.begin(), line, page), line, next);
     }
 }
 
@@ -375,8 +311,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    const bool fromRight = ofd_join_lines(text, room);
-    orderWithFields(text, room, fromRight);
+    orderWithFields(text, ofd_join_lines(text, room));
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {
