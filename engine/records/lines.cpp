@@ -101,52 +101,30 @@ static std::vector<ofd_text_line> partedCells(const kwpw_text *text, const Readi
     return cells;
 }
 
-// Whether a piece belongs into a line: it stands between the letters of that or, where both are read from the
-// right, beside them.
-static bool belongsInto(const kwpw_text *text, const Line &line, const ofd_text_line &piece, bool turns)
+// The pieces of one row as lines, in the order of the file. `near`: how far those of a line may be apart, by
+// their height.
+static std::vector<Line> joined(const kwpw_text *text, std::vector<ofd_text_line> row, float near)
 {
-    const fz_rect &a = line.box, &b = piece.box;
-    const float height = std::min(a.y1 - a.y0, b.y1 - b.y0);
-    const float step = firstOf(text, line.pieces[0])->baseline.y - firstOf(text, piece)->baseline.y;
-    const float common = std::min(a.x1, b.x1) - std::max(a.x0, b.x0);
-    const auto isBefore = [text](const ofd_text_line &one, const ofd_text_line &next) {
-        return firstOf(text, one)[one.count - 1].box.x <= firstOf(text, next)->box.x;
+    const auto isWrittenBefore = [](const auto &a, const auto &b) { return a.first < b.first; };
+    const auto goesOn = [&](const Line &line, const ofd_text_line &piece) {
+        const float height = std::min(line.box.y1 - line.box.y0, piece.box.y1 - piece.box.y0);
+        const float step = firstOf(text, line.pieces[0])->baseline.y - firstOf(text, piece)->baseline.y;
+        return std::fabs(step) < height / 20 && piece.box.x0 - line.box.x1 < near * height;
     };
-    return std::fabs(step) < height / (turns ? 5 : 20)
-        && (turns ? common > -height / 2
-                  : common > height / 10 && !isBefore(line.pieces[0], piece)
-                    && !isBefore(piece, line.pieces[0]));
-}
-
-// The pieces of one row as lines, in the order of the file.
-static std::vector<Line> joined(const kwpw_text *text, std::vector<ofd_text_line> row, int page)
-{
-    const long furthest = 4; // others may be raised, or stand above each other
     std::vector<Line> lines;
     std::stable_sort(row.begin(), row.end(),
         [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
     for (const ofd_text_line &piece : row) {
-        const auto end = lines.rbegin() + std::min(long(lines.size()), furthest);
-        const auto line = std::find_if(
-            lines.rbegin(), end, [&](const Line &one) { return belongsInto(text, one, piece, page); });
-        if (line == end) {
-            lines.push_back({ { piece }, piece.box, {}, 0 });
-            continue;
-        }
-        line->pieces.push_back(piece);
-        line->box = fz_union_rect(line->box, piece.box);
+        const bool isNew = lines.empty() || !goesOn(lines.back(), piece);
+        if (isNew)
+            lines.push_back({ {}, piece.box, {}, 0 });
+        lines.back().pieces.push_back(piece);
+        lines.back().box = fz_union_rect(lines.back().box, piece.box);
     }
-    const auto isWrittenBefore = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.first < b.first;
-    };
-    const auto longest = [](const Line &line) -> const ofd_text_line & {
-        return *std::max_element(line.pieces.begin(), line.pieces.end(),
-            [](const ofd_text_line &a, const ofd_text_line &b) { return a.count < b.count; });
-    };
     for (Line &line : lines)
         std::sort(line.pieces.begin(), line.pieces.end(), isWrittenBefore);
     std::sort(lines.begin(), lines.end(),
-        [&](const Line &a, const Line &b) { return isWrittenBefore(longest(a), longest(b)); });
+        [&](const Line &a, const Line &b) { return isWrittenBefore(a.pieces[0], b.pieces[0]); });
     return lines;
 }
 
@@ -182,8 +160,7 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
         };
         const int code = letter.character.code, before = all.empty() ? ' ' : all.back().character.code;
         const bool sameObject = !all.empty() && all.back().character.object_id == letter.character.object_id;
-        if (code == ' '
-            && (isFilled(i - 1) || isFilled(i + 1) || (before == ' ' && !all.empty() && !sameObject)))
+        if (code == ' ' && (isFilled(i - 1) || isFilled(i + 1)))
             continue;
         if (how.room && before != ' ' && code != ' ' && (turns || !sameObject)) {
             const ofd_box &latest = all.back().character.box, &box = letter.character.box;
@@ -191,7 +168,7 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
             const bool joined = how.blanks && !drawn && letter.kind == RIGHT && all.back().kind == RIGHT;
             const float end = latest.x + latest.w;
             // Of the height: joined letters overlap, and their words stand nearer.
-            const float least = joined ? 0.5f : ofd_word_gap(before, code, turns ? -0.05f : 0);
+            const float least = joined ? 0.5f : ofd_word_gap(before, code, -0.05f);
             if (box.x - end > least * box.h) {
                 ofd_seen_letter blank = { letter.character, NEUTRAL, letter.held, (end + box.x) / 2, 0 };
                 blank.character.code = ' ';
@@ -297,12 +274,12 @@ static bool goesOnBehindArabic(const std::vector<Line> &lines, size_t number)
 // What was printed over other text is no part of its line.
 static bool isOneLine(const Line &line)
 {
-    size_t collisions = 0;
-    for (size_t i = 1; i < line.letters.size(); ++i) {
-        const kwpw_char &one = line.letters[i - 1].character, &next = line.letters[i].character;
-        collisions += one.object_id != next.object_id && one.code != ' ' && ofd_is_letter_on(next, one);
-    }
-    return collisions == 0;
+    return std::adjacent_find(line.letters.begin(), line.letters.end(),
+               [](const ofd_seen_letter &a, const ofd_seen_letter &b) {
+                   const kwpw_char &one = a.character, &next = b.character;
+                   return one.object_id != next.object_id && one.code != ' ' && ofd_is_letter_on(next, one);
+               })
+        == line.letters.end();
 }
 
 // Sees how a line may be read.
@@ -326,12 +303,14 @@ static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
         return a.level && b.level && !memcmp(&a.field, &b.field, sizeof a.field)
             && ofd_in_one_row(a.box, b.box);
     };
+    // Who edits the objects of a package needs each of its own, unless they stand in each other.
+    const float near = how.page ? 0.5f : how.room ? 0.3f : -0.1f;
     const std::vector<ofd_text_line> pieces = partedCells(text, how);
     std::vector<Line> lines;
     for (auto begin = pieces.begin(), end = begin; begin != pieces.end(); begin = end) {
         for (++end; end != pieces.end() && isBeside(end[-1], *end);)
             ++end;
-        for (Line &line : joined(text, { begin, end }, how.page)) {
+        for (Line &line : joined(text, { begin, end }, near)) {
             see(text, &line, how);
             if (line.pieces.size() == 1 || isOneLine(line)) {
                 lines.push_back(line);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <mupdf/ucdn.h>
-#include <numeric>
 #include <string>
 
 ofd_letter_kind ofd_kind_of(int code)
@@ -140,40 +139,29 @@ void ofd_read_line(ofd_seen_line *line, bool fromRight, bool behindArabic)
     }
 }
 
-static int turnedBracket(int code) { return int(ucdn_mirror(uint32_t(code))); }
-
-// How many pairs brackets and quotation marks make, less those that they would make if each were turned.
-static int pairsOf(const std::vector<int *> &signs)
+void ofd_turn_brackets(const std::vector<std::vector<int *>> &lines)
 {
+    const auto turned = [](int code) { return int(ucdn_mirror(uint32_t(code))); };
     const auto opens = [](int code) {
         const int quotationMark = 0xab;
         return code == quotationMark
             || ucdn_paired_bracket_type(uint32_t(code)) == UCDN_BIDI_PAIRED_BRACKET_TYPE_OPEN;
     };
-    int pairs = 0;
-    for (const bool turned : { false, true }) {
-        std::vector<int> closing; // what would close the open ones
-        for (const int *const sign : signs) {
-            const int code = turned ? turnedBracket(*sign) : *sign;
-            if (opens(code)) {
-                closing.push_back(turnedBracket(code));
-            } else if (!closing.empty() && closing.back() == code) {
-                closing.pop_back();
-                pairs += turned ? -1 : 1;
+    int pairs = 0; // less those that there would be if each bracket were turned
+    for (const std::vector<int *> &line : lines)
+        for (const bool turn : { false, true }) {
+            std::vector<int> closing; // what would close the open ones
+            for (const int *const sign : line) {
+                const int code = turn ? turned(*sign) : *sign;
+                if (opens(code)) {
+                    closing.push_back(turned(code));
+                } else if (!closing.empty() && closing.back() == code) {
+                    closing.pop_back();
+                    pairs += turn ? -1 : 1;
+                }
             }
         }
-    }
-    return pairs;
-}
-
-void ofd_turn_brackets(const std::vector<std::vector<int *>> &lines)
-{
-    std::vector<int> pairs;
     for (const std::vector<int *> &line : lines)
-        pairs.push_back(pairsOf(line));
-    const int all = std::accumulate(pairs.begin(), pairs.end(), 0);
-    for (size_t i = 0; i < lines.size(); ++i)
-        for (int *const sign : lines[i])
-            if ((pairs[i] ? pairs[i] : all) < 0)
-                *sign = turnedBracket(*sign);
+        for (int *const sign : line)
+            *sign = pairs < 0 ? turned(*sign) : *sign;
 }

@@ -27,7 +27,7 @@ int ofd_line_direction(const ofd_seen_line &line);
 void ofd_read_line(ofd_seen_line *line, bool fromRight, bool behindArabic);
 
 // Files hold brackets as what they do, or as they look. `lines`: the letters of a page that are read from the
-// right. A line that doesn't tell goes with the page.
+// right.
 void ofd_turn_brackets(const std::vector<std::vector<int *>> &lines);
 
 #endif
