@@ -246,29 +246,20 @@ static int directionOf(const std::vector<Line> &lines, size_t number)
     return 0;
 }
 
-static bool endsArabic(const Line &line)
-{
-    const auto last = std::find_if(line.letters.rbegin(), line.letters.rend(),
-        [](const ofd_seen_letter &one) { return isRight(one.character) || isLeft(one.character); });
-    return last != line.letters.rend()
-        && ucdn_get_bidi_class(uint32_t(last->character.code)) == UCDN_BIDI_CLASS_AL;
-}
-
-// Whether a line belongs to the paragraph of the one above, which fills the column as others do, and ends
-// with an Arabic word.
+// Whether a line goes on with the paragraph of the one above, which had no room left, behind an Arabic word.
 static bool goesOnBehindArabic(const std::vector<Line> &lines, size_t number)
 {
-    const fz_rect &box = lines[number].box, &above = lines[number ? number - 1 : 0].box;
-    const float height = box.y1 - box.y0, near = height / 4;
-    const size_t furthest = 20;
-    if (!number || !endsArabic(lines[number - 1]) || std::fabs(box.x1 - above.x1) > near
-        || std::fabs(box.y0 - above.y1) > height)
+    if (number == 0)
         return false;
-    const auto from = lines.begin() + long(number - std::min(number, furthest)),
-               to = lines.begin() + long(std::min(lines.size(), number + furthest));
-    return std::count_if(from, to, [&](const Line &other) {
-        return std::fabs(other.box.x0 - above.x0) < near && std::fabs(other.box.x1 - above.x1) < near;
-    }) > 1;
+    const Line &before = lines[number - 1];
+    const fz_rect &box = lines[number].box, &above = before.box;
+    const float height = box.y1 - box.y0, near = height / 4;
+    const auto last = std::find_if(before.letters.rbegin(), before.letters.rend(),
+        [](const ofd_seen_letter &one) { return isRight(one.character) || isLeft(one.character); });
+    return last != before.letters.rend()
+        && ucdn_get_bidi_class(uint32_t(last->character.code)) == UCDN_BIDI_CLASS_AL
+        && std::fabs(box.x1 - above.x1) < near && std::fabs(box.y0 - above.y1) < height
+        && above.x0 < box.x0 + near;
 }
 
 // What was printed over other text is no part of its line.

@@ -169,6 +169,8 @@ bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
 
 typedef std::vector<ofd_text_line>::iterator Place;
 
+static const long mostLines = 5000; // among which others are put: no form has more
+
 // Where such a line is read: in its row, which goes to the right or the left, or below the lines above.
 static Place placeOf(const fz_rect &box, Place begin, Place end, int page)
 {
@@ -243,7 +245,7 @@ static void orderPart(Place begin, Place end, int page)
 {
     const std::vector<Place> flows = flowsOf(begin, end, page);
     const size_t count = flows.size() - 1, most = 400;
-    if (count < 2 || count > most)
+    if (count < 2 || count > most || end - begin > mostLines)
         return;
     const bool isShort = size_t(end - begin) < count * 8; // as columns of text are not
     bool isForm = !page && std::all_of(begin, end, [begin](const ofd_text_line &line) {
@@ -300,7 +302,8 @@ static void orderWithFields(kwpw_text *text, int page)
         next = std::find_if(line, lines.end(), [line](const ofd_text_line &other) {
             return memcmp(&other.field, &line->field, sizeof line->field) != 0;
         });
-        std::rotate(placeOf(line->field, lines.begin(), line, page), line, next);
+        if (lines.size() < size_t(mostLines))
+            std::rotate(placeOf(line->field, lines.begin(), line, page), line, next);
     }
 }
 

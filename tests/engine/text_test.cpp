@@ -353,6 +353,39 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         "ཁུངསשלום");
 }
 
+// Its lines stand in no common rows, so only the file tells that they are cells. What it has last stands
+// above.
+TEST(PageText, ReadsCellsOfSeveralLinesOneAfterTheOther)
+{
+    std::string cells, read = "abcd";
+    for (int y = 20; y < 100; y += 40)
+        for (int cell = 0; cell < 7; ++cell)
+            for (int i = 0; i < 3; ++i) {
+                const std::string letter(1, char('a' + cell));
+                cells += line(1, 10 + 20 * cell, y + i * (7 + cell % 2), letter);
+                read += letter;
+            }
+    EXPECT_EQ(TextPage(cells + line(2, 10, 10, "abcd")).string(), read);
+}
+
+// Whichever script comes first, and whichever has more letters.
+TEST(PageText, ReadsTablesOfTwoScriptsAsTheyWereWritten)
+{
+    const std::string latin = "name", hebrew = "םש", numbers = "12";
+    for (const bool fromRight : { false, true }) {
+        std::string table, read;
+        for (int y = 10; y < 50; y += 10) {
+            int x = fromRight ? 130 : 10;
+            for (const std::string &cell : { latin, hebrew, numbers }) {
+                table += line(1, x, y, cell);
+                read += cell == hebrew ? "שם" : cell;
+                x += fromRight ? -40 : 40;
+            }
+        }
+        EXPECT_EQ(TextPage(table).string(), read);
+    }
+}
+
 // On a page with more Hebrew than Chinese. Who writes a table begins with its first cell.
 TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
 {
