@@ -41,6 +41,30 @@ static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piec
     return text->chars.data() + piece.first;
 }
 
+// Whether a letter stands where another one does, or fills a blank: signs that a font lacks are drawn in
+// another one, for which files leave a blank.
+static bool isOn(const kwpw_char &letter, const kwpw_char &other)
+{
+    const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
+    const ofd_box &a = letter.box, &b = other.box;
+    const bool isRoom = other.code == ' ' && a.x - b.x > least * b.h;
+    return letter.code != ' ' && !isRoom
+        && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+}
+
+// The characters [first, end) of a line.
+static ofd_text_line partOf(const kwpw_text *text, ofd_text_line line, int first, int end)
+{
+    line.first = first;
+    line.count = end - first;
+    line.box = fz_empty_rect;
+    for (int i = first; i < end; ++i) {
+        const fz_rect letter = ofd_box_rect(text->chars[size_t(i)].box);
+        line.box = i == first ? letter : fz_union_rect(line.box, letter);
+    }
+    return line;
+}
+
 static bool isApart(const kwpw_char &letter, const kwpw_char &next)
 {
     const ofd_box &a = letter.box, &b = next.box;
@@ -92,9 +116,7 @@ static std::vector<ofd_text_line> partedCells(const kwpw_text *text, const Readi
         };
         for (int first = line.first, end = first + line.count, i = first + 1; i <= end; ++i)
             if (i == end || (how.tables && line.level && ends(i))) {
-                cells.push_back(line);
-                if (i - first < line.count)
-                    ofd_cut_text_line(text, cells.back(), first, i);
+                cells.push_back(i - first < line.count ? partOf(text, line, first, i) : line);
                 first = i;
             }
     }
@@ -156,7 +178,7 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
     for (size_t i = 0; i < letters.size(); ++i) {
         const ofd_seen_letter &letter = letters[i];
         const auto isFilled = [&](size_t by) {
-            return by < letters.size() && ofd_is_letter_on(letters[by].character, letter.character);
+            return by < letters.size() && isOn(letters[by].character, letter.character);
         };
         const int code = letter.character.code, before = all.empty() ? ' ' : all.back().character.code;
         const bool sameObject = !all.empty() && all.back().character.object_id == letter.character.object_id;
@@ -217,7 +239,7 @@ static bool drawsBlanks(const std::vector<kwpw_char> &chars)
     for (size_t i = 1; i + 1 < chars.size(); ++i) {
         const auto isBeside = [&](const kwpw_char &letter) {
             const ofd_letter_kind kind = ofd_kind_of(letter.code);
-            return (kind == RIGHT || kind == MARK) && !ofd_is_letter_on(letter, chars[i]);
+            return (kind == RIGHT || kind == MARK) && !isOn(letter, chars[i]);
         };
         letters += isRight(chars[i]);
         blanks += chars[i].code == ' ' && isBeside(chars[i - 1]) && isBeside(chars[i + 1]);
@@ -268,7 +290,7 @@ static bool isOneLine(const Line &line)
     return std::adjacent_find(line.letters.begin(), line.letters.end(),
                [](const ofd_seen_letter &a, const ofd_seen_letter &b) {
                    const kwpw_char &one = a.character, &next = b.character;
-                   return one.object_id != next.object_id && one.code != ' ' && ofd_is_letter_on(next, one);
+                   return one.object_id != next.object_id && one.code != ' ' && isOn(next, one);
                })
         == line.letters.end();
 }
