@@ -123,15 +123,21 @@ static std::vector<ofd_text_line> partedCells(const kwpw_text *text, const Readi
     return cells;
 }
 
-// The pieces of one row as lines, in the order of the file. `near`: how far those of a line may be apart, by
-// their height.
-static std::vector<Line> joined(const kwpw_text *text, std::vector<ofd_text_line> row, float near)
+// The pieces of one row as lines, in the order of the file.
+static std::vector<Line> joined(const kwpw_text *text, std::vector<ofd_text_line> row, const Reading &how)
 {
+    // Of their height. Who edits the objects of a package needs each of its own, unless they stand in each
+    // other.
+    const float furthest = how.page ? 0.5f : how.room ? 0.3f : -0.1f;
     const auto isWrittenBefore = [](const auto &a, const auto &b) { return a.first < b.first; };
     const auto goesOn = [&](const Line &line, const ofd_text_line &piece) {
-        const float height = std::min(line.box.y1 - line.box.y0, piece.box.y1 - piece.box.y0);
+        const fz_rect &a = line.box, &b = piece.box;
+        const float height = std::min(a.y1 - a.y0, b.y1 - b.y0);
         const float step = firstOf(text, line.pieces[0])->baseline.y - firstOf(text, piece)->baseline.y;
-        return std::fabs(step) < height / 20 && piece.box.x0 - line.box.x1 < near * height;
+        const bool isLevel = how.page // vowels may be raised
+            ? std::min(a.y1, b.y1) - std::max(a.y0, b.y0) > 0.8f * height
+            : std::fabs(step) < height / 20;
+        return isLevel && b.x0 - a.x1 < furthest * height;
     };
     std::vector<Line> lines;
     std::stable_sort(row.begin(), row.end(),
@@ -316,14 +322,12 @@ static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
         return a.level && b.level && !memcmp(&a.field, &b.field, sizeof a.field)
             && ofd_in_one_row(a.box, b.box);
     };
-    // Who edits the objects of a package needs each of its own, unless they stand in each other.
-    const float near = how.page ? 0.5f : how.room ? 0.3f : -0.1f;
     const std::vector<ofd_text_line> pieces = partedCells(text, how);
     std::vector<Line> lines;
     for (auto begin = pieces.begin(), end = begin; begin != pieces.end(); begin = end) {
         for (++end; end != pieces.end() && isBeside(end[-1], *end);)
             ++end;
-        for (Line &line : joined(text, { begin, end }, near)) {
+        for (Line &line : joined(text, { begin, end }, how)) {
             see(text, &line, how);
             if (line.pieces.size() == 1 || isOneLine(line)) {
                 lines.push_back(line);

@@ -345,6 +345,11 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
+    // Vowels that were placed by themselves, higher than their letters.
+    std::string vowels;
+    for (int i = 0; i < 4; ++i)
+        vowels += line(1 + i, 30 - 5 * i, 10, "س") + line(9, 31 - 5 * i, 9, "َ");
+    EXPECT_EQ(TextPage(vowels).string(), "سَسَسَسَ");
     // A vowel that begins behind its letter, in the next cell.
     EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
                   + textObject("ID=\"7\" Boundary=\"30 20 100 6\" Font=\"3\" Size=\"5\"",
