@@ -65,6 +65,7 @@ static ofd_text_line partOf(const kwpw_text *text, ofd_text_line line, int first
     return line;
 }
 
+// As letters of two cells are, or those that a program jumps between within a line.
 static bool isApart(const kwpw_char &letter, const kwpw_char &next)
 {
     const ofd_box &a = letter.box, &b = next.box;
@@ -267,11 +268,11 @@ static int directionOf(const std::vector<Line> &lines, size_t number)
         return other.direction && apart > -height / 2 && apart < 1.5f * height
             && std::fabs(edge) < height / 2;
     };
-    for (size_t step = 0; step <= furthest; ++step)
+    for (size_t step = 1; step <= furthest && !lines[number].direction; ++step)
         for (const size_t other : { number - step, number + step })
-            if (other < lines.size() && (step ? isBeside(lines[other]) : lines[other].direction))
+            if (other < lines.size() && isBeside(lines[other]))
                 return lines[other].direction;
-    return 0;
+    return lines[number].direction;
 }
 
 // Whether a line goes on with the paragraph of the one above, which had no room left, behind an Arabic word.

@@ -16,20 +16,21 @@ static Place placeOf(const fz_rect &box, Place begin, Place end, int page)
         const float middle = (line.box.y0 + line.box.y1) / 2;
         return line.level && middle >= box.y0 && middle < box.y1;
     };
-    const Place first = std::find_if(begin, end, isInRow);
-    Place place = end, last = first;
-    if (first == end) {
-        for (Place line = begin; line != end; ++line)
-            if (line->box.y1 < box.y1
-                && (place == end || line->box.y0 + line->box.y1 >= place->box.y0 + place->box.y1))
-                place = line;
-        return place == end ? begin : place + 1;
+    Place above = end, first = end, last = end; // the lowest one above, and the ends of the row
+    for (Place line = begin; line != end; ++line) {
+        if (isInRow(*line)) {
+            first = first == end ? line : first;
+            last = line;
+        } else if (line->box.y1 < box.y1
+            && (above == end || line->box.y0 + line->box.y1 >= above->box.y0 + above->box.y1)) {
+            above = line;
+        }
     }
-    for (Place line = first; line != end; ++line)
-        last = isInRow(*line) ? line : last;
+    if (first == end)
+        return above == end ? begin : above + 1;
     const bool goesLeft = page && (last == first ? page < 0 : last->box.x0 < first->box.x0);
-    place = first;
-    for (Place line = first; line != end; ++line)
+    Place place = first;
+    for (Place line = first; line <= last; ++line)
         if (isInRow(*line) && (goesLeft ? line->box.x1 >= box.x1 : line->box.x0 <= box.x0))
             place = line + 1;
     return place;

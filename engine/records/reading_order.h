@@ -1,7 +1,6 @@
 // A page is written part by part, each above the next one or below it. A part of which the same is not true
 // holds columns or cells, which are written one after the other. Letters that a font lacks, or the values of
 // a form, come later, though they stand between others.
-
 #ifndef ENGINE_RECORDS_READING_ORDER_H
 #define ENGINE_RECORDS_READING_ORDER_H
 

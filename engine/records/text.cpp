@@ -160,7 +160,7 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    const int page = ofd_join_lines(text, room);
+    const int page = ofd_join_lines(text, room); // changes the lines
     ofd_order_lines(&lines, page);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
