@@ -23,11 +23,12 @@ static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >=
 static int folded(int code)
 {
     static const std::map<int, int> lookalikes{ { 0x649, 0x64a }, { 0x6cc, 0x64a }, { 0x6a9, 0x643 },
-        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 } };
+        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 }, { 0xf0c, 0xf0b },
+        { 0x1824, 0x1823 }, { 0x1826, 0x1825 }, { 0x1833, 0x1832 } };
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (code > 0xff00 && code < 0xff5f)
         code += '!' - 0xff01;
-    for (const int zero : { 0x660, 0x6f0 }) // of Arabic and of Persian
+    for (const int zero : { 0x660, 0x6f0, 0xf20, 0x1810 }) // Arabic, Persian, Tibetan, Mongolian
         if (code >= zero && code < zero + 10)
             code += '0' - zero;
     if (code < 128 || !unicode)

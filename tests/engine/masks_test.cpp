@@ -528,6 +528,57 @@ TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
     }
 }
 
+// Two parts of an outline, the first with a masked line, as text or on a scan. Who covers words that others
+// write, too, must not empty their remarks.
+TEST_F(Masks, TakeNoMoreFromRemarksThanTheyCover)
+{
+    const struct {
+        const char *picture, *before, *behind; // remarks on the first page and on the second
+    } documents[] = { { "", "ask ****** first", "12 pages, public" }, { "/X Do ", "", "12 pages, public" } };
+    for (const auto &document : documents) {
+        const std::string font = "/Resources<</Font<</F 7 0 R>>/XObject<</X 8 0 R>>>>/Contents ";
+        const auto remark = [](const char *text) {
+            return std::string("<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/F 4/Contents(") + text + ")>>";
+        };
+        const std::string source = writeFile("remarks.pdf",
+            revisedPdf(readFile(PdfFile({ "", "" }, 50, 50, "/Outlines 9 0 R").name),
+                { { 3, "<</Type/Page/Parent 2 0 R" + font + "4 0 R/Annots[12 0 R]>>" },
+                    { 4,
+                        pdfStream("",
+                            "q 142 0 0 142 0 0 cm " + std::string(document.picture)
+                                + "Q BT /F 10 Tf 9 120 Td (pages: secret, 12) Tj ET") },
+                    { 5, "<</Type/Page/Parent 2 0 R" + font + "6 0 R/Annots[13 0 R]>>" },
+                    { 6, pdfStream("", "BT /F 10 Tf 9 40 Td (public pages) Tj ET") },
+                    { 7, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" },
+                    { 8,
+                        pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+                            "\xee") },
+                    { 9, "<</Type/Outlines/First 10 0 R/Last 11 0 R/Count 2>>" },
+                    { 10, "<</Title(a secret)/Parent 9 0 R/Next 11 0 R/Dest[3 0 R/Fit]>>" },
+                    { 11, "<</Title(Part 12)/Parent 9 0 R/Prev 10 0 R/Dest[5 0 R/Fit]>>" },
+                    { 12, remark("ask Secret first") }, { 13, remark("12 pages, public") } }));
+        for (const std::string format : { "pdf", "ofd" }) {
+            SCOPED_TRACE(document.picture + format);
+            openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+            const std::string target = testFolder() + "/out." + format;
+            ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1-2", 0), KWPW_OK);
+            open(target);
+            for (int number : { 1, 2 }) {
+                kwpw_page *page = ops->load_page(doc, number);
+                std::string said; // the mask says nothing
+                for (kwpw_annot *annot = ops->page_first_annot(page); annot; annot = ops->annot_next(annot))
+                    if (const char *remark = ops->annot_get_remark(annot))
+                        said += remark;
+                EXPECT_EQ(said, number == 1 ? document.before : document.behind);
+                ops->drop_page(page);
+            }
+            kwpw_outline *const entry = ops->outline_first(doc);
+            ASSERT_TRUE(entry);
+            EXPECT_STREQ(ops->outline_get_title(entry), "Part 12");
+        }
+    }
+}
+
 // A name stands among other words, and a title says something else of it. Words that can be read beside the
 // masks are no secret.
 TEST_F(Masks, CoverEachWordOfTheirLine)
