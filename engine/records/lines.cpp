@@ -1,6 +1,7 @@
 #include "engine/records/lines.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/records/reading_order.h"
 #include "engine/records/right_to_left.h"
 
 #include <algorithm>
@@ -343,7 +344,7 @@ static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
     return lines;
 }
 
-int ofd_join_lines(kwpw_text *text, bool room)
+void ofd_join_lines(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
     Reading how = readingOf(text);
@@ -363,14 +364,19 @@ int ofd_join_lines(kwpw_text *text, bool room)
                 turned.back().push_back(&one.character.code);
     }
     ofd_turn_brackets(turned);
+    text->lines.clear();
+    for (size_t i = 0; i < lines.size(); ++i) {
+        text->lines.push_back(lines[i].pieces[0]);
+        text->lines.back().first = int(i);
+        text->lines.back().box = lines[i].box;
+    }
+    ofd_order_lines(&text->lines, page);
     std::vector<kwpw_char> all;
     all.reserve(chars.size());
-    text->lines.clear();
-    for (const Line &line : lines) {
-        ofd_text_line whole = line.pieces[0];
-        const auto first = chars.begin() + whole.first;
+    for (ofd_text_line &whole : text->lines) {
+        const Line &line = lines[size_t(whole.first)];
+        const kwpw_char *const first = firstOf(text, line.pieces[0]);
         whole.first = int(all.size());
-        whole.box = line.box;
         if (line.letters.empty())
             all.insert(all.end(), first, first + whole.count);
         for (const ofd_seen_letter &one : line.letters) {
@@ -379,8 +385,6 @@ int ofd_join_lines(kwpw_text *text, bool room)
                 all.back().object_id = first->object_id;
         }
         whole.count = int(all.size()) - whole.first;
-        text->lines.push_back(whole);
     }
     text->chars.swap(all);
-    return page;
 }

@@ -5,10 +5,9 @@
 
 #include "engine/records/text.h"
 
-// Makes lines of the pieces in which a page was drawn. `room` between words gets the blanks that many
-// programs don't draw. Answers how the cells of its tables are read: -1 from the right, 1 from the left, 0 so
-// is all else.
-int ofd_join_lines(kwpw_text *text, bool room);
+// Makes lines of the pieces in which a page was drawn, in the order in which they are read. `room` between
+// words gets the blanks that many programs don't draw.
+void ofd_join_lines(kwpw_text *text, bool room);
 // Whether both share a row, as text and a watermark behind it don't.
 bool ofd_in_one_row(const fz_rect &a, const fz_rect &b);
 

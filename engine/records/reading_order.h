@@ -6,7 +6,8 @@
 
 #include "engine/records/text.h"
 
-// `lines`: in the order of the file. `page`: how the cells of its tables are read, as ofd_join_lines says.
+// `lines`: in the order of the file. `page`: how the cells of its tables are read: -1 from the right, 1 from
+// the left, 0 so is all else.
 void ofd_order_lines(std::vector<ofd_text_line> *lines, int page);
 
 #endif

@@ -2,7 +2,6 @@
 
 #include "engine/fitz/font_rules.h"
 #include "engine/records/lines.h"
-#include "engine/records/reading_order.h"
 #include "engine/records/right_to_left.h"
 
 #include <algorithm>
@@ -160,20 +159,11 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    const int page = ofd_join_lines(text, room); // changes the lines
-    ofd_order_lines(&lines, page);
-    std::vector<kwpw_char> chars;
-    chars.reserve(text->chars.size());
-    for (ofd_text_line &line : lines) {
+    ofd_join_lines(text, room);
+    for (ofd_text_line &line : lines)
         line.direction = directionOf(text, line);
-        const int first = int(chars.size());
-        for (int i = line.first; i < line.first + line.count; ++i) {
-            chars.push_back(text->chars[size_t(i)]);
-            chars.back().index = int(chars.size()) - 1;
-        }
-        line.first = first;
-    }
-    text->chars.swap(chars);
+    for (size_t i = 0; i < text->chars.size(); ++i)
+        text->chars[i].index = int(i);
 }
 
 // Columns of vertical text go on below turned words, and stand beside each other as lines do below. A field
