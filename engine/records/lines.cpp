@@ -46,11 +46,8 @@ static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piec
 // another one, for which files leave a blank.
 static bool isOn(const kwpw_char &letter, const kwpw_char &other)
 {
-    const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
     const ofd_box &a = letter.box, &b = other.box;
-    const bool isRoom = other.code == ' ' && a.x - b.x > least * b.h;
-    return letter.code != ' ' && !isRoom
-        && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+    return letter.code != ' ' && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
 // The characters [first, end) of a line.
@@ -172,7 +169,7 @@ static const ofd_seen_letter &letterOf(const ofd_seen_letter &mark, const ofd_se
     const kwpw_char &letter = before.character;
     const bool shareSign = mark.character.box.x <= letter.box.x
         || mark.character.baseline.x == letter.baseline.x;
-    const bool isNext = next != held.end() && next->kind == RIGHT && before.kind != LEFT
+    const bool isNext = next != held.end() && next->kind == RIGHT
         && (before.kind != RIGHT || (next->middle > before.middle && !shareSign));
     return isNext ? *next : before;
 }
@@ -194,8 +191,7 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
             continue;
         if (how.room && before != ' ' && code != ' ' && (turns || !sameObject)) {
             const ofd_box &latest = all.back().character.box, &box = letter.character.box;
-            const bool drawn = letters[i - 1].character.code == ' ';
-            const bool joined = how.blanks && !drawn && letter.kind == RIGHT && all.back().kind == RIGHT;
+            const bool joined = how.blanks && letter.kind == RIGHT && all.back().kind == RIGHT;
             const float end = latest.x + latest.w;
             // Of the height: joined letters overlap, and their words stand nearer.
             const float least = joined ? 0.5f : ofd_word_gap(before, code, -0.05f);
@@ -246,8 +242,7 @@ static bool drawsBlanks(const std::vector<kwpw_char> &chars)
     long blanks = 0, letters = 0;
     for (size_t i = 1; i + 1 < chars.size(); ++i) {
         const auto isBeside = [&](const kwpw_char &letter) {
-            const ofd_letter_kind kind = ofd_kind_of(letter.code);
-            return (kind == RIGHT || kind == MARK) && !isOn(letter, chars[i]);
+            return isRight(letter) && !isOn(letter, chars[i]);
         };
         letters += isRight(chars[i]);
         blanks += chars[i].code == ' ' && isBeside(chars[i - 1]) && isBeside(chars[i + 1]);
