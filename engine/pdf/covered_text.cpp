@@ -1,5 +1,6 @@
 #include "engine/pdf/covered_text.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/copy_outline.h"
@@ -7,6 +8,7 @@
 #include "engine/pdf/masks.h"
 #include "engine/pdf/text.h"
 #include "engine/records/find.h"
+#include "engine/records/right_to_left.h"
 
 #include <algorithm>
 #include <cctype>
@@ -59,12 +61,15 @@ char32_t letterOf(int code)
     return !letter ? blank : isSign ? sign : char32_t(letter);
 }
 
+// One for each that the text has.
 std::u32string lettersOf(const char *text)
 {
     std::u32string letters;
+    uint32_t typed[kw_most_typed_letters];
     for (int code; text && *text;) {
         text += fz_chartorune(&code, text);
-        letters += letterOf(code);
+        kw_typed_letters(code, typed);
+        letters += letterOf(int(typed[0]));
     }
     return letters;
 }
@@ -136,10 +141,11 @@ template <class Use> void eachPiece(const std::u32string &text, Text kind, const
     }
 }
 
-void addLine(
+void addRun(
     const kw_letter *letter, const kw_letter *end, const std::vector<fz_rect> &masks, std::u32string *covered)
 {
     const kw_letter *before = nullptr; // which is covered, too
+    uint32_t typed[kw_most_typed_letters];
     for (; letter != end; ++letter) {
         const fz_rect box = letter->box();
         if (letter->code == ' ' && before)
@@ -149,12 +155,29 @@ void addLine(
             *covered += lineEnd;
             continue;
         }
-        if (before && box.x0 - before->box().x1 > letter->size / 2)
+        if (before && std::max(box.x0 - before->box().x1, before->box().x0 - box.x1) > letter->size / 2)
             *covered += blank;
-        *covered += letterOf(letter->code);
+        for (int i = 0, count = kw_typed_letters(letter->code, typed); i < count; ++i)
+            *covered += letterOf(int(typed[i]));
         before = letter;
     }
     *covered += lineEnd;
+}
+
+// Most programs draw from the left what is read from the right.
+void addLine(
+    const kw_letter *first, const kw_letter *end, const std::vector<fz_rect> &masks, std::u32string *covered)
+{
+    addRun(first, end, masks, covered);
+    if (std::none_of(
+            first, end, [](const kw_letter &letter) { return ofd_reading_direction(letter.code) < 0; }))
+        return;
+    std::vector<kw_letter> turned;
+    for (const kw_letter *sign = end, *behind = end; sign != first; behind = sign) {
+        while (--sign != first && sign->further) { }
+        turned.insert(turned.end(), sign, behind);
+    }
+    addRun(turned.data(), turned.data() + turned.size(), masks, covered);
 }
 
 // What was read from a scan stands in the right line, but its letters not always over those that are seen.
