@@ -364,6 +364,9 @@ void ofd_join_lines(kwpw_text *text, bool room)
         text->lines.push_back(lines[i].pieces[0]);
         text->lines.back().first = int(i);
         text->lines.back().box = lines[i].box;
+        const kwpw_char *const end = firstOf(text, lines[i].pieces[0]) + lines[i].pieces[0].count;
+        const int last = lines[i].letters.empty() ? end[-1].code : lines[i].letters.back().character.code;
+        text->lines.back().label = last == ':' || last == 0xff1a;
     }
     ofd_order_lines(&text->lines, page);
     std::vector<kwpw_char> all;

@@ -16,13 +16,14 @@ static Place placeOf(const fz_rect &box, Place begin, Place end, int page)
         const float middle = (line.box.y0 + line.box.y1) / 2;
         return line.level && middle >= box.y0 && middle < box.y1;
     };
-    Place above = end, first = end, last = end; // the lowest one above, and the ends of the row
+    Place above = end, first = end, last = end; // the end of the lowest row above, and the ends of its own
     for (Place line = begin; line != end; ++line) {
         if (isInRow(*line)) {
             first = first == end ? line : first;
             last = line;
         } else if (line->box.y1 < box.y1
-            && (above == end || line->box.y0 + line->box.y1 >= above->box.y0 + above->box.y1)) {
+            && (above == end || line->box.y0 + line->box.y1 >= above->box.y0 + above->box.y1
+                || ofd_in_one_row(above->box, line->box))) {
             above = line;
         }
     }
@@ -85,39 +86,48 @@ static void orderPart(Place begin, Place end, int page)
             mixed[i] = areMixed(flows[k], flows[k + 1], flows[i], flows[i + 1]);
         isForm = isForm || (mixed[i] && isShort);
     }
+    for (size_t i = 0; i < count && isShort && !isForm; ++i) { // what labels ask for stands beside them
+        const auto labels = std::count_if(
+            flows[i], flows[i + 1], [](const ofd_text_line &line) { return line.label; });
+        isForm = labels > 1 && labels * 2 >= flows[i + 1] - flows[i];
+    }
     for (size_t i = 1; i < count; ++i)
         for (Place line = flows[i]; line != flows[i + 1] && (mixed[i] || isForm); ++line)
             std::rotate(placeOf(line->box, begin, line, page), line, line + 1);
 }
 
+// Parts that lie wholly above or below each other are read downwards, whatever was written first.
 static void order(Place begin, Place end, int page, int depth)
 {
+    struct Part {
+        Place begin, end;
+        float top;
+    };
     const int deepest = 20;
     const float least = 0.1f;
     std::vector<fz_rect> rest; // what a line and all behind it fill
     for (Place line = end; line != begin;)
         rest.push_back(rest.empty() ? (--line)->box : fz_union_rect(rest.back(), (--line)->box));
-    std::vector<Place> parts{ begin };
-    bool goesUp = false;
-    fz_rect done = begin == end ? fz_empty_rect : begin->box;
+    std::vector<Part> parts;
+    fz_rect done = fz_empty_rect;
     for (Place line = begin; line != end && depth < deepest; ++line) {
         const fz_rect &next = rest[size_t(end - line) - 1];
-        const bool isAbove = line->level && next.y1 < done.y0 + least;
-        if (line != begin && (isAbove || done.y1 < next.y0 + least)) {
-            parts.push_back(line);
-            goesUp = isAbove && end - begin > 2; // two lines alone stay as they were written
-        }
-        done = fz_union_rect(done, line->box);
+        const bool isAbove = line->level && next.y1 < done.y0 + least && end - begin > 2; // as it was written
+        if (line == begin || isAbove || done.y1 < next.y0 + least)
+            parts.push_back({ line, end, line->box.y0 });
+        done = line == begin ? line->box : fz_union_rect(done, line->box);
+        parts.back().top = std::min(parts.back().top, line->box.y0);
+        parts.back().end = line + 1;
     }
-    if (parts.size() == 1)
+    if (parts.size() < 2)
         return orderPart(begin, end, page);
-    parts.push_back(end);
-    for (size_t i = 1; i < parts.size(); ++i)
-        order(parts[i - 1], parts[i], page, depth + 1);
-    for (size_t i = 1; i < parts.size() && goesUp; ++i)
-        std::reverse(parts[i - 1], parts[i]);
-    if (goesUp)
-        std::reverse(begin, end);
+    for (const Part &part : parts)
+        order(part.begin, part.end, page, depth + 1);
+    std::stable_sort(parts.begin(), parts.end(), [](const Part &a, const Part &b) { return a.top < b.top; });
+    std::vector<ofd_text_line> sorted;
+    for (const Part &part : parts)
+        sorted.insert(sorted.end(), part.begin, part.end);
+    std::copy(sorted.begin(), sorted.end(), begin);
 }
 
 void ofd_order_lines(std::vector<ofd_text_line> *all, int page)

@@ -36,7 +36,7 @@ bool ofd_tells_gap(int letter, int next) { return letter != '.' || next != '.'; 
 
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
 {
-    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field });
+    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field, false });
 }
 
 static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)

@@ -25,6 +25,7 @@ struct ofd_text_line {
     fz_point direction; // of reading: one of its parts is 1 or -1, the other 0
     bool level;         // neither turned nor slanted
     fz_rect field;      // that it was filled into; empty: none
+    bool label;         // ends with a colon
 };
 
 struct kwpw_text {

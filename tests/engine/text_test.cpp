@@ -277,6 +277,11 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
         read += "甲با乙1";
     }
     EXPECT_EQ(TextPage(page).string(), read);
+    // a form whose values were written behind all labels
+    EXPECT_EQ(TextPage(at(1, 10, 10, "姓名：") + at(2, 10, 20, "部门：") + at(3, 60, 10, "李明")
+                  + at(4, 60, 20, "财务"))
+                  .string(),
+        "姓名：李明部门：财务");
     // a large text behind both columns changes nothing
     EXPECT_EQ(
         TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")
