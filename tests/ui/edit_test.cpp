@@ -1,6 +1,7 @@
 // Text typed on a page, in place of what stands there.
 #include <QClipboard>
 #include <QMimeData>
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
@@ -846,8 +847,17 @@ TEST(EditText, TextThatWasWrittenTwiceIsEditedOnce)
     EXPECT_EQ(view.pageText().toStdString(), "合同协议书");
 }
 
-TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
+TEST(EditText, TextStaysAtItsSideOfACell)
 {
+    const struct {
+        const char *what, *place, *text, *typed[2];
+        bool atRight;
+    } cases[] = {
+        { "a name that is read from the right", "41 20 12 7", "سالام", { "ئا", "ئالىم سالام" }, false },
+        { "an amount", "75 20 12 7", "900", { "12,345.67", "8" }, true },
+        { "a line of a paragraph", "49 20 40 7", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己",
+            { "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚", "甲乙" }, false },
+    };
     const auto line = [](const char *id, const char *place) {
         return QByteArray("<ofd:PathObject ID=\"") + id + "\" Boundary=\"" + place
             + " 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L 0 60</ofd:AbbreviatedData>"
@@ -855,25 +865,35 @@ TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
     };
     const auto text = [](const char *id, const char *place, const char *letters) {
         return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
-            + " 20 12 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "\" Font=\"2\" Size=\"2.5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
             + "</ofd:TextCode></ofd:TextObject>";
     };
-    EditedView view(
-        ofdOfObjects(line("3", "40") + line("4", "90") + text("5", "41", "سالام") + text("6", "92", "226")));
-    const auto left = [&] {
-        double left = 1e6;
-        for (const stTextChar &letter : view.characters())
-            left = letter.code > ' ' ? qMin(left, letter.rect.left()) : left;
-        return left;
-    };
-    const double before = left();
-    for (const char *typed : { "ئا", "ئالىم سالام" }) {
-        view.open(view.pageText().startsWith("226") ? 3 : 0);
-        ASSERT_TRUE(view.text->edit());
-        QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
-        view.text->edit()->textCursor().insertText(typed);
-        view.finishAnnotDrawing();
-        EXPECT_NEAR(left(), before, 3) << typed;
+    for (const auto &made : cases) {
+        // The numbers tell how far the text of the page reaches.
+        EditedView view(ofdOfObjects(line("3", "40") + line("4", made.atRight ? "80" : "90")
+            + text("5", made.place, made.text) + text("6", "20 20 12 7", "226")
+            + text("7", "120 20 12 7", "226")));
+        const auto edges = [&] {
+            QRectF all;
+            for (const stTextChar &letter : view.characters())
+                if (letter.code > ' ' && letter.rect.left() > 100 && letter.rect.left() < 400)
+                    all |= letter.rect;
+            return all;
+        };
+        const QRectF before = edges();
+        for (const char *typed : made.typed) {
+            view.open(view.pageText().indexOf(QRegularExpression("[^26]")));
+            ASSERT_TRUE(view.text->edit()) << made.what;
+            QCoreApplication::processEvents(); // it colours its text later
+            QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
+            view.text->edit()->textCursor().insertText(typed);
+            view.finishAnnotDrawing();
+            if (made.atRight)
+                EXPECT_NEAR(edges().right(), before.right(), 1) << typed;
+            else
+                EXPECT_NEAR(edges().left(), before.left(), 3) << typed;
+            EXPECT_LT(edges().right(), 90 * 96 / 25.4) << typed;
+        }
     }
 }
 

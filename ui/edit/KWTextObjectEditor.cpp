@@ -179,7 +179,6 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
     m_wasModified = document->isModified();
     m_noted = false;
     m_firstBaseline = m_width = m_moved = 0;
-    m_fromRight = false;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
     m_edit->setProperty("copiesFreely", m_runs.isEmpty());
@@ -198,8 +197,6 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
-        m_fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
-        m_width = widthOnPage();
     }
     findRoom();
     keepToRoom();

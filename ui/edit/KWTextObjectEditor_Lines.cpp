@@ -346,13 +346,12 @@ double KWTextObjectEditor::widthOnPage() const
     return width + parts; // as text edits have it
 }
 
-// A text goes on in the direction in which it is read. Where that would lead it over what stands beside it,
-// it moves back, as far as there is room.
+// A text goes on from the end that it keeps. Where that would lead it over what stands beside it, it moves
+// back, as far as there is room.
 void KWTextObjectEditor::keepToRoom()
 {
     const double width = m_edit->document()->textWidth();
-    const double back = qMin(m_fromLine ? width - m_width : qMax(0.0, width - m_ahead), m_behind);
-    const double moved = m_fromRight ? m_width - width + back : -back;
+    const double moved = qMax(m_left, qMin(m_keepsRight ? m_width - width : 0, m_right - width));
     if (std::abs(moved - m_moved) < 1)
         return;
     m_start += QTransform().rotate(m_rotation).map(QPointF(moved - m_moved, 0) / parts);
@@ -451,51 +450,61 @@ double KWTextObjectEditor::toMargin(QPointF from, QPointF along) const
 // Up to what stands beside the text, be it other text or the line round a cell.
 void KWTextObjectEditor::findRoom()
 {
-    using Edge = std::pair<double, double>; // how far it is, and how far text stays away from it
-    const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
-    const QPointF start = m_start + turn.map(QPointF(m_fromRight ? m_width : 0, 0) / parts);
-    const double em = emOf(looks().font) * parts;
-    m_ahead = 1e6;
-    m_behind = 0;
-    m_fromLine = false;
+    m_left = -1e6;
+    m_right = 1e6;
+    m_keepsRight = false;
     if (isColumn())
         return m_edit->setWidestLine(parts);
 
-    const double margin = toMargin(start, turn.map(QPointF(m_fromRight ? -1 : 1, 0))) * parts;
+    const double em = emOf(looks().font) * parts;
+    struct Side {
+        double room, apart; // up to what stands there, and how far text stays away from it
+        double text = 0;    // up to the page's outermost text
+    } sides[] = { { 1e6, em }, { 1e6, em } };
+    const bool fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
+    Side &ahead = sides[!fromRight], &behind = sides[fromRight];
+    m_width = fromRight ? widthOnPage() : m_edit->document()->textWidth();
+    const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
     const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
                                                            : scene()->objects()->pageObjects(m_page);
     const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
-    Edge ahead(m_ahead, em), behind(m_ahead, em);
     for (const stPageObject &object : objects) {
         const QRectF other = toLayout.mapRect(object.rect);
         const bool isText = object.type == objectType(),
                    isBeside = other.top() < middle && other.bottom() > middle;
         for (const double edge : { other.left(), other.right() }) {
-            const double place = m_fromRight ? m_width - edge : edge;
-            if (isText) // further out is the page's margin
-                m_behind = qMax(m_behind, -place);
+            const bool isRight = edge > m_width / 2;
+            const double room = isRight ? edge - m_width : -edge;
+            Side &side = sides[isRight];
+            if (isText)
+                side.text = qMax(side.text, room);
             if (object.index == m_index || !isBeside || other.height() < em / 2) // it may be struck through
                 continue;
-            const double apart = (isText ? 1 : 0.25) * em; // closer texts would be one
-            if (place > m_width / 2)
-                ahead = qMin(ahead, Edge(place, apart));
-            else
-                behind = qMin(behind, Edge(-place, apart));
+            if (room < side.room) {
+                side.room = room;
+                side.apart = (isText ? 1 : 0.25) * em; // closer texts would be one
+            }
         }
     }
-    // Who writes Uyghur into a table may begin all cells at the left.
-    const double left = ahead.first - m_width;
-    m_fromLine = m_fromRight && ahead.second < em && left < em && behind.first > left + em;
-    m_ahead = qMax(ahead.first - ahead.second, qMax(m_width, m_edit->document()->textWidth()));
-    m_behind = qBound(0.0, behind.first - behind.second, m_behind);
+    // Amounts stand at the right of their cells, and who writes Uyghur into a table may begin all at the
+    // left. Lines of a paragraph begin where they do.
+    const bool isLong = m_width > 15 * em,
+               isAtEnd = !isLong && ahead.apart < em && ahead.room < em && behind.room > ahead.room + em;
+    m_keepsRight = fromRight != isAtEnd;
+    const double own = qMax(m_width, m_edit->document()->textWidth()),
+                 before = isLong ? 0 : qBound(0.0, behind.room - behind.apart, behind.text),
+                 room = qMax(m_width + ahead.room - ahead.apart, own) + before;
+    m_left = fromRight ? m_width + before - room : -before;
+    m_right = m_left + room;
 
     // Between others it goes on below, if nothing stands there.
-    const bool followed = isFollowed(), meets = m_ahead < margin;
-    const double most = (meets && !followed ? m_ahead : margin) + (meets ? m_behind : 0);
-    const double widest = qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(most, 4 * em));
-    m_edit->setWidestLine(widest);
+    const QPointF start = m_start + turn.map(QPointF(fromRight ? m_width : 0, 0) / parts);
+    const double margin = toMargin(start, turn.map(QPointF(fromRight ? -1 : 1, 0))) * parts;
+    const bool followed = isFollowed(), meets = isAtEnd || room - before < margin;
+    const double least = qMax(m_edit->document()->idealWidth() + 2 * parts, 4 * em);
+    m_edit->setWidestLine(qMax(least, meets && !followed ? room : margin + (meets ? before : 0)));
     if (followed || meets)
-        new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
+        new Squeeze(m_edit->document(), qMax(least, meets ? room : margin) - 2 * parts);
 }
 
 // From a letter's first edge to its other one. Where the direction of reading changes, the next letter begins
