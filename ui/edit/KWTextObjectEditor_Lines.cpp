@@ -486,10 +486,12 @@ void KWTextObjectEditor::findRoom()
             }
         }
     }
-    // Amounts stand at the right of their cells, and who writes Uyghur into a table may begin all at the
-    // left. Lines of a paragraph begin where they do.
-    const bool isLong = m_width > 15 * em,
-               isAtEnd = !isLong && ahead.apart < em && ahead.room < em && behind.room > ahead.room + em;
+    // Lines of a paragraph begin where they do and end where the page's text does. Amounts stand at the right
+    // of their cells, and who writes Uyghur into a table may begin all at the left.
+    const bool isLong = m_width > 15 * em, followed = isFollowed();
+    if (isLong && followed && ahead.room > ahead.text)
+        ahead = { ahead.text, 0 };
+    const bool isAtEnd = !isLong && ahead.apart < em && ahead.room < em && behind.room > ahead.room + em;
     m_keepsRight = fromRight != isAtEnd;
     const double own = qMax(m_width, m_edit->document()->textWidth()),
                  before = isLong ? 0 : qBound(0.0, behind.room - behind.apart, behind.text),
@@ -500,7 +502,7 @@ void KWTextObjectEditor::findRoom()
     // Between others it goes on below, if nothing stands there.
     const QPointF start = m_start + turn.map(QPointF(fromRight ? m_width : 0, 0) / parts);
     const double margin = toMargin(start, turn.map(QPointF(fromRight ? -1 : 1, 0))) * parts;
-    const bool followed = isFollowed(), meets = isAtEnd || room - before < margin;
+    const bool meets = isAtEnd || room - before < margin;
     const double least = qMax(m_edit->document()->idealWidth() + 2 * parts, 4 * em);
     m_edit->setWidestLine(qMax(least, meets && !followed ? room : margin + (meets ? before : 0)));
     if (followed || meets)
