@@ -367,6 +367,22 @@ TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
     }
 }
 
+// The ribbon shows these looks, and takes what it shows for the user's choice when he leaves a field.
+TEST(EditText, LooksAreThoseOfTheMarkedText)
+{
+    EditedView view;
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    for (const auto &[from, to] : { std::pair(4, 8), std::pair(8, 4) }) {
+        QTextCursor cursor = view.text->edit()->textCursor();
+        cursor.setPosition(from);
+        cursor.setPosition(to, QTextCursor::KeepAnchor);
+        view.text->edit()->setTextCursor(cursor);
+        view.text->setPointSize(20 + from);
+        EXPECT_EQ(view.text->looks().font.pointSizeF(), 20 + from);
+    }
+}
+
 // An input method shows what it composes without giving it to the text.
 TEST(EditText, KeepsWhatIsStillBeingComposed)
 {

@@ -73,7 +73,12 @@ stTextObjectInfo KWTextObjectEditor::looksOf(const QTextCharFormat &format)
 
 stTextObjectInfo KWTextObjectEditor::looks() const
 {
-    return m_edit ? looksOf(m_edit->textCursor().charFormat()) : stTextObjectInfo();
+    if (!m_edit)
+        return {};
+    QTextCursor cursor = m_edit->textCursor();
+    if (cursor.hasSelection()) // whichever end it was marked from
+        cursor.setPosition(cursor.selectionStart() + 1);
+    return looksOf(cursor.charFormat());
 }
 
 void KWTextObjectEditor::changeLooks(const std::function<void(stTextObjectInfo *)> &change)
