@@ -913,6 +913,24 @@ TEST(EditText, TextStaysAtItsSideOfACell)
     }
 }
 
+// As the number of a contract does, or a date below it.
+TEST(EditText, WhatEndsWithThePagesTextGoesOnToTheLeft)
+{
+    const auto text = [](const char *id, const char *place, const char *deltas, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + "\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"" + deltas + "\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(text("3", "140 20 40 7", "g 7 5", "合同编号甲乙丙丁")
+        + text(
+            "4", "30 60 150 7", "g 29 5", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚辛壬癸")));
+    const double right = view.characters().at(7).rect.right();
+    view.open();
+    view.typeAtEnd("戊己庚");
+    view.finishAnnotDrawing();
+    EXPECT_NEAR(view.characters().at(10).rect.right(), right, 1);
+}
+
 // A name that is read from the right ends where the next cell begins.
 TEST(EditText, ALineThatWasDrawnPartsTheCellsOfATable)
 {

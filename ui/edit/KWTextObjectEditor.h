@@ -103,8 +103,6 @@ private:
     double widthOnPage() const;
     void findRoom();
     void keepToRoom();
-    bool isFollowed() const;
-    double toMargin(QPointF from, QPointF along) const;
     QList<stTextObjectInfo> typedRuns() const;
 
     KWTypedText m_ended;         // last; its text edit is hidden

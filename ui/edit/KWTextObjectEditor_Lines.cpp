@@ -359,38 +359,24 @@ void KWTextObjectEditor::keepToRoom()
     place();
 }
 
-// Whether text stands where another line would come.
-bool KWTextObjectEditor::isFollowed() const
-{
-    if (m_runs.isEmpty())
-        return false;
-    const QRectF own = scene()->objects()->objectRect(m_page, m_index);
-    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, emOf(m_runs.last().font)));
-    const QRectF next = own.translated(down * (usualDistance - 0.25))
-        & own.translated(down * (usualDistance + 0.25));
-    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
-    return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
-        return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
-    });
-}
-
 namespace {
 
 // A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
 // reason, unless their font joins them. That is no step of the user's, who could take it back.
 class Squeeze : public QSyntaxHighlighter {
 public:
-    Squeeze(QTextDocument *document, double room)
+    Squeeze(QTextDocument *document, double room, double widest)
         : QSyntaxHighlighter(document)
         , m_room(room)
+        , m_widest(widest)
     {
     }
 
 protected:
     void highlightBlock(const QString &text) override
     {
-        const double closest = 0.15; // em
         const QTextBlock block = currentBlock();
+        const double closest = 0.15 * largestIn(block);
         QVector<double> spacings;
         double width = block.blockFormat().leftMargin();
         for (auto part = block.begin(); !part.atEnd(); ++part) {
@@ -406,8 +392,9 @@ protected:
         const int gaps = spacings.size() - 1;
         if (gaps < 1 || width <= m_room || spacings.size() != text.size() || changesShape(text))
             return;
-        const double by = (m_room - width) / gaps;
-        if (by < -closest * largestIn(block)) // it goes on below all the same
+        const bool fits = width - m_room <= closest * gaps;
+        const double by = ((fits ? m_room : m_widest) - width) / gaps;
+        if (by >= 0 || by < -closest) // it goes on below all the same
             return;
         for (int i = 0; i < spacings.size(); ++i) {
             QTextCharFormat closer;
@@ -418,36 +405,12 @@ protected:
     }
 
 private:
-    const double m_room; // layout units
+    const double m_room, m_widest; // layout units: where it should end, and where it may
 };
 
 } // namespace
 
-// Up to the page's margin, unless text is there already; px.
-double KWTextObjectEditor::toMargin(QPointF from, QPointF along) const
-{
-    const QSizeF page = scene()->docView()->document()->pageSize(m_page);
-    double room = page.width() + page.height();
-    const auto reach = [&](double step, double place, double size) {
-        if (std::abs(step) > 0.01)
-            room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
-    };
-    reach(along.x(), from.x(), page.width());
-    reach(along.y(), from.y(), page.height());
-    const double margin = marginMM * 96 / 25.4;
-    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
-    const bool isFree = std::none_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
-        const QRectF &rect = object.rect;
-        const double left = qAbs(along.x()) > 0.5
-            ? (along.x() > 0 ? page.width() - rect.right() : rect.left())
-            : along.y() > 0 ? page.height() - rect.bottom()
-                            : rect.top();
-        return object.type == objectType() && left > 0 && left < margin;
-    });
-    return room - (isFree && !isFollowed() ? margin : leastMarginMM * 96 / 25.4);
-}
-
-// Up to what stands beside the text, be it other text or the line round a cell.
+// Up to what stands beside the text, be it other text, the line round a cell or the page's margin.
 void KWTextObjectEditor::findRoom()
 {
     m_left = -1e6;
@@ -456,57 +419,59 @@ void KWTextObjectEditor::findRoom()
     if (isColumn())
         return m_edit->setWidestLine(parts);
 
-    const double em = emOf(looks().font) * parts;
-    struct Side {
-        double room, apart; // up to what stands there, and how far text stays away from it
-        double text = 0;    // up to the page's outermost text
-    } sides[] = { { 1e6, em }, { 1e6, em } };
-    const bool fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
-    Side &ahead = sides[!fromRight], &behind = sides[fromRight];
+    const bool isNew = m_runs.isEmpty(),
+               fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
     m_width = fromRight ? widthOnPage() : m_edit->document()->textWidth();
-    const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
-    const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
-                                                           : scene()->objects()->pageObjects(m_page);
-    const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
-    for (const stPageObject &object : objects) {
+    const double em = emOf(looks().font) * parts, mm = parts * 96 / 25.4;
+    const QTransform toLayout = toPage().inverted();
+    const QRectF page = toLayout.mapRect(QRectF({}, scene()->docView()->document()->pageSize(m_page))),
+                 own = isNew ? QRectF() : toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)),
+                 next = own.translated(0, usualDistance * em);
+    struct Side {
+        double page;        // up to its edge
+        double room, apart; // up to what stands there, and how far text stays away from it
+        double text = -1e6; // up to the page's outermost text
+    } sides[] = { { -page.left(), 1e6, em }, { page.right() - m_width, 1e6, em } };
+    Side &ahead = sides[!fromRight], &behind = sides[fromRight];
+    bool followed = false; // by text where another line would come
+    for (const stPageObject &object : scene()->objects()->pageObjects(m_page)) {
         const QRectF other = toLayout.mapRect(object.rect);
-        const bool isText = object.type == objectType(),
-                   isBeside = other.top() < middle && other.bottom() > middle;
+        const bool isText = object.type == objectType(), isOwn = object.index == m_index;
+        followed |= isText && !isOwn && other.intersects(next);
         for (const double edge : { other.left(), other.right() }) {
-            const bool isRight = edge > m_width / 2;
-            const double room = isRight ? edge - m_width : -edge;
-            Side &side = sides[isRight];
-            if (isText)
+            Side &side = sides[edge > m_width / 2];
+            const double room = edge > m_width / 2 ? edge - m_width : -edge;
+            if (isText && !isOwn && room < side.page)
                 side.text = qMax(side.text, room);
-            if (object.index == m_index || !isBeside || other.height() < em / 2) // it may be struck through
+            if (isNew || isOwn || other.top() > own.center().y() || other.bottom() < own.center().y()
+                || other.height() < em / 2 || room > side.room) // it may be struck through
                 continue;
-            if (room < side.room) {
-                side.room = room;
-                side.apart = (isText ? 1 : 0.25) * em; // closer texts would be one
-            }
+            side.room = room;
+            side.apart = (isText ? 1 : 0.25) * em; // closer texts would be one
         }
     }
-    // Lines of a paragraph begin where they do and end where the page's text does. Amounts stand at the right
-    // of their cells, and who writes Uyghur into a table may begin all at the left.
-    const bool isLong = m_width > 15 * em, followed = isFollowed();
-    if (isLong && followed && ahead.room > ahead.text)
-        ahead = { ahead.text, 0 };
+    // Lines of a paragraph begin where they do. Where the page's text ends, they do, and so does what stands
+    // at its side, such as a date. Amounts stand at the right of their cells, and who writes Uyghur into a
+    // table may begin all at the left.
+    const bool isLong = m_width > 15 * em, endsThere = std::abs(ahead.text) < em / 4 && behind.text > em;
+    if (((isLong && followed) || endsThere) && ahead.room > ahead.text)
+        ahead.room = ahead.text, ahead.apart = 0;
     const bool isAtEnd = !isLong && ahead.apart < em && ahead.room < em && behind.room > ahead.room + em;
     m_keepsRight = fromRight != isAtEnd;
-    const double own = qMax(m_width, m_edit->document()->textWidth()),
-                 before = isLong ? 0 : qBound(0.0, behind.room - behind.apart, behind.text),
-                 room = qMax(m_width + ahead.room - ahead.apart, own) + before;
+    const double before = isLong ? 0 : qMax(0.0, qMin(behind.room - behind.apart, behind.text)),
+                 room = qMax(m_width + ahead.room - ahead.apart, m_edit->document()->textWidth()) + before;
     m_left = fromRight ? m_width + before - room : -before;
     m_right = m_left + room;
 
-    // Between others it goes on below, if nothing stands there.
-    const QPointF start = m_start + turn.map(QPointF(fromRight ? m_width : 0, 0) / parts);
-    const double margin = toMargin(start, turn.map(QPointF(fromRight ? -1 : 1, 0))) * parts;
+    // Between others it goes on below, if nothing stands there. Numbers may stand beside the page's text.
+    const double free = qMax(ahead.page - marginMM * mm, ahead.text),
+                 margin = m_width + (followed || free < -em / 8 ? ahead.page - leastMarginMM * mm : free);
     const bool meets = isAtEnd || room - before < margin;
     const double least = qMax(m_edit->document()->idealWidth() + 2 * parts, 4 * em);
-    m_edit->setWidestLine(qMax(least, meets && !followed ? room : margin + (meets ? before : 0)));
+    const double widest = qMax(least, meets && !followed ? room : margin + (meets ? before : 0));
+    m_edit->setWidestLine(widest);
     if (followed || meets)
-        new Squeeze(m_edit->document(), qMax(least, meets ? room : margin) - 2 * parts);
+        new Squeeze(m_edit->document(), qMax(least, meets ? room : margin) - 2 * parts, widest - 2 * parts);
 }
 
 // From a letter's first edge to its other one. Where the direction of reading changes, the next letter begins
