@@ -383,6 +383,27 @@ TEST(EditText, LooksAreThoseOfTheMarkedText)
     }
 }
 
+// Word processors leave some room between them and Chinese.
+TEST(EditText, WhoCorrectsADateMovesNothingBehindIt)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"20 20 60 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"5 6.25 4.03 5 5\">于月8日签订</ofd:TextCode></ofd:TextObject>"));
+    const stTextChars before = view.characters();
+    view.open();
+    QTest::keyClick(view.text->edit(), Qt::Key_Home);
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(view.text->edit(), Qt::Key_Right);
+    QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+    QTest::keyClicks(view.text->edit(), "29");
+    QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "于月2日签订");
+    const stTextChars after = view.characters();
+    for (int i = 0; i < after.size(); ++i)
+        EXPECT_NEAR(after[i].rect.left(), before[i].rect.left(), 1) << i;
+}
+
 // An input method shows what it composes without giving it to the text.
 TEST(EditText, KeepsWhatIsStillBeingComposed)
 {

@@ -183,7 +183,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_text += run.text;
     m_wasModified = document->isModified();
     m_noted = false;
-    m_firstBaseline = m_width = m_moved = 0;
+    m_firstBaseline = m_width = m_moved = m_apart = 0;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
     m_edit->setProperty("copiesFreely", m_runs.isEmpty());
@@ -202,6 +202,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
+        m_apart = roomBetweenScripts();
     }
     findRoom();
     keepToRoom();
@@ -294,6 +295,7 @@ void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(sce
 
 void KWTextObjectEditor::noteEdit()
 {
+    keepScriptsApart();
     fitLines();
     keepToRoom();
     if (m_noted || !(m_edit->document()->isModified() || isComposing()))

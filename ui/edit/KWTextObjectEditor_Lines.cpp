@@ -308,6 +308,59 @@ void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
     }
 }
 
+// Many programs leave some room where Chinese and other letters meet.
+static bool isBetweenScripts(const QString &text, int first)
+{
+    const auto isChinese = [](QChar letter) { return letter.unicode() >= 0x2e80; };
+    return first >= 0 && first + 1 < text.size() && text[first].isLetterOrNumber()
+        && text[first + 1].isLetterOrNumber() && isChinese(text[first]) != isChinese(text[first + 1]);
+}
+
+// How wide that is, em; 0 where others stand as far apart.
+double KWTextObjectEditor::roomBetweenScripts() const
+{
+    double least = 0.5, usual = 0;
+    int places = 0, others = 0;
+    QTextCursor letter(m_edit->document());
+    const QString text = m_edit->document()->toPlainText();
+    for (int i = 0; i + 1 < text.size(); ++i) {
+        letter.setPosition(i + 1);
+        const QTextCharFormat format = letter.charFormat();
+        const double room = format.fontLetterSpacing() / format.font().pixelSize();
+        if (isBetweenScripts(text, i)) {
+            least = qMin(least, room);
+            ++places;
+        } else {
+            usual += std::abs(room);
+            ++others;
+        }
+    }
+    return places > 0 && others > 0 && least > usual / others + 0.1 ? least : 0;
+}
+
+// It goes where these meet now: who corrects a date moves nothing behind it.
+void KWTextObjectEditor::keepScriptsApart()
+{
+    const QTextDocument *document = m_edit->document();
+    if (m_apart <= 0 || document->isRedoAvailable()) // he takes something back
+        return;
+    const QTextCursor now = m_edit->textCursor();
+    for (int i = qMax(0, now.positionInBlock() - 2); i < now.positionInBlock(); ++i) {
+        QTextCursor letter(now.block());
+        letter.setPosition(now.block().position() + i);
+        letter.setPosition(now.block().position() + i + 1, QTextCursor::KeepAnchor);
+        QTextCharFormat format = letter.charFormat();
+        const double room = m_apart * format.font().pixelSize();
+        const bool meet = isBetweenScripts(now.block().text(), i);
+        if (meet == (format.fontLetterSpacing() > 0.8 * room))
+            continue;
+        letter.joinPreviousEditBlock();
+        format.setFontLetterSpacing(meet ? room : 0);
+        letter.setCharFormat(format);
+        letter.endEditBlock();
+    }
+}
+
 // Lines grow and shrink with their letters, which stay on the first baseline.
 void KWTextObjectEditor::fitLines()
 {
