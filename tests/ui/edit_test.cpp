@@ -391,6 +391,7 @@ TEST(EditText, WhoCorrectsADateMovesNothingBehindIt)
         "Y=\"5\" DeltaX=\"5 6.25 4.03 5 5\">于月8日签订</ofd:TextCode></ofd:TextObject>"));
     const stTextChars before = view.characters();
     view.open();
+    QCoreApplication::processEvents(); // it spaces its letters later
     QTest::keyClick(view.text->edit(), Qt::Key_Home);
     for (int i = 0; i < 3; ++i)
         QTest::keyClick(view.text->edit(), Qt::Key_Right);
@@ -921,7 +922,7 @@ TEST(EditText, TextStaysAtItsSideOfACell)
         for (const char *typed : made.typed) {
             view.open(view.pageText().indexOf(QRegularExpression("[^26]")));
             ASSERT_TRUE(view.text->edit()) << made.what;
-            QCoreApplication::processEvents(); // it colours its text later
+            QCoreApplication::processEvents(); // it spaces its letters later
             QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
             view.text->edit()->textCursor().insertText(typed);
             view.finishAnnotDrawing();

@@ -183,7 +183,7 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_text += run.text;
     m_wasModified = document->isModified();
     m_noted = false;
-    m_firstBaseline = m_width = m_moved = m_apart = 0;
+    m_firstBaseline = m_width = m_moved = 0;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
     m_edit->setProperty("copiesFreely", m_runs.isEmpty());
@@ -202,7 +202,6 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
-        m_apart = roomBetweenScripts();
     }
     findRoom();
     keepToRoom();
@@ -295,7 +294,6 @@ void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(sce
 
 void KWTextObjectEditor::noteEdit()
 {
-    keepScriptsApart();
     fitLines();
     keepToRoom();
     if (m_noted || !(m_edit->document()->isModified() || isComposing()))
@@ -407,7 +405,7 @@ void KWTextObjectEditor::end(bool keep)
     if (focused)
         scene()->docView()->setFocus();
     m_edit->dry();
-    m_edit->disconnect(this); // it colours its text later
+    m_edit->disconnect(this); // it spaces its letters later
     if (m_ended.m_edit)
         m_ended.m_edit->deleteLater();
     m_ended = *this;

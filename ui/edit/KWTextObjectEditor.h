@@ -25,7 +25,6 @@ struct KWTypedText {
     // Layout units from where its left end stood: as wide as the page has it, how far it may reach, and how
     // far it has moved.
     double m_width = 0, m_left = 0, m_right = 0, m_moved = 0;
-    double m_apart = 0;        // em, between Chinese and other letters
     bool m_keepsRight = false; // its right end stays, not the left one
     bool m_wasModified = false, m_noted = false;
     QHash<QString, QStringList> m_families; // by which Qt knows the fonts
@@ -100,7 +99,6 @@ private:
     void setBaselines(const QVector<Line> &lines);
     void spreadWords(const QVector<Line> &lines);
     double roomBetweenScripts() const;
-    void keepScriptsApart();
     void fitLines();
     bool isColumn() const;
     double widthOnPage() const;

@@ -309,9 +309,10 @@ void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
 }
 
 // Many programs leave some room where Chinese and other letters meet.
+static bool isChinese(QChar letter) { return letter.unicode() >= 0x2e80 && letter.unicode() < 0xfb00; }
+
 static bool isBetweenScripts(const QString &text, int first)
 {
-    const auto isChinese = [](QChar letter) { return letter.unicode() >= 0x2e80; };
     return first >= 0 && first + 1 < text.size() && text[first].isLetterOrNumber()
         && text[first + 1].isLetterOrNumber() && isChinese(text[first]) != isChinese(text[first + 1]);
 }
@@ -336,29 +337,6 @@ double KWTextObjectEditor::roomBetweenScripts() const
         }
     }
     return places > 0 && others > 0 && least > usual / others + 0.1 ? least : 0;
-}
-
-// It goes where these meet now: who corrects a date moves nothing behind it.
-void KWTextObjectEditor::keepScriptsApart()
-{
-    const QTextDocument *document = m_edit->document();
-    if (m_apart <= 0 || document->isRedoAvailable()) // he takes something back
-        return;
-    const QTextCursor now = m_edit->textCursor();
-    for (int i = qMax(0, now.positionInBlock() - 2); i < now.positionInBlock(); ++i) {
-        QTextCursor letter(now.block());
-        letter.setPosition(now.block().position() + i);
-        letter.setPosition(now.block().position() + i + 1, QTextCursor::KeepAnchor);
-        QTextCharFormat format = letter.charFormat();
-        const double room = m_apart * format.font().pixelSize();
-        const bool meet = isBetweenScripts(now.block().text(), i);
-        if (meet == (format.fontLetterSpacing() > 0.8 * room))
-            continue;
-        letter.joinPreviousEditBlock();
-        format.setFontLetterSpacing(meet ? room : 0);
-        letter.setCharFormat(format);
-        letter.endEditBlock();
-    }
 }
 
 // Lines grow and shrink with their letters, which stay on the first baseline.
@@ -415,11 +393,13 @@ void KWTextObjectEditor::keepToRoom()
 namespace {
 
 // A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
-// reason, unless their font joins them. That is no step of the user's, who could take it back.
-class Squeeze : public QSyntaxHighlighter {
+// reason, unless their font joins them. Where Chinese meets others there is as much room as before, so that
+// who corrects a date moves nothing behind it. That is no step of the user's, who could take it back.
+class Spacing : public QSyntaxHighlighter {
 public:
-    Squeeze(QTextDocument *document, double room, double widest)
+    Spacing(QTextDocument *document, double apart, double room, double widest)
         : QSyntaxHighlighter(document)
+        , m_apart(apart)
         , m_room(room)
         , m_widest(widest)
     {
@@ -432,32 +412,47 @@ protected:
         const double closest = 0.15 * largestIn(block);
         QVector<double> spacings;
         double width = block.blockFormat().leftMargin();
+        bool differs = false;
         for (auto part = block.begin(); !part.atEnd(); ++part) {
             const QTextCharFormat format = part.fragment().charFormat();
             QFont font = format.font();
             font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
             const QFontMetricsF metrics(font);
             for (QChar character : part.fragment().text()) {
-                spacings.append(format.fontLetterSpacing());
-                width += metrics.horizontalAdvance(character) + format.fontLetterSpacing();
+                spacings.append(spacingOf(text, spacings.size(), format));
+                differs |= spacings.last() != format.fontLetterSpacing();
+                width += metrics.horizontalAdvance(character) + spacings.last();
             }
         }
         const int gaps = spacings.size() - 1;
-        if (gaps < 1 || width <= m_room || spacings.size() != text.size() || changesShape(text))
+        if (gaps < 1 || spacings.size() != text.size() || changesShape(text))
             return;
-        const bool fits = width - m_room <= closest * gaps;
-        const double by = ((fits ? m_room : m_widest) - width) / gaps;
-        if (by >= 0 || by < -closest) // it goes on below all the same
+        const double over = width - (width - m_room <= closest * gaps ? m_room : m_widest),
+                     by = over > 0 && over <= closest * gaps ? over / gaps : 0; // else it goes on below
+        if (by <= 0 && !differs)
             return;
         for (int i = 0; i < spacings.size(); ++i) {
             QTextCharFormat closer;
             closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
-            closer.setFontLetterSpacing(spacings[i] + by);
+            closer.setFontLetterSpacing(spacings[i] - by);
             setFormat(i, 1, closer);
         }
     }
 
 private:
+    double spacingOf(const QString &text, int letter, const QTextCharFormat &format) const
+    {
+        const double spacing = format.fontLetterSpacing(), room = m_apart * format.font().pixelSize();
+        if (room <= 0)
+            return spacing;
+        if (isBetweenScripts(text, letter))
+            return qMax(spacing, room);
+        const bool goesOn = letter + 1 < text.size() && text[letter].isLetterOrNumber()
+            && text[letter + 1].isLetterOrNumber() && !isChinese(text[letter]);
+        return goesOn && std::abs(spacing - room) < 0.2 * room ? 0 : spacing;
+    }
+
+    const double m_apart;          // em
     const double m_room, m_widest; // layout units: where it should end, and where it may
 };
 
@@ -523,8 +518,8 @@ void KWTextObjectEditor::findRoom()
     const double least = qMax(m_edit->document()->idealWidth() + 2 * parts, 4 * em);
     const double widest = qMax(least, meets && !followed ? room : margin + (meets ? before : 0));
     m_edit->setWidestLine(widest);
-    if (followed || meets)
-        new Squeeze(m_edit->document(), qMax(least, meets ? room : margin) - 2 * parts, widest - 2 * parts);
+    const double end = followed || meets ? qMax(least, meets ? room : margin) : 1e6;
+    new Spacing(m_edit->document(), roomBetweenScripts(), end - 2 * parts, qMax(end, widest) - 2 * parts);
 }
 
 // From a letter's first edge to its other one. Where the direction of reading changes, the next letter begins
