@@ -68,7 +68,8 @@ public:
     virtual int signatureCount() = 0; // valid or not
     virtual bool isModified() = 0;
     virtual void changeDocStatus(bool modified) = 0;
-    virtual bool isDamaged() = 0; // its file: what shows was gathered there, and saving mends it
+    virtual bool isDamaged() = 0;     // its file: what shows was gathered there, and saving mends it
+    virtual bool isOnlyDamaged() = 0; // nobody has changed it besides
     virtual bool isCloudFile() = 0;
     virtual bool isDownloadCloudFileFinished() = 0; // it can be shown; true for local files
     virtual bool isArriving() = 0;                  // it shows, but not all of its pages are here

@@ -67,6 +67,7 @@ public:
     bool isModified() override { return m_modified; }
     void changeDocStatus(bool modified) override;
     bool isDamaged() override { return false; }
+    bool isOnlyDamaged() override { return m_changes <= 1 && isDamaged(); } // one when it was opened
     bool isCloudFile() override { return m_cloudFile; }
     bool isDownloadCloudFileFinished() override { return !m_cloudFile || m_downloadFinished; }
     bool isArriving() override { return false; }

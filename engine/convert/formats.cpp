@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 #include <cstring>
 #include <strings.h>
 
@@ -150,13 +151,78 @@ void writeText(fz_context *ctx, fz_output *out, void *user)
 
 // ---- for word processors ----
 
-void readIgnored(fz_context *ctx, fz_device *to, const fz_text *text, fz_matrix matrix)
+void writeInBlack(fz_context *ctx, fz_device *to, const fz_text *text, fz_matrix matrix)
 {
     const float black = 0;
     fz_fill_text(ctx, to, text, matrix, fz_device_gray(ctx), &black, 0, fz_default_color_params);
 }
 
-thread_local decltype(fz_device::fill_image) writeImage; // MuPDF's
+// MuPDF's
+thread_local decltype(fz_device::fill_text) writeWords;
+thread_local decltype(fz_device::fill_image) writeImage;
+
+// Where its last letter stands.
+fz_point endOf(const fz_text *text, fz_matrix matrix)
+{
+    const fz_text_span *const span = text->tail;
+    const fz_text_item last = span && span->len ? span->items[span->len - 1] : fz_text_item();
+    return fz_transform_point_xy(last.x, last.y, matrix);
+}
+thread_local fz_point latest; // of what was written
+
+// Such as in a cell of a table.
+bool isLoneDash(fz_context *ctx, const fz_text_span *span, int at)
+{
+    const int code = span->items[at].ucs, minus = 0x2212;
+    const auto goesOn = [&](int first) {
+        const fz_text_item &one = span->items[first], &next = span->items[first + 1];
+        const fz_point step = fz_transform_vector(
+            { next.x - one.x, next.y - one.y }, fz_invert_matrix(span->trm));
+        const float width = fz_advance_glyph(ctx, span->font, std::max(one.gid, 0), span->wmode);
+        return std::fabs(step.y) < 0.3f && std::fabs(step.x) < width + 1;
+    };
+    return (code == '-' || code == minus) && !(at > 0 && goesOn(at - 1))
+        && !(at + 1 < span->len && goesOn(at));
+}
+
+// The writer takes away a dash that ends a line, and cannot bear a line that had nothing else: what nobody
+// sees keeps it.
+void writeWordsAndDashes(fz_context *ctx, fz_device *to, const fz_text *text, fz_matrix matrix,
+    fz_colorspace *space, const float *colour, float alpha, fz_color_params colours)
+{
+    const int unseen = 0x200b;
+    fz_text *all = fz_new_text(ctx);
+    fz_try(ctx)
+    {
+        for (const fz_text_span *span = text->head; span; span = span->next)
+            for (int i = 0; i < span->len; ++i) {
+                const fz_text_item &item = span->items[i];
+                fz_matrix place = span->trm;
+                place.e = item.x;
+                place.f = item.y;
+                const auto add = [&](int code) {
+                    fz_show_glyph(ctx, all, span->font, place, item.gid, code, span->wmode, span->bidi_level,
+                        fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+                };
+                add(item.ucs);
+                if (isLoneDash(ctx, span, i))
+                    add(unseen);
+            }
+        latest = endOf(text, matrix);
+        writeWords(ctx, to, all, matrix, space, colour, alpha, colours);
+    }
+    fz_always(ctx) fz_drop_text(ctx, all);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Bold letters of fonts that have none are filled, and their line drawn besides.
+void writeOutlined(fz_context *ctx, fz_device *to, const fz_text *text, const fz_stroke_state *,
+    fz_matrix matrix, fz_colorspace *, const float *, float, fz_color_params)
+{
+    const fz_point end = endOf(text, matrix);
+    if (end.x != latest.x || end.y != latest.y)
+        writeInBlack(ctx, to, text, matrix);
+}
 
 // It would store the bytes of a picture as a PDF file packs them, which no word processor reads.
 void writeKnownImage(
@@ -193,9 +259,9 @@ bool isReadOtherwise(const kwpw_text *text)
 }
 
 // Its lines below each other, each letter behind the one that is read before it.
-void fillAsRead(fz_context *ctx, fz_device *to, const kwpw_text *read)
+fz_text *newTextAsRead(fz_context *ctx, const kwpw_text *read)
 {
-    const float black = 0, apart = 3; // lines that stand closer would become one
+    const float apart = 3; // lines that stand closer would become one
     fz_font *const font = fz_new_base14_font(ctx, "Times-Roman");
     fz_text *text = nullptr;
     fz_point at = { 0, 0 };
@@ -223,34 +289,54 @@ void fillAsRead(fz_context *ctx, fz_device *to, const kwpw_text *read)
                 add(read->chars[size_t(i)].code, size);
             before = size;
         }
-        fz_fill_text(ctx, to, text, fz_identity, fz_device_gray(ctx), &black, 1, fz_default_color_params);
     }
-    fz_always(ctx)
+    fz_always(ctx) fz_drop_font(ctx, font);
+    fz_catch(ctx)
     {
         fz_drop_text(ctx, text);
-        fz_drop_font(ctx, font);
+        fz_rethrow(ctx);
     }
+    return text;
+}
+
+// Null where the writer reads the page itself.
+fz_text *newTextOfPage(fz_context *ctx, fz_page *page)
+{
+    kwpw_text *const read = kw_page_text_out(ctx, page);
+    fz_text *text = nullptr;
+    fz_var(text);
+    fz_try(ctx)
+    {
+        if (isReadOtherwise(read))
+            text = newTextAsRead(ctx, read);
+    }
+    fz_always(ctx) ofd_page_drop_text(read);
     fz_catch(ctx) fz_rethrow(ctx);
+    return text;
 }
 
 // MuPDF's writer loses text that comes after a picture: all text goes first.
-void runTextFirst(fz_context *ctx, fz_page *page, fz_device *to)
+void runTextFirst(fz_context *ctx, fz_page *page, const fz_text *text, fz_device *to)
 {
+    const float black = 0;
     const auto writeMask = to->fill_image_mask;
+    latest = {};
+    writeWords = to->fill_text;
     writeImage = to->fill_image;
     to->fill_image = nullptr;
     to->fill_image_mask = nullptr;
-    to->ignore_text = readIgnored;
-    kwpw_text *const text = kw_page_text_out(ctx, page);
-    fz_try(ctx)
-    {
-        if (isReadOtherwise(text))
-            fillAsRead(ctx, to, text);
-        else
-            kw_run_page_out(ctx, page, to, fz_identity);
-    }
-    fz_always(ctx) ofd_page_drop_text(text);
-    fz_catch(ctx) fz_rethrow(ctx);
+    to->fill_text = writeWordsAndDashes;
+    to->stroke_text = writeOutlined;
+    to->clip_text = [](fz_context *c, fz_device *device, const fz_text *words, fz_matrix matrix, fz_rect) {
+        writeInBlack(c, device, words, matrix);
+    };
+    to->clip_stroke_text = [](fz_context *c, fz_device *device, const fz_text *words, const fz_stroke_state *,
+                               fz_matrix matrix, fz_rect) { writeInBlack(c, device, words, matrix); };
+    to->ignore_text = writeInBlack;
+    if (text)
+        fz_fill_text(ctx, to, text, fz_identity, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+    else
+        kw_run_page_out(ctx, page, to, fz_identity);
     to->fill_image = writeKnownImage;
     to->fill_image_mask = writeMask;
     to->fill_text = nullptr;
@@ -268,7 +354,10 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
 {
     fz_buffer *result = fz_new_buffer(ctx, 1 << 14);
     fz_document_writer *writer = nullptr;
+    fz_text *text = nullptr;
+    const bool forWords = !strcmp(format, "docx") || !strcmp(format, "odt");
     fz_var(writer);
+    fz_var(text);
     fz_try(ctx)
     {
         writer = fz_new_document_writer_with_output(ctx, fz_new_output_with_buffer(ctx, result), format, "");
@@ -278,9 +367,14 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
             readUnseen(work, true);
             fz_try(ctx)
             {
-                fz_device *to = fz_begin_page(ctx, writer, fz_bound_page(ctx, page));
-                if (!strcmp(format, "docx") || !strcmp(format, "odt"))
-                    runTextFirst(ctx, page, to);
+                fz_rect room = fz_bound_page(ctx, page); // what stands beside it is lost
+                text = forWords ? newTextOfPage(ctx, page) : nullptr;
+                if (text)
+                    room = fz_union_rect(
+                        room, fz_expand_rect(fz_bound_text(ctx, text, nullptr, fz_identity), 72));
+                fz_device *to = fz_begin_page(ctx, writer, room);
+                if (forWords)
+                    runTextFirst(ctx, page, text, to);
                 else
                     kw_run_page_out(ctx, page, to, fz_identity);
                 fz_end_page(ctx, writer);
@@ -288,6 +382,8 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
             fz_always(ctx)
             {
                 readUnseen(work, false);
+                fz_drop_text(ctx, text);
+                text = nullptr;
                 fz_drop_page(ctx, page);
             }
             fz_catch(ctx) fz_rethrow(ctx);

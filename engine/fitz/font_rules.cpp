@@ -7,6 +7,7 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_FONT_FORMATS_H
+#include <mupdf/ucdn.h>
 #include <string_view>
 
 // The row decides before the place in the name, so "ExtraBold" counts as bold. An abbreviation counts alone:
@@ -292,6 +293,14 @@ int kw_upright_letter(int character)
         if (character >= row.first && character < row.first + int(row.letters.size()))
             return row.letters[size_t(character - row.first)];
     return character;
+}
+
+int kw_typed_letters(int character, uint32_t letters[kw_most_typed_letters])
+{
+    const bool isJoined = (character >= 0xfb1d && character < 0xfe00)
+        || (character >= 0xfe70 && character < 0xff00);
+    letters[0] = uint32_t(kw_upright_letter(kw_radical_letter(character)));
+    return isJoined ? std::max(ucdn_compat_decompose(uint32_t(character), letters), 1) : 1;
 }
 
 const char *kw_font_style_name(fz_font *font)

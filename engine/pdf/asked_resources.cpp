@@ -10,17 +10,33 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
 
-// The names that a drawing asks for, those of forms and letters without resources of their own included.
+// The names that a drawing asks for, those included that forms and letters in it leave to its resources: they
+// may have none of their own, or lack there what stands outside (form_resources.cpp).
 struct Asked {
-    kw_pdf_names names;
-    std::vector<std::string> open; // which may be such
+    struct Name {
+        std::string name;
+        pdf_obj *own; // the resources of the form that asks, where it has such
+    };
+    std::unordered_map<pdf_obj *, kw_pdf_names> names{ { nullptr, {} } }; // by these
+    std::vector<Name> open;                                               // which may be forms and letters
+    std::vector<pdf_obj *> apart;                                         // those with resources of their own
+    std::unordered_set<int> known;                                        // of them
+
+    bool add(const char *name, pdf_obj *own)
+    {
+        const bool isNew = names[own].insert(name).second;
+        if (isNew)
+            open.push_back({ name, own });
+        return isNew;
+    }
 };
 
-void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, Asked *asked)
+void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, pdf_obj *own, Asked *asked)
 {
     fz_stream *stream = pdf_open_contents_stream(ctx, pdf, drawing);
     fz_buffer *bytes = nullptr;
@@ -28,9 +44,8 @@ void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, Asked *ask
     fz_try(ctx)
     {
         bytes = kw_read_drawing(ctx, stream);
-        kw_pdf_find_names(ctx, bytes, [asked](const char *name) {
-            if (asked->names.insert(name).second)
-                asked->open.push_back(name);
+        kw_pdf_find_names(ctx, bytes, [=](const char *name) {
+            asked->add(name, own);
             return false;
         });
     }
@@ -42,28 +57,62 @@ void addDrawing(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, Asked *ask
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void addLetters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, Asked *asked)
+void addLetters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, pdf_obj *own, Asked *asked)
 {
     pdf_obj *letters = pdf_dict_get(ctx, font, PDF_NAME(CharProcs));
     for (int i = 0; i < pdf_dict_len(ctx, letters); ++i)
         if (pdf_is_stream(ctx, pdf_dict_get_val(ctx, letters, i)))
-            addDrawing(ctx, pdf, pdf_dict_get_val(ctx, letters, i), asked);
+            addDrawing(ctx, pdf, pdf_dict_get_val(ctx, letters, i), own, asked);
+}
+
+void addPart(fz_context *ctx, pdf_document *pdf, pdf_obj *part, pdf_obj *own, Asked *asked)
+{
+    if (pdf_is_stream(ctx, part))
+        addDrawing(ctx, pdf, part, own, asked);
+    else
+        addLetters(ctx, pdf, part, own, asked);
+}
+
+bool isListed(fz_context *ctx, pdf_obj *resources, const char *name)
+{
+    for (int i = 0; i < pdf_dict_len(ctx, resources); ++i)
+        if (pdf_dict_gets(ctx, pdf_dict_get_val(ctx, resources, i), name))
+            return true;
+    return false;
 }
 
 void follow(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Asked *asked)
 {
     while (!asked->open.empty()) {
-        pdf_obj *object = pdf_dict_gets(
-                    ctx, pdf_dict_get(ctx, resources, PDF_NAME(XObject)), asked->open.back().c_str()),
-                *font = pdf_dict_gets(
-                    ctx, pdf_dict_get(ctx, resources, PDF_NAME(Font)), asked->open.back().c_str());
+        const Asked::Name &next = asked->open.back();
+        pdf_obj *const own = next.own, *const lists = own ? own : resources;
+        const char *const name = next.name.c_str();
+        if (own && !isListed(ctx, own, name) && asked->add(name, nullptr))
+            continue;
+        pdf_obj *const object = pdf_dict_gets(ctx, pdf_dict_get(ctx, lists, PDF_NAME(XObject)), name),
+                       *const font = pdf_dict_gets(ctx, pdf_dict_get(ctx, lists, PDF_NAME(Font)), name);
         asked->open.pop_back();
-        if (pdf_is_stream(ctx, object)
-            && pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Form))
-            && !pdf_dict_get(ctx, object, PDF_NAME(Resources)))
-            addDrawing(ctx, pdf, object, asked);
-        if (!pdf_dict_get(ctx, font, PDF_NAME(Resources)))
-            addLetters(ctx, pdf, font, asked);
+        const bool isForm = pdf_is_stream(ctx, object)
+            && pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Form));
+        for (pdf_obj *part : { isForm ? object : nullptr, font }) {
+            if (pdf_dict_get(ctx, part, PDF_NAME(Resources)))
+                asked->apart.push_back(part);
+            else
+                addPart(ctx, pdf, part, own, asked);
+        }
+    }
+}
+
+void followApart(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Asked *asked)
+{
+    while (!asked->apart.empty()) {
+        pdf_obj *const part = asked->apart.back();
+        asked->apart.pop_back();
+        const int number = pdf_to_num(ctx, part);
+        if (number && !asked->known.insert(number).second)
+            continue;
+        addPart(ctx, pdf, part, pdf_dict_get(ctx, part, PDF_NAME(Resources)), asked);
+        follow(ctx, pdf, resources, asked);
     }
 }
 
@@ -77,7 +126,7 @@ bool isAskedFor(kw_pdf_kind list)
 pdf_obj *newListed(fz_context *ctx, pdf_document *pdf, pdf_obj *entries, const Asked *asked)
 {
     pdf_obj *found = pdf_new_dict(ctx, pdf, 4);
-    fz_try(ctx) for (const std::string &name : asked->names)
+    fz_try(ctx) for (const std::string &name : asked->names.at(nullptr))
     {
         if (pdf_obj *entry = pdf_dict_gets(ctx, entries, name.c_str()))
             pdf_dict_puts(ctx, found, name.c_str(), entry);
@@ -254,13 +303,18 @@ pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw
         return pdf_keep_obj(ctx, resources);
     return kw_with_new<Asked>(ctx, [=](Asked *asked) {
         if (drawing.kind == KIND_FONT)
-            addLetters(ctx, pdf, drawing.object, asked);
+            addLetters(ctx, pdf, drawing.object, nullptr, asked);
         else
             addDrawing(ctx, pdf,
                 drawing.kind == KIND_PAGE ? pdf_dict_get(ctx, drawing.object, PDF_NAME(Contents))
                                           : drawing.object,
-                asked);
+                nullptr, asked);
         follow(ctx, pdf, resources, asked);
+        pdf_obj *const rest = newAsked(ctx, pdf, resources, asked);
+        if (rest == resources || asked->apart.empty())
+            return rest;
+        pdf_drop_obj(ctx, rest);
+        followApart(ctx, pdf, resources, asked);
         return newAsked(ctx, pdf, resources, asked);
     });
 }

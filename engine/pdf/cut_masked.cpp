@@ -1,5 +1,6 @@
 #include "engine/pdf/cut_masked.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/annot_parts.h"
@@ -158,12 +159,26 @@ bool isOneOf(const char *name, Names names)
     return std::any_of(names.begin(), names.end(), [name](const char *one) { return !strcmp(name, one); });
 }
 
+// Answers whether it says something else now.
+bool cutRemark(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *holder, pdf_obj *key,
+    const char *words)
+{
+    return kw_with(ctx, kw_new_remark_beside(ctx, covered, page, words), fz_free, [=](const char *beside) {
+        if (beside && *beside && strcmp(pdf_to_name(ctx, key), "RC")) // which has the same words as Contents
+            pdf_dict_put_text_string(ctx, holder, key, beside);
+        else if (beside)
+            pdf_dict_del(ctx, holder, key);
+        return beside != nullptr;
+    });
+}
+
 // A page of a PDF document takes along what its annotations say, who wrote them and where they lead. What is
-// `shown` all can read anyway.
-void forgetTelling(
-    fz_context *ctx, const kw_covered_text &covered, pdf_obj *holder, Names shown = {}, int depth = 0)
+// `shown` all can read anyway. `page`: that of the source, from 1. Answers whether something was taken away.
+bool forgetTelling(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *holder,
+    Names shown = {}, int depth = 0)
 {
     const int deepest = 4;
+    bool any = false;
     for (int i = pdf_dict_len(ctx, holder) - 1; i >= 0; --i) {
         pdf_obj *const value = pdf_dict_get_val(ctx, holder, i),
                        *const key = pdf_dict_get_key(ctx, holder, i);
@@ -173,23 +188,26 @@ void forgetTelling(
         if (!pdf_is_string(ctx, value)) {
             const bool own = !pdf_is_indirect(ctx, value) || isOneOf(name, { "A", "AA" });
             if (pdf_is_dict(ctx, value) && own && depth < deepest)
-                forgetTelling(ctx, covered, value, {}, depth + 1);
+                any |= forgetTelling(ctx, covered, page, value, {}, depth + 1);
             continue;
         }
         const char *const words = pdf_to_text_string(ctx, value);
-        if (isOneOf(name, { "Contents", "RC", "T", "Subj" })
-                ? kw_tells_covered(ctx, nullptr, 0, covered, words)
-                : kw_repeats_covered(covered, words, !strcmp(name, "URI")))
+        if (isOneOf(name, { "Contents", "RC", "T", "Subj" })) {
+            any |= cutRemark(ctx, covered, page, holder, key, words);
+        } else if (kw_repeats_covered(covered, words, !strcmp(name, "URI"))) {
             pdf_dict_del(ctx, holder, key);
+            any = true;
+        }
     }
+    return any;
 }
 
 // With the groups that it belongs to. They need names.
-void forgetTellingField(fz_context *ctx, const kw_covered_text &covered, pdf_obj *field)
+void forgetTellingField(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
 {
     for (int left = 64; pdf_is_dict(ctx, field) && --left;
          field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
-        forgetTelling(ctx, covered, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
+        forgetTelling(ctx, covered, page, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
         if (kw_repeats_covered(covered, pdf_dict_get_text_string(ctx, field, PDF_NAME(T)))) {
             char name[16];
             fz_snprintf(name, sizeof name, "%d", pdf_to_num(ctx, field));
@@ -200,17 +218,20 @@ void forgetTellingField(fz_context *ctx, const kw_covered_text &covered, pdf_obj
 
 } // namespace
 
-void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
+bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 {
     if (pdf_array_len(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, at), PDF_NAME(Annots))) == 0)
-        return;
+        return false;
     fz_page *page = fz_load_page(ctx, &pdf->super, at);
     const Masks *masks = nullptr;
+    bool any = false;
     fz_var(masks);
+    fz_var(any);
     fz_try(ctx)
     {
         masks = kw_new_masks(ctx, page);
-        if (!masks->empty())
+        any = !masks->empty();
+        if (any)
             cutMasked(ctx, pdf_page_from_fz_page(ctx, page), masks);
     }
     fz_always(ctx)
@@ -219,24 +240,22 @@ void kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
         fz_drop_page(ctx, page);
     }
     fz_catch(ctx) fz_rethrow(ctx);
+    return any;
 }
 
-void kw_pdf_forget_covered(
-    fz_context *ctx, pdf_document *pdf, int first, int count, const kw_covered_text &covered)
+void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
+    const kw_covered_text &covered)
 {
-    for (int i = 0; i < count && !covered.empty(); ++i) {
-        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + i), PDF_NAME(Annots));
+    for (size_t i = 0; i < pages.size() && !covered.empty(); ++i) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + int(i)), PDF_NAME(Annots));
         for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
             pdf_obj *annot = pdf_array_get(ctx, annots, at),
                     *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
-            const int entries = pdf_dict_len(ctx, annot);
             if (kind == PDF_NAME(Widget))
-                forgetTellingField(ctx, covered, annot);
-            else if (kind == PDF_NAME(FreeText))
-                forgetTelling(ctx, covered, annot, { "Contents", "RC", "DA", "DS", own_annot_key });
-            else
-                forgetTelling(ctx, covered, annot);
-            if (pdf_dict_len(ctx, annot) < entries)
+                forgetTellingField(ctx, covered, pages[i], annot);
+            else if (kind == PDF_NAME(FreeText) ? forgetTelling(
+                         ctx, covered, pages[i], annot, { "Contents", "RC", "DA", "DS", own_annot_key })
+                                                : forgetTelling(ctx, covered, pages[i], annot))
                 pdf_dict_dels(ctx, annot, own_annot_key);
         }
     }

@@ -108,7 +108,7 @@ void kw_pdf_copy_doc_info(
         char key[32], value[4096] = "";
         snprintf(key, sizeof key, "info:%s", name);
         if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2
-            || kw_tells_covered(ctx, source, 1, covered, value))
+            || kw_tells_covered(ctx, source, kw_whole_document, covered, value))
             continue;
         pdf_obj *info = infoOf(ctx, pdf);
         const int64_t date = strcmp(name, "CreationDate") ? 0 : ofd_parse_time(value);
@@ -124,7 +124,7 @@ void kw_pdf_copy_doc_info(
     } made = { infoOf(ctx, pdf), source, covered };
     const auto add = [](fz_context *ctx, void *user, const char *name, const char *value) {
         const Made *made = static_cast<Made *>(user);
-        if (!kw_tells_covered(ctx, made->source, 1, made->covered, value))
+        if (!kw_tells_covered(ctx, made->source, kw_whole_document, made->covered, value))
             pdf_dict_puts_drop(ctx, made->info, name, pdf_new_text_string(ctx, value));
     };
     kw_each_custom_info(ctx, source, add, &made);

@@ -2,7 +2,10 @@
 
 #include "engine/fitz/ascii.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/mupdf/open_pages.h"
+#include "engine/mupdf/pdf_writer.h"
+#include "engine/mupdf/recording.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/text_lines.h"
@@ -216,6 +219,163 @@ void markChosen(fz_context *ctx, pdf_annot *widget)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// ---- words whose letters join, or run from the right ----
+
+// Of a field, or of a text box.
+const char *wordsOf(fz_context *ctx, pdf_annot *annot)
+{
+    const bool isBox = pdf_annot_type(ctx, annot) == PDF_ANNOT_FREE_TEXT;
+    const char *const words = isBox ? pdf_annot_contents(ctx, annot) : pdf_annot_field_value(ctx, annot);
+    return words ? words : "";
+}
+
+fz_story *newStory(fz_context *ctx, pdf_annot *widget, float size)
+{
+    const char *font, *const aligned[] = { "", "text-align:center", "text-align:right" };
+    float given, color[4] = {}, rgb[3] = {};
+    int parts;
+    char style[200];
+    pdf_annot_default_appearance(ctx, widget, &font, &given, &parts, color);
+    if (fz_colorspace *const space = parts == 1 ? fz_device_gray(ctx)
+            : parts == 3                        ? fz_device_rgb(ctx)
+            : parts == 4                        ? fz_device_cmyk(ctx)
+                                                : nullptr)
+        fz_convert_color(ctx, space, color, fz_device_rgb(ctx), rgb, nullptr, fz_default_color_params);
+    const int align = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(Q)));
+    fz_snprintf(style, sizeof style,
+        "body,p{margin:0;font-family:sans-serif;white-space:pre-wrap;color:#%02x%02x%02x;%s}",
+        int(rgb[0] * 255), int(rgb[1] * 255), int(rgb[2] * 255), aligned[align > 0 && align < 3 ? align : 0]);
+    fz_buffer *const text = fz_new_buffer(ctx, 256);
+    fz_story *story = nullptr;
+    fz_var(story);
+    fz_try(ctx)
+    {
+        fz_append_string(ctx, text, "<p dir=\"auto\">");
+        for (const char *letter = wordsOf(ctx, widget); *letter; ++letter)
+            if (strchr("<&", *letter))
+                fz_append_printf(ctx, text, "&#%d;", *letter);
+            else if (*letter != '\r' || letter[1] != '\n')
+                fz_append_byte(ctx, text, *letter == '\r' ? '\n' : *letter);
+        fz_append_string(ctx, text, "</p>");
+        story = fz_new_story(ctx, text, style, size, nullptr);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, text);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return story;
+}
+
+// Between the edges of a field; what has one line stands in its middle.
+fz_display_list *newWords(fz_context *ctx, pdf_annot *widget, fz_rect box)
+{
+    const float least = 4, edge = 2 * pdf_annot_border(ctx, widget), height = box.y1 - box.y0 - 2 * edge,
+                endless = 1e5f;
+    const fz_rect room = { box.x0 + edge, box.y0 + edge, box.x1 - edge, endless };
+    const bool lines = pdf_annot_type(ctx, widget) == PDF_ANNOT_FREE_TEXT
+        || (pdf_field_flags(ctx, pdf_annot_obj(ctx, widget)) & PDF_TX_FIELD_IS_MULTILINE);
+    const char *font;
+    float given, color[4];
+    int parts;
+    pdf_annot_default_appearance(ctx, widget, &font, &given, &parts, color);
+    fz_display_list *words = nullptr;
+    fz_var(words);
+    for (float size = given > 0 ? given : 12; !words; --size) {
+        fz_story *const story = newStory(ctx, widget, size);
+        fz_try(ctx)
+        {
+            fz_rect filled = {};
+            fz_place_story(ctx, story, room, &filled);
+            const float left = height - (filled.y1 - room.y0);
+            if (left >= 0 || given > 0 || size <= least)
+                words = kw_record(ctx, box, [&](fz_device *device) {
+                    fz_draw_story(ctx, story, device, fz_translate(0, lines ? 0 : left / 2));
+                });
+        }
+        fz_always(ctx) fz_drop_story(ctx, story);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return words;
+}
+
+// Each sign states its letters: of shaped ones the font knows others, or none.
+void writeWords(fz_context *ctx, pdf_annot *widget, fz_rect box, pdf_obj *resources, fz_buffer *out)
+{
+    kw_shown_glyphs *const signs = new kw_shown_glyphs;
+    fz_display_list *words = nullptr;
+    fz_device *device = nullptr;
+    fz_var(words);
+    fz_var(device);
+    fz_try(ctx)
+    {
+        words = newWords(ctx, widget, box);
+        device = kw_new_glyph_device(ctx, signs);
+        fz_run_display_list(ctx, words, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+        for (auto &font : *signs)
+            for (auto &sign : font.second)
+                sign.second = kw_no_letter;
+        fz_drop_device(ctx, device);
+        device = nullptr;
+        device = pdf_new_pdf_device(
+            ctx, pdf_annot_page(ctx, widget)->doc, { 1, 0, 0, -1, 0, box.y0 + box.y1 }, resources, out);
+        kw_pdf_complete_writer(device, signs);
+        fz_run_display_list(ctx, words, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, device);
+        fz_drop_display_list(ctx, words);
+        kw_drop_shown_glyphs(ctx, signs);
+        delete signs;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+bool isShaped(fz_context *ctx, pdf_annot *annot)
+{
+    const int type = pdf_widget_type(ctx, annot);
+    return (type == PDF_WIDGET_TYPE_TEXT || type == PDF_WIDGET_TYPE_COMBOBOX
+               || pdf_annot_type(ctx, annot) == PDF_ANNOT_FREE_TEXT)
+        && kw_changes_shape(wordsOf(ctx, annot));
+}
+
+// MuPDF draws dots for them in fields, but shapes them in books.
+void drawShaped(fz_context *ctx, pdf_annot *widget)
+{
+    fz_buffer *before = nullptr, *after = nullptr;
+    pdf_obj *resources = nullptr;
+    fz_var(before);
+    fz_var(after);
+    fz_var(resources);
+    pdf_annot_push_local_xref(ctx, widget);
+    fz_try(ctx)
+    {
+        pdf_obj *const looks = pdf_annot_ap(ctx, widget);
+        pdf_document *const pdf = pdf_get_bound_document(ctx, looks);
+        before = pdf_load_stream(ctx, looks);
+        const char *const text = fz_string_from_buffer(ctx, before), *const begin = strstr(text, "\nBT\n"),
+                          *const end = begin ? strstr(begin, "\nET\n") : nullptr;
+        if (end) {
+            after = fz_new_buffer(ctx, 1024);
+            resources = pdf_new_dict(ctx, pdf, 2);
+            fz_append_data(ctx, after, text, size_t(begin + 1 - text));
+            fz_append_string(ctx, after, "q\n");
+            writeWords(ctx, widget, pdf_dict_get_rect(ctx, looks, PDF_NAME(BBox)), resources, after);
+            fz_append_printf(ctx, after, "\nQ%s", end + 3);
+            pdf_dict_put(ctx, looks, PDF_NAME(Resources), resources);
+            pdf_update_stream(ctx, pdf, looks, after, 0);
+        }
+    }
+    fz_always(ctx)
+    {
+        pdf_annot_pop_local_xref(ctx, widget);
+        fz_drop_buffer(ctx, before);
+        fz_drop_buffer(ctx, after);
+        pdf_drop_obj(ctx, resources);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // MuPDF draws what has no looks.
 void forgetLooks(fz_context *ctx, pdf_annot *widget, Labels *labels)
 {
@@ -229,7 +389,7 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget, Labels *labels)
             && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);
         else if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
-            && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_MULTILINE))
+            && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_MULTILINE) && !isShaped(ctx, widget))
             fitLines(ctx, widget);
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_COMBOBOX)
             showLabel(ctx, widget, labels);
@@ -332,12 +492,17 @@ void renewLooks(fz_context *ctx, pdf_page *page)
     bool any = false;
     for (pdf_annot *box = pdf_first_annot(ctx, page); box; box = pdf_next_annot(ctx, box))
         if (needsLines(ctx, box)) {
-            breakLines(ctx, box);
+            if (isShaped(ctx, box))
+                putWords(ctx, box, wordsOf(ctx, box), true);
+            else
+                breakLines(ctx, box);
             any = true;
         }
     kw_pdf_renew_looks(ctx, page);
     for (pdf_annot *box = any ? pdf_first_annot(ctx, page) : nullptr; box; box = pdf_next_annot(ctx, box))
-        if (needsLines(ctx, box))
+        if (needsLines(ctx, box) && isShaped(ctx, box))
+            drawShaped(ctx, box);
+        else if (needsLines(ctx, box))
             putWords(
                 ctx, box, pdf_dict_get_text_string(ctx, pdf_annot_obj(ctx, box), PDF_NAME(Contents)), false);
 }
@@ -367,6 +532,8 @@ bool drawValues(fz_context *ctx, pdf_page *page)
             forgetLabel(ctx, widget);
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_LISTBOX && wantsLooks(ctx, widget, allFields))
             markChosen(ctx, widget);
+        else if (isShaped(ctx, widget) && wantsLooks(ctx, widget, allFields))
+            drawShaped(ctx, widget);
     }
     kw_pdf_mark_seals(ctx, page);
     return fontsMissing;

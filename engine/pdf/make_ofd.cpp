@@ -48,6 +48,7 @@ struct Making {
     const std::vector<int> *pages;
     int what;             // of ofd_making
     std::vector<int> ids; // of the new pages
+    int page;             // of the source, that is being made
 
     // The new page's ID, or 0 when the page is left out.
     int idOf(int number) const
@@ -174,6 +175,21 @@ fz_device *newBlendProbe(fz_context *ctx)
     return device;
 }
 
+fz_device *beginAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot)
+{
+    const auto beside = [&](const char *words) {
+        return words ? kw_new_remark_beside(ctx, ofd_covered_text(making.writer), making.page, words)
+                     : nullptr;
+    };
+    return kw_with(ctx, beside(annot.remark), fz_free, [&](const char *remark) {
+        annot.remark = remark ? remark : annot.remark;
+        return kw_with(ctx, beside(annot.creator), fz_free, [&](const char *creator) {
+            annot.creator = creator ? creator : annot.creator;
+            return ofd_begin_annot(ctx, making.writer, annot);
+        });
+    });
+}
+
 // `run` draws the annotation. What multiplies with the page as a whole is written as such an annotation, all
 // else covers what it covers.
 template <class Run>
@@ -188,10 +204,7 @@ void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, 
     }
     fz_always(ctx) fz_drop_device(ctx, probe);
     fz_catch(ctx) fz_rethrow(ctx);
-    for (const char **words : { &annot.remark, &annot.creator })
-        if (kw_tells_covered(ctx, making.source, 0, ofd_covered_text(making.writer), *words))
-            *words = nullptr;
-    fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
+    fz_device *device = beginAnnot(ctx, making, annot);
     run(device);
     fz_close_device(ctx, device);
     ofd_end_annot(ctx, making.writer);
@@ -600,7 +613,7 @@ int ofd_make_pages(
     fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages, int what)
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
-    Making *making = new Making{ writer, source, &pages, what, {} };
+    Making *making = new Making{ writer, source, &pages, what, {}, 0 };
     ofd_document *const package = ofd_document_from_fz_document(source);
     const int before = ofd_count_written_pages(writer);
     // They keep what is only hidden, as when saved, and the text of scanned pages.
@@ -620,6 +633,7 @@ int ofd_make_pages(
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
+            making->page = pages[i];
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
@@ -690,7 +704,7 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     char value[4096] = "";
     for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
-            && !kw_tells_covered(ctx, source, 1, ofd_covered_text(writer), value))
+            && !kw_tells_covered(ctx, source, kw_whole_document, ofd_covered_text(writer), value))
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
     struct Made {
         ofd_package_writer *writer;
@@ -698,7 +712,7 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
     } made = { writer, source };
     const auto addCustom = [](fz_context *ctx, void *user, const char *name, const char *value) {
         const Made *made = static_cast<Made *>(user);
-        if (!kw_tells_covered(ctx, made->source, 1, ofd_covered_text(made->writer), value))
+        if (!kw_tells_covered(ctx, made->source, kw_whole_document, ofd_covered_text(made->writer), value))
             ofd_set_custom_data(ctx, ofd_written_document(made->writer), name, value);
     };
     kw_each_custom_info(ctx, source, addCustom, &made);

@@ -354,7 +354,7 @@ void drawPages(
         }
         addLinks(ctx, maker, pages, firstPage);
         kw_add_covered_text(ctx, source, pages, covered);
-        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, int(pages.size()), *covered);
+        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, pages, *covered);
         maker->covered.add(*covered);
     }
     fz_always(ctx)

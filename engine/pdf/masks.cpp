@@ -2,7 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
-#include "engine/fitz/font_rules.h"
+#include "engine/fitz/font_subset.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
@@ -12,6 +12,7 @@
 #include "engine/pdf/annots.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/whole_page.h"
+#include "engine/records/right_to_left.h"
 #include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
@@ -165,31 +166,32 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
 }
 
 // Letters that are little drawings become those of a font, as wide as they were: MuPDF writes no others.
-void addLetter(
-    fz_context *ctx, fz_text *rest, const fz_text_span *span, const fz_text_item &item, fz_matrix place)
+// Those of one sign share its room, marks stand with their letter.
+void addDrawing(fz_context *ctx, fz_text *rest, const fz_text_span *span, int sign, fz_matrix place)
 {
-    const auto add = [&](fz_font *font, int glyph, int character, fz_matrix at) {
-        fz_show_glyph(ctx, rest, font, at, glyph, character, span->wmode, span->bidi_level,
-            fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
-    };
-    if (!fz_font_t3_procs(ctx, span->font)) {
-        add(span->font, item.gid, item.ucs, place);
-        return;
-    }
-    const char *const joined = kw_ligature_letters(item.ucs);
-    const int parts = joined ? int(strlen(joined)) : 1;
     fz_font *const usual = fz_new_base14_font(ctx, "Times-Roman");
+    float room = fz_advance_glyph(ctx, span->font, span->items[sign].gid, 0);
+    const kw_sign_letters letters = kw_letters_of_sign(span, &sign);
+    room /= float(std::max(letters.count, 1));
     fz_try(ctx)
     {
-        for (int i = 0; item.gid >= 0 && i < parts; ++i) {
-            fz_font *font = nullptr;
-            const int character = joined ? joined[i] : item.ucs;
-            const int glyph = fz_encode_character_with_fallback(ctx, usual, character, 0, 0, &font);
-            const float width = glyph > 0 ? fz_advance_glyph(ctx, font, glyph, 0) : 0;
-            const float room = fz_advance_glyph(ctx, span->font, item.gid, 0) / float(parts);
-            if (width > 0)
-                add(font, glyph, character,
-                    fz_pre_scale(fz_pre_translate(place, room * float(i), 0), room / width, 1));
+        fz_font *font = nullptr;
+        fz_matrix at = place;
+        for (int i = 0; i < letters.count; ++i) {
+            const int character = int(letters.all[i]);
+            fz_font *own = nullptr;
+            int glyph = fz_encode_character_with_fallback(ctx, usual, character, 0, 0, &own);
+            const float width = glyph > 0 ? fz_advance_glyph(ctx, own, glyph, 0) : 0;
+            if (width > 0) {
+                const int before = ofd_reading_direction(character) < 0 ? letters.count - 1 - i : i;
+                at = fz_pre_scale(fz_pre_translate(place, room * float(before), 0), room / width, 1);
+                font = own;
+            } else {
+                glyph = -1;
+            }
+            if (font)
+                fz_show_glyph(ctx, rest, font, at, glyph, character, span->wmode, span->bidi_level,
+                    fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
         }
     }
     fz_always(ctx) fz_drop_font(ctx, usual);
@@ -215,8 +217,14 @@ void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix c
                 place.f = item.y;
                 if (item.gid >= 0) // else it belongs to the one before
                     shown = isShown(ctx, device, span, item, fz_concat(place, ctm), unseen);
-                if (shown)
-                    addLetter(ctx, rest, span, item, place);
+                if (!shown)
+                    continue;
+                if (!fz_font_t3_procs(ctx, span->font))
+                    fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
+                        span->bidi_level, fz_bidi_direction(span->markup_dir),
+                        fz_text_language(span->language));
+                else if (item.gid >= 0)
+                    addDrawing(ctx, rest, span, i, place);
             }
         }
         if (rest->head)

@@ -700,9 +700,13 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
         for (size_t i = 0; i < pages.size(); ++i)
-            kw_pdf_cut_masked(ctx, pdf, to + int(i));
+            if (kw_pdf_cut_masked(ctx, pdf, to + int(i))) {
+                kw_step(ctx, int(i), int(pages.size()));
+                if (added)
+                    added(ctx, user);
+            }
         kw_add_covered_text(ctx, &source->super, pages, said);
-        kw_pdf_forget_covered(ctx, pdf, to, int(pages.size()), *said);
+        kw_pdf_forget_covered(ctx, pdf, to, pages, *said);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)
             forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);

@@ -23,11 +23,12 @@ static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >=
 static int folded(int code)
 {
     static const std::map<int, int> lookalikes{ { 0x649, 0x64a }, { 0x6cc, 0x64a }, { 0x6a9, 0x643 },
-        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 } };
+        { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 }, { 0x621, 0x674 },
+        { 0xf0c, 0xf0b }, { 0x1824, 0x1823 }, { 0x1826, 0x1825 }, { 0x1833, 0x1832 } };
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (code > 0xff00 && code < 0xff5f)
         code += '!' - 0xff01;
-    for (const int zero : { 0x660, 0x6f0 }) // of Arabic and of Persian
+    for (const int zero : { 0x660, 0x6f0, 0xf20, 0x1810 }) // Arabic, Persian, Tibetan, Mongolian
         if (code >= zero && code < zero + 10)
             code += '0' - zero;
     if (code < 128 || !unicode)
@@ -56,15 +57,18 @@ static std::vector<int> codesOf(const char *needle, bool fold)
 {
     std::vector<int> codes;
     for (const char *text = needle; *text;) {
-        int code = 0;
-        text += fz_chartorune(&code, text);
-        code = kw_upright_letter(kw_radical_letter(code));
-        if (isUnseen(code))
-            continue;
-        if (!isBlank(code))
-            codes.push_back(fold ? folded(code) : code);
-        else if (!codes.empty() && codes.back() != ' ')
-            codes.push_back(' ');
+        int typed = 0;
+        uint32_t letters[kw_most_typed_letters];
+        text += fz_chartorune(&typed, text);
+        for (int i = 0, count = kw_typed_letters(typed, letters); i < count; ++i) {
+            const int code = int(letters[i]);
+            if (isUnseen(code))
+                continue;
+            if (!isBlank(code))
+                codes.push_back(fold ? folded(code) : code);
+            else if (!codes.empty() && codes.back() != ' ')
+                codes.push_back(' ');
+        }
     }
     if (!codes.empty() && codes.back() == ' ')
         codes.pop_back();

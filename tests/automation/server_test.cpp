@@ -127,6 +127,8 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
     const QString file = write("a.ofd", ofdOf({ "one" }));
     const QString photo = folder.filePath("photo.png");
     ASSERT_TRUE(QImage(30, 40, QImage::Format_RGB32).save(photo));
+    const QByteArray whole = ofdOf({ "one" });
+    const QString torn = write("torn.ofd", whole.left(whole.size() - 30));
     const auto reader = KWComponentObject::create(readerId);
     ASSERT_TRUE(reader);
     const struct {
@@ -140,6 +142,9 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         { "openFile", { "a.ofd", false }, false, "完整路径" },
         { "OpenLocalDialog", {}, "", "打开文件" },
         { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "没有打开的文档" },
+        { "openFile", { torn, false }, true, "已损坏" },
+        { "CreateSignature", { "", "0", "123456", 1, 1, "300*300", "" }, -1, "请先保存" },
+        { "closeFile", {}, true, "" }, // the host has changed nothing
         { "openFile", { photo, false }, true, "" },
         { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "不支持" },
         { "openFile", { file, false }, true, "" },

@@ -308,6 +308,24 @@ std::vector<std::string> takenOut(const kwpw_ops *ops, kwpw_document *doc)
 
 } // namespace
 
+// Where a form's own resources lack something, it takes what the page has.
+TEST_F(ChosenPages, KeepWhatTheirFormsFindOnThem)
+{
+    const std::string page = "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>",
+                      form = "/Type/XObject/Subtype/Form/BBox[0 0 90 90]/Resources<</XObject<</Other 9 0 "
+                             "R>>>>";
+    open(pdfOf({ "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 90 90]"
+        "/Resources<</XObject<</Outer 7 0 R/Inner 8 0 R/Other 9 0 R>>>>>>",
+        page, page, page, stream("", "/Outer Do"), stream(form, "/Inner Do"),
+        stream(form, "/shown BMC 9 9 9 9 re f EMC"), stream(form, "/hidden BMC EMC") }));
+    for (const std::string &name : takenOut(ops, doc)) {
+        const std::string content = contentOf(name);
+        EXPECT_NE(content.find("shown"), std::string::npos) << name;
+        EXPECT_EQ(content.find("hidden"), std::string::npos) << name;
+    }
+}
+
 // Programs list what each code of a font stands for as it comes in the text.
 TEST_F(ChosenPages, LeaveTheWordsOfSharedFontsBehind)
 {

@@ -4,6 +4,7 @@
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
 
+#include <map>
 #include <gtest/gtest.h>
 
 namespace {
@@ -382,6 +383,28 @@ TEST_F(Convert, KeepsTheCellsOfATurnedTableApart)
     ASSERT_EQ(
         ops->document_convert_file(source.c_str(), document.c_str(), "", "docx", 1, nullptr, 0), KWPW_OK);
     EXPECT_EQ(wordsOf(document), "nameLiage35");
+}
+
+// Full pages of a script that joins its letters, and cells that hold a dash.
+TEST_F(Convert, WordProcessorsGetTheWholePage)
+{
+    const std::string document = target + ".docx";
+    for (const auto &[letter, written] :
+        std::map<std::string, std::string>{ { "ཀ", "&#xf40;" }, { "a", "a" } }) {
+        std::string cells, all;
+        for (int row = 1; row < 60; ++row) {
+            const std::string number = std::to_string(row);
+            cells += "<ofd:TextObject ID=\"" + number + "\" Boundary=\"20 " + std::to_string(row * 4)
+                + " 50 4\" Font=\"3\" Size=\"3\"><ofd:TextCode X=\"0\" Y=\"3\">"
+                + (row % 7 ? letter + number : "-") + "</ofd:TextCode></ofd:TextObject>";
+            all += row % 7 ? written + number : "-&#x200b;";
+        }
+        PackageBuilder package;
+        const std::string source = package.page(cells).file();
+        ASSERT_EQ(
+            ops->document_convert_file(source.c_str(), document.c_str(), "", "docx", 1, nullptr, 0), KWPW_OK);
+        EXPECT_EQ(wordsOf(document), all);
+    }
 }
 
 // Fonts have one sign for the blank and for what nobody sees, such as stands within Persian and Mongolian

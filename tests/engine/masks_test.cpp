@@ -59,7 +59,8 @@ protected:
             int code = 0;
             ops->text_glyph_geometry(
                 page, ops->text_get_glyph(page, text, i), &code, nullptr, nullptr, nullptr, nullptr, nullptr);
-            result += char(code);
+            char letter[FZ_UTFMAX];
+            result.append(letter, size_t(fz_runetochar(letter, code)));
         }
         ops->page_drop_text(page, text);
         ops->drop_page(page);
@@ -72,6 +73,14 @@ protected:
         const std::string result = text(file, number);
         ops->close_document(file);
         return result;
+    }
+    std::string titlesOf(const std::string &name)
+    {
+        open(name);
+        std::string titles;
+        for (kwpw_outline *entry = ops->outline_first(doc); entry; entry = ops->outline_next(entry))
+            titles += ops->outline_get_title(entry);
+        return titles;
     }
     // Dark pixels between these heights.
     bool showsInk(kwpw_pixmap *pixmap, int top, int bottom)
@@ -493,6 +502,29 @@ TEST_F(Masks, KeepLettersApartThatShareAGlyph)
     EXPECT_FALSE(has(text, "secret")) << text;
 }
 
+// Browsers draw bold letters so that the font has none of.
+TEST_F(Masks, KeepTheLettersThatADrawingStandsFor)
+{
+    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 3 beginbfchar<61><06440627>"
+                            "<62><0f660f92><63><fb03>endbfchar endcmap";
+    const std::string source = writeFile("drawn.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
+                  "R>>>>>>" },
+                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (c) Tj 0 -80 Td (a) Tj 0 -20 Td (bc) Tj ET") },
+                { 5,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+                    "/LastChar 99/Widths[1 1 1]/Encoding<</Differences[97/a/a/a]>>/CharProcs<</a 7 0 R>>"
+                    "/ToUnicode 6 0 R>>" },
+                { 6, pdfStream("", map) }, { 7, pdfStream("", "1 0 0 0 1 1 d1 0 0 .9 .7 re f") } }));
+    openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+    const std::string target = testFolder() + "/drawn_out.pdf";
+    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+    const std::string text = textOfFile(target);
+    EXPECT_TRUE(has(text, "\u0644\u0627") && has(text, "\u0f66\u0f92") && has(text, "ffi")) << text;
+}
+
 // Where a picture is covered nobody knows what it says: of titles and remarks only what can be read beside
 // the masks goes along, and no attachment.
 TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
@@ -528,6 +560,57 @@ TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
     }
 }
 
+// Two parts of an outline, the first with a masked line, as text or on a scan. Who covers words that others
+// write, too, must not empty their remarks.
+TEST_F(Masks, TakeNoMoreFromRemarksThanTheyCover)
+{
+    const struct {
+        const char *picture, *before, *behind; // remarks on the first page and on the second
+    } documents[] = { { "", "ask ****** first", "12 pages, public" }, { "/X Do ", "", "12 pages, public" } };
+    for (const auto &document : documents) {
+        const std::string font = "/Resources<</Font<</F 7 0 R>>/XObject<</X 8 0 R>>>>/Contents ";
+        const auto remark = [](const char *text) {
+            return std::string("<</Type/Annot/Subtype/Text/Rect[90 20 100 30]/F 4/Contents(") + text + ")>>";
+        };
+        const std::string source = writeFile("remarks.pdf",
+            revisedPdf(readFile(PdfFile({ "", "" }, 50, 50, "/Outlines 9 0 R").name),
+                { { 3, "<</Type/Page/Parent 2 0 R" + font + "4 0 R/Annots[12 0 R]>>" },
+                    { 4,
+                        pdfStream("",
+                            "q 142 0 0 142 0 0 cm " + std::string(document.picture)
+                                + "Q BT /F 10 Tf 9 120 Td (pages: secret, 12) Tj ET") },
+                    { 5, "<</Type/Page/Parent 2 0 R" + font + "6 0 R/Annots[13 0 R]>>" },
+                    { 6, pdfStream("", "BT /F 10 Tf 9 40 Td (public pages) Tj ET") },
+                    { 7, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" },
+                    { 8,
+                        pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+                            "\xee") },
+                    { 9, "<</Type/Outlines/First 10 0 R/Last 11 0 R/Count 2>>" },
+                    { 10, "<</Title(a secret)/Parent 9 0 R/Next 11 0 R/Dest[3 0 R/Fit]>>" },
+                    { 11, "<</Title(Part 12)/Parent 9 0 R/Prev 10 0 R/Dest[5 0 R/Fit]>>" },
+                    { 12, remark("ask Secret first") }, { 13, remark("12 pages, public") } }));
+        for (const std::string format : { "pdf", "ofd" }) {
+            SCOPED_TRACE(document.picture + format);
+            openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+            const std::string target = testFolder() + "/out." + format;
+            ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1-2", 0), KWPW_OK);
+            open(target);
+            for (int number : { 1, 2 }) {
+                kwpw_page *page = ops->load_page(doc, number);
+                std::string said; // the mask says nothing
+                for (kwpw_annot *annot = ops->page_first_annot(page); annot; annot = ops->annot_next(annot))
+                    if (const char *remark = ops->annot_get_remark(annot))
+                        said += remark;
+                EXPECT_EQ(said, number == 1 ? document.before : document.behind);
+                ops->drop_page(page);
+            }
+            kwpw_outline *const entry = ops->outline_first(doc);
+            ASSERT_TRUE(entry);
+            EXPECT_STREQ(ops->outline_get_title(entry), "Part 12");
+        }
+    }
+}
+
 // A name stands among other words, and a title says something else of it. Words that can be read beside the
 // masks are no secret.
 TEST_F(Masks, CoverEachWordOfTheirLine)
@@ -542,11 +625,36 @@ TEST_F(Masks, CoverEachWordOfTheirLine)
         openMasked(package.file("named.ofd"), KWPW_ANNOT_SCREEN_MASK);
         const std::string target = testFolder() + "/named." + format;
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
-        open(target);
-        std::string titles;
-        for (kwpw_outline *entry = ops->outline_first(doc); entry; entry = ops->outline_next(entry))
-            titles += ops->outline_get_title(entry);
-        EXPECT_EQ(titles, "病历目录") << format;
+        EXPECT_EQ(titlesOf(target), "病历目录") << format;
+    }
+}
+
+// Files hold letters as they look, and in the order in which they are drawn.
+TEST_F(Masks, CoverNamesThatAreReadFromTheRight)
+{
+    const std::string map
+        = "1 begincodespacerange<00><ff>endcodespacerange 10 beginbfchar<61><fefc><62><fedf><63><fbd8><64>"
+          "<feaa><65><fe91><66><fe8e><67><fe8b><68><738b><69><2f06><6a><2f4a>endbfchar endcmap",
+        entry = "/Parent 7 0 R/Dest[3 0 R/Fit]>>";
+    const std::string source = writeFile("right.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 142, 142, "/Outlines 7 0 R").name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
+                  "R>>>>>>" },
+                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (abcdefg hij) Tj ET") },
+                { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R>>" },
+                { 6, pdfStream("", map) }, { 7, "<</Type/Outlines/First 8 0 R/Last 11 0 R/Count 4>>" },
+                { 8,
+                    "<</Title<feff062606270628062f06c7064406440627002006420627063306490645>/Next 9 0 R"
+                        + entry },
+                { 9, "<</Title<feff06c7064406440627>/Next 10 0 R" + entry },
+                { 10, "<</Title<feff738b4e8c67285c0f7ed3>/Next 11 0 R" + entry },
+                { 11, "<</Title(public)" + entry } }));
+    for (const std::string format : { "pdf", "ofd" }) {
+        openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/right_out." + format;
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
+        EXPECT_EQ(titlesOf(target), "public") << format;
     }
 }
 

@@ -52,6 +52,26 @@ TEST_F(PdfFields, ShowTheirValues)
     }
 }
 
+// Uyghur letters join, and are read from the right. In text boxes, too.
+TEST_F(PdfFields, ShapeTheirLetters)
+{
+    for (const char *kind : { "/Subtype/Widget/FT/Tx/T(a)/V", "/Subtype/FreeText/Contents" }) {
+        const PdfFile file({ "1 g" }, 100, 100, "/AcroForm<</NeedAppearances true/Fields[9 0 R]>>");
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj<</Type/Annot" + std::string(kind)
+                + "<FEFF062806440627002F06D5002000370036>/F 4/Rect[0 183 100 283]/DA(/Helv 30 Tf 0 "
+                  "g)>>endobj\n");
+        open(writeFile("shaped.pdf", text));
+        const std::string read = testFolder() + "/shaped.txt", copy = testFolder() + "/same.pdf";
+        ASSERT_EQ(ops->document_convert(doc, read.c_str(), "txt", 0), KWPW_OK);
+        EXPECT_EQ(readFile(read), "بلا/ە 76\n") << kind;
+        EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        EXPECT_EQ(readFile(copy), text) << "looking changes nothing";
+    }
+}
+
 // And text boxes that come without looks.
 TEST_F(PdfFields, BreakChineseLines)
 {

@@ -424,7 +424,10 @@ TEST(Sign, SealsLieWhereTheyWereAskedFor)
     using Stamps = std::vector<std::string>;
     TestProvider provider;
     const std::string &seal = provider.seal;
-    Signed document(threePages().page("").page("").file());
+    const std::string column = "<ofd:TextObject ID=\"20\" Boundary=\"100 20 10 50\" Font=\"3\" Size=\"5\">"
+                               "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"0 0 0\" DeltaY=\"5 5 5\">乙方公章"
+                               "</ofd:TextCode></ofd:TextObject>";
+    Signed document(threePages().page("").page(column).file());
     const auto cross = [&](int side, int style, float first, int split, const char *ratios) {
         const kwpw_result result = kwpw_sign_cross_page(document, provider, seal.data(), int(seal.size()),
             "1001", 4, 0.5f, 40, 40, side, style, first, split, ratios);
@@ -454,20 +457,21 @@ TEST(Sign, SealsLieWhereTheyWereAskedFor)
     EXPECT_EQ(cross(0, 5, 0, 0, "1-0.5,3-0.5,"), (Stamps{ "1: 190 128.5, 0 20", "3: 170 128.5, 20 20" }));
     EXPECT_EQ(cross(0, 5, 0, 0, "-1-0.5"), Stamps{ std::to_string(KWPW_BAD_ARGUMENT) });
 
-    const auto keyword = [&](int first) {
+    const auto keyword = [&](const char *word, int first, float x, float y) {
         EXPECT_EQ(kwpw_sign_keyword(document, provider, seal.data(), int(seal.size()), "1001", 4, 40, 40,
-                      "甲方", "all", first),
+                      word, "all", first),
             KWPW_OK);
-        return stampsOf(document).size();
+        const auto &stamps = document.operator kwpw_document *()->ofd->signatures.back()->stamps;
+        EXPECT_NEAR(stamps[0].box.x + 20, x, 1);
+        EXPECT_NEAR(stamps[0].box.y + 20, y, 2);
+        return stamps.size();
     };
-    EXPECT_EQ(keyword(0), 2u);
-    const ofd_box box = document.operator kwpw_document *()->ofd->signatures.back()->stamps[0].box;
-    EXPECT_NEAR(box.x + 20, 25, 1); // two characters of 5 mm from 20 mm on
-    EXPECT_NEAR(box.y + 20, 23, 2);
-    EXPECT_EQ(keyword(1), 1u);
+    EXPECT_EQ(keyword("乙方公章", 0, 102.5f, 31), 1u); // four characters of 5 mm below each other
+    EXPECT_EQ(keyword("甲方", 0, 25, 23), 2u);         // two beside each other, from 20 mm on
+    EXPECT_EQ(keyword("甲方", 1, 25, 23), 1u);
     EXPECT_NE(kwpw_find_signature_at(document, 1, int(25 * 96 / 25.4), int(23 * 96 / 25.4)), nullptr);
     EXPECT_EQ(kwpw_find_signature_at(document, 4, 10, 10), nullptr);
-    EXPECT_EQ(Signed(document.save()).verify(provider), "0 0 0 0 0 0 0 0 0 0 0 0");
+    EXPECT_EQ(Signed(document.save()).verify(provider), "0 0 0 0 0 0 0 0 0 0 0 0 0");
 }
 
 TEST(Sign, ASignatureTravelsToAnotherCopy)

@@ -579,7 +579,11 @@ TEST(PageSearch, PassesOverWhatNobodySees)
 {
     EXPECT_EQ(TextPage(line(1, 10, 10, "تەـــم")).find("مەت"), (Strings{ "0+6" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "يّدُم")).find("مدی"), (Strings{ "0+5" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "يدم")).find("\ufee1\ufea9\ufef1"), (Strings{ "0+3" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "رب\u0674")).find("\u0621بر"), (Strings{ "0+3" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "٢/١")).find("۲/1"), (Strings{ "0+3" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "༢༠༢༦དང༌།")).find("2026དང་།"), (Strings{ "0+8" }));
+    EXPECT_EQ(TextPage(line(1, 10, 10, "᠒ᠪᠠᠲᠤ")).find("2ᠪᠠᠳᠣ"), (Strings{ "0+5" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷᠡ")).find("\u200fᠨᠡᠷ\u180eᠡ"), (Strings{ "0+4" }));
     EXPECT_EQ(TextPage(line(1, 10, 10, "ᠨᠡᠷ\u180eᠡ")).find("ᠨᠡᠷᠡ"), (Strings{ "0+5" }));
 }

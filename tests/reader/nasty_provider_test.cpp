@@ -159,7 +159,7 @@ TEST_F(NastyProvider, LosesNobodyWhoGoesMeanwhile)
         });
         const int first = sign(frame);
         EXPECT_EQ(again, -1) << how;
-        EXPECT_TRUE(frame ? first == 0 : first == -1) << how;
+        EXPECT_TRUE(frame ? first == 0 : first == -1) << how << ": " << first;
         behave("");
         if (frame)
             frame->closeTab();

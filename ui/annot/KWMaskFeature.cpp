@@ -66,6 +66,10 @@ void KWMaskFeature::saveMasked()
 {
     const QPointer<KWMaskFeature> alive(this);
     const QPointer<IKWMainWindow> reader(window());
+    if (!document()->grants(KWRight::Exports)) {
+        frame()->tell(QStringLiteral("提示"), QStringLiteral("当前文档不允许导出"));
+        return;
+    }
     const QString path = askForCopy(
         frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("遮罩"));
     if (path.isEmpty() || !alive || !document()

@@ -180,11 +180,13 @@ bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_re
 
 fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match)
 {
-    fz_rect all = ofd_box_rect(text->chars[size_t(match.first)].box);
+    const kwpw_char &first = text->chars[size_t(match.first)];
+    const bool vertical = ofd_text_turn(&first) % 2 != 0;
+    fz_rect all = ofd_box_rect(first.box);
     for (int i = match.first + 1; i < match.first + match.count; ++i) {
         const fz_rect box = ofd_box_rect(text->chars[size_t(i)].box);
-        const float middle = (box.y0 + box.y1) / 2;
-        if (middle > all.y0 && middle < all.y1)
+        const float x = (box.x0 + box.x1) / 2, y = (box.y0 + box.y1) / 2;
+        if (vertical ? x > all.x0 && x < all.x1 : y > all.y0 && y < all.y1)
             all = fz_union_rect(all, box);
     }
     return all;
