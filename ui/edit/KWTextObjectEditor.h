@@ -98,7 +98,6 @@ private:
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
     void spreadWords(const QVector<Line> &lines);
-    double roomBetweenScripts() const;
     void fitLines();
     bool isColumn() const;
     double widthOnPage() const;

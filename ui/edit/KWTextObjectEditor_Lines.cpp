@@ -308,35 +308,38 @@ void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
     }
 }
 
-// Many programs leave some room where Chinese and other letters meet.
 static bool isChinese(QChar letter) { return letter.unicode() >= 0x2e80 && letter.unicode() < 0xfb00; }
 
-static bool isBetweenScripts(const QString &text, int first)
+static bool isWithinWords(const QString &text, int letter) // it and the next one
 {
-    return first >= 0 && first + 1 < text.size() && text[first].isLetterOrNumber()
-        && text[first + 1].isLetterOrNumber() && isChinese(text[first]) != isChinese(text[first + 1]);
+    return letter + 1 < text.size() && text[letter].isLetterOrNumber() && text[letter + 1].isLetterOrNumber();
+}
+
+// Many programs leave some room there.
+static bool isBetweenScripts(const QString &text, int letter)
+{
+    return isWithinWords(text, letter) && isChinese(text[letter]) != isChinese(text[letter + 1]);
 }
 
 // How wide that is, em; 0 where others stand as far apart.
-double KWTextObjectEditor::roomBetweenScripts() const
+static double roomBetweenScripts(QTextDocument *document)
 {
     double least = 0.5, usual = 0;
-    int places = 0, others = 0;
-    QTextCursor letter(m_edit->document());
-    const QString text = m_edit->document()->toPlainText();
+    int others = 0;
+    QTextCursor letter(document);
+    const QString text = document->toPlainText();
     for (int i = 0; i + 1 < text.size(); ++i) {
         letter.setPosition(i + 1);
         const QTextCharFormat format = letter.charFormat();
         const double room = format.fontLetterSpacing() / format.font().pixelSize();
         if (isBetweenScripts(text, i)) {
             least = qMin(least, room);
-            ++places;
         } else {
             usual += std::abs(room);
             ++others;
         }
     }
-    return places > 0 && others > 0 && least > usual / others + 0.1 ? least : 0;
+    return least < 0.5 && least > usual / qMax(1, others) + 0.1 ? least : 0;
 }
 
 // Lines grow and shrink with their letters, which stay on the first baseline.
@@ -447,9 +450,10 @@ private:
             return spacing;
         if (isBetweenScripts(text, letter))
             return qMax(spacing, room);
-        const bool goesOn = letter + 1 < text.size() && text[letter].isLetterOrNumber()
-            && text[letter + 1].isLetterOrNumber() && !isChinese(text[letter]);
-        return goesOn && std::abs(spacing - room) < 0.2 * room ? 0 : spacing;
+        return isWithinWords(text, letter) && !isChinese(text[letter])
+                && std::abs(spacing - room) < 0.2 * room
+            ? 0
+            : spacing;
     }
 
     const double m_apart;          // em
@@ -501,7 +505,8 @@ void KWTextObjectEditor::findRoom()
     // Lines of a paragraph begin where they do. Where the page's text ends, they do, and so does what stands
     // at its side, such as a date. Amounts stand at the right of their cells, and who writes Uyghur into a
     // table may begin all at the left.
-    const bool isLong = m_width > 15 * em, endsThere = std::abs(ahead.text) < em / 4 && behind.text > em;
+    const bool isLong = m_width > 15 * em,
+               endsThere = !isNew && std::abs(ahead.text) < em / 4 && behind.text > em;
     if (((isLong && followed) || endsThere) && ahead.room > ahead.text)
         ahead.room = ahead.text, ahead.apart = 0;
     const bool isAtEnd = !isLong && ahead.apart < em && ahead.room < em && behind.room > ahead.room + em;
@@ -519,7 +524,8 @@ void KWTextObjectEditor::findRoom()
     const double widest = qMax(least, meets && !followed ? room : margin + (meets ? before : 0));
     m_edit->setWidestLine(widest);
     const double end = followed || meets ? qMax(least, meets ? room : margin) : 1e6;
-    new Spacing(m_edit->document(), roomBetweenScripts(), end - 2 * parts, qMax(end, widest) - 2 * parts);
+    new Spacing(m_edit->document(), roomBetweenScripts(m_edit->document()), end - 2 * parts,
+        qMax(end, widest) - 2 * parts);
 }
 
 // From a letter's first edge to its other one. Where the direction of reading changes, the next letter begins
