@@ -505,14 +505,14 @@ void KWTextObjectEditor::findRoom()
     // Lines of a paragraph begin where they do. Where the page's text ends, they do, and so does what stands
     // at its side, such as a date. Amounts stand at the right of their cells, and who writes Uyghur into a
     // table may begin all at the left.
-    const bool isLong = m_width > 15 * em,
-               endsThere = !isNew && std::abs(ahead.text) < em / 4 && behind.text > em;
+    const bool isLong = m_width > 15 * em;
+    const double before = isLong ? 0 : qMax(0.0, qMin(behind.room - behind.apart, behind.text));
+    const bool endsThere = !isNew && std::abs(ahead.text) < em / 4 && before > em;
     if (((isLong && followed) || endsThere) && ahead.room > ahead.text)
         ahead.room = ahead.text, ahead.apart = 0;
-    const bool isAtEnd = !isLong && ahead.apart < em && ahead.room < em && behind.room > ahead.room + em;
+    const bool isAtEnd = ahead.apart < em && ahead.room < em && before > qMax(0.0, ahead.room) + em;
     m_keepsRight = fromRight != isAtEnd;
-    const double before = isLong ? 0 : qMax(0.0, qMin(behind.room - behind.apart, behind.text)),
-                 room = qMax(m_width + ahead.room - ahead.apart, m_edit->document()->textWidth()) + before;
+    const double room = qMax(m_width + ahead.room - ahead.apart, m_edit->document()->textWidth()) + before;
     m_left = fromRight ? m_width + before - room : -before;
     m_right = m_left + room;
 
