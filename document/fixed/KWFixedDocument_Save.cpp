@@ -47,7 +47,6 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         KW_INFO(KWLogFileOperator, QStringLiteral("refused while a seal provider is asked: ") + text);
         return;
     }
-    d->handle(); // a long drawing ends for this thread, and would not for the one that works
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
     const auto steps = [&] {
         KWDocumentUse use(d);
