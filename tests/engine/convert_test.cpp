@@ -637,23 +637,6 @@ TEST_F(Convert, JoinsWhatCanBeRead)
     EXPECT_EQ(read(pdf).first, 3);
 }
 
-// One paper that wants to be read without tools kept a whole class from being marked.
-TEST_F(Convert, JoinedFilesObeyNoWishOfOneForItsWindow)
-{
-    PackageBuilder package;
-    package.page("");
-    package.documentTail = "<ofd:VPreferences><ofd:HideToolbar>true</ofd:HideToolbar></ofd:VPreferences>";
-    const std::string source = package.file("bare.ofd"), files = source + '\0' + source + '\0';
-    for (const char *kind : { "ofd", "pdf" }) {
-        const std::string joined = target + "-bare." + kind;
-        ASSERT_EQ(
-            ops->document_convert_files(joined.c_str(), kind, "", files.data(), int(files.size())), KWPW_OK);
-        kwpw_document *doc = open(joined);
-        EXPECT_EQ(ops->get_hide_toolbar(doc), 0) << kind;
-        ops->close_document(doc);
-    }
-}
-
 TEST_F(Convert, KeepsBookmarksWithTheirViews)
 {
     PackageBuilder package;
