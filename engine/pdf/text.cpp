@@ -221,7 +221,7 @@ struct PageText {
 void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb)
 {
     const kw_letter *const first = &letters->all[line.first], *const last = &letters->all[line.end - 1];
-    // Where others read from the right, the letters' places tell of words (right_to_left.h).
+    // Where others read from the right, the letters' places tell of words (lines.h).
     const int firstHebrew = 0x590;
     const bool words = !line.vertical && !comb && std::none_of(first, last + 1, [](const kw_letter &letter) {
         return letter.code >= firstHebrew && ofd_reading_direction(letter.code) < 0;

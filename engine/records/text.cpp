@@ -1,6 +1,7 @@
 #include "engine/records/text.h"
 
 #include "engine/fitz/font_rules.h"
+#include "engine/records/lines.h"
 #include "engine/records/right_to_left.h"
 
 #include <algorithm>
@@ -35,7 +36,7 @@ bool ofd_tells_gap(int letter, int next) { return letter != '.' || next != '.'; 
 
 void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
 {
-    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field });
+    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field, false });
 }
 
 static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
@@ -151,340 +152,6 @@ static void joinColumns(kwpw_text *text, bool as_one_object)
     text->lines.swap(lines);
 }
 
-// ---- lines that were drawn in pieces ----
-
-// A large text behind the page, such as a watermark, stands in no row.
-static bool inOneRow(const fz_rect &a, const fz_rect &b)
-{
-    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
-    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
-    return common > 0.5f * smaller && larger < 2.5f * smaller;
-}
-
-bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other)
-{
-    const float least = 0.1f; // em; a blank at the end of a piece may be narrower than its font has it
-    const ofd_box &a = letter.box, &b = other.box;
-    const bool isRoom = other.code == ' ' && a.x - b.x > least * b.h;
-    return letter.code != ' ' && !isRoom
-        && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
-}
-
-// Whether a piece ends before the other one begins, but for the room that a stop has behind itself.
-static bool isBefore(const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b)
-{
-    return text->chars[size_t(a.first + a.count - 1)].box.x <= text->chars[size_t(b.first)].box.x;
-}
-
-// Two pieces of one baseline, letter by letter from the left; nothing when letters of theirs collide.
-static std::vector<kwpw_char> woven(
-    const kwpw_text *text, const ofd_text_line &a, const ofd_text_line &b, bool room)
-{
-    const bool apart = isBefore(text, a, b) || isBefore(text, b, a);
-    struct Letter {
-        kwpw_char character;
-        bool second;
-    };
-    std::vector<Letter> letters;
-    const auto from = text->chars.begin();
-    for (auto one = from + a.first, other = from + b.first;
-         one != from + a.first + a.count || other != from + b.first + b.count;) {
-        const bool second = one == from + a.first + a.count
-            || (other != from + b.first + b.count && other->box.x < one->box.x);
-        letters.push_back({ second ? *other++ : *one++, second });
-        if (room)
-            letters.back().character.object_id = from[a.first].object_id;
-    }
-    const auto meetsLetter = [&](size_t i, size_t next) { // of the other piece
-        return next < letters.size() && letters[next].second != letters[i].second
-            && ofd_is_letter_on(letters[next].character, letters[i].character);
-    };
-    std::vector<kwpw_char> line;
-    bool second = false; // the latest letter
-    for (size_t i = 0; i < letters.size(); ++i) {
-        const kwpw_char &letter = letters[i].character;
-        const bool isBlank = letter.code == ' ';
-        if (meetsLetter(i, i - 1) || meetsLetter(i, i + 1)) {
-            if (isBlank)
-                continue;
-            if (!apart)
-                return {};
-        }
-        if (isBlank && !line.empty() && line.back().code == ' ' && second != letters[i].second)
-            continue;
-        const ofd_box &box = letter.box;
-        if (room && !line.empty() && second != letters[i].second && line.back().code != ' ' && !isBlank) {
-            const ofd_box before = line.back().box;
-            const float end = before.x + before.w, gap = box.x - end;
-            if (gap > ofd_word_gap(line.back().code, letter.code, 0) * box.h) {
-                line.push_back(letter);
-                line.back().code = ' ';
-                line.back().box = { end, box.y, gap, box.h };
-            }
-        }
-        line.push_back(letter);
-        second = letters[i].second;
-    }
-    return line;
-}
-
-// Letters that a font lacks are drawn in another one, before or behind the rest of their line, which has room
-// for them.
-static void weavePieces(kwpw_text *text, bool room)
-{
-    const size_t longestRow = 100;
-    const int longest = 500;
-    const auto isPlain = [text](const ofd_text_line &line) {
-        const auto first = text->chars.begin() + line.first;
-        const auto last = first + line.count;
-        return line.level && fz_is_empty_rect(line.field)
-            && std::none_of(
-                first, last, [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
-    };
-    // Such a piece belongs to what it touches, which may have been drawn later though it stands before it.
-    const auto isBlank = [text](const ofd_text_line &line) {
-        const auto first = text->chars.begin() + line.first;
-        return std::all_of(first, first + line.count, [](const kwpw_char &one) { return one.code == ' '; });
-    };
-    // Rows that are read from the right would tear apart what only touches.
-    const bool turns = std::any_of(text->chars.begin(), text->chars.end(),
-        [](const kwpw_char &one) { return ofd_reading_direction(one.code) < 0; });
-    std::vector<ofd_text_line> lines;
-    for (ofd_text_line line : text->lines) {
-        size_t place = lines.size();
-        for (size_t k = place, end = k; k-- > 0 && end - k < longestRow;) {
-            const ofd_text_line &other = lines[k];
-            if (!line.level || !other.level || !inOneRow(line.box, other.box))
-                break;
-            const bool touches = turns || (isBlank(other) && isBefore(text, line, other));
-            const float height = line.box.y1 - line.box.y0, near = touches ? -height / 2 : height / 10;
-            const float common = std::min(line.box.x1, other.box.x1) - std::max(line.box.x0, other.box.x0);
-            const float step = text->chars[size_t(line.first)].baseline.y
-                - text->chars[size_t(other.first)].baseline.y;
-            if (common < near || std::fabs(step) > height / 20 || line.count + other.count > longest
-                || (!touches && (isBefore(text, line, other) || isBefore(text, other, line)))
-                || !isPlain(line) || !isPlain(other))
-                continue;
-            const std::vector<kwpw_char> letters = woven(text, other, line, room);
-            if (letters.empty())
-                continue;
-            for (const ofd_text_line &piece : { line, other }) // woven before
-                if (size_t(piece.first + piece.count) == text->chars.size())
-                    text->chars.resize(size_t(piece.first));
-            place = other.count > line.count ? k : place - 1; // where the longer one was written
-            const int first = int(text->chars.size());
-            text->chars.insert(text->chars.end(), letters.begin(), letters.end());
-            ofd_cut_text_line(text, line, first, first + int(letters.size()));
-            lines.erase(lines.begin() + long(k));
-        }
-        lines.insert(lines.begin() + long(place), line);
-    }
-    text->lines.swap(lines);
-}
-
-// ---- reading order ----
-//
-// A page is written in reading order, but for forms: there the labels come first, the values later. A flow is
-// a sequence of lines that never goes up. Flows whose lines alternate in the same rows are read row by row;
-// flows beside each other, such as columns, are read one after the other.
-
-namespace {
-
-struct Flow {
-    size_t first, end; // lines
-    size_t group;
-};
-
-} // namespace
-
-static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, const Flow &b)
-{
-    fz_rect left = fz_empty_rect, right = fz_empty_rect;
-    for (size_t i = a.first; i < a.end; ++i)
-        for (size_t k = b.first; k < b.end; ++k)
-            if (lines[i].level && lines[k].level && inOneRow(lines[i].box, lines[k].box)) {
-                left = fz_union_rect(left, lines[i].box);
-                right = fz_union_rect(right, lines[k].box);
-            }
-    return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
-}
-
-// The row of a table whose words are all read from the right is so itself, whatever else the page holds. On a
-// page that is read so, one without such words is, too, unless its cells were written from the left.
-static bool isFromRight(const kwpw_text *text, const ofd_text_line *row, const ofd_text_line *end, bool page)
-{
-    bool left = false, right = false;
-    for (const ofd_text_line *line = row; line != end; ++line)
-        for (int i = line->first; i < line->first + line->count; ++i) {
-            const int code = text->chars[size_t(i)].code, direction = ofd_reading_direction(code);
-            left = left || (direction > 0 && code > '9');
-            right = right || direction < 0;
-        }
-    const auto isWrittenBefore = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.first < b.first;
-    };
-    return page ? right || !std::is_sorted(row, end, isWrittenBefore) : right && !left;
-}
-
-static void sortByRows(const kwpw_text *text, std::vector<ofd_text_line> &lines, bool page)
-{
-    const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
-    };
-    std::stable_sort(lines.begin(), lines.end(), higher);
-    for (size_t first = 0, i = 1; i <= lines.size(); ++i)
-        if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
-            const auto row = lines.begin() + long(first), end = lines.begin() + long(i);
-            std::stable_sort(
-                row, end, [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; });
-            if (isFromRight(text, &*row, &*row + (end - row), page))
-                std::stable_sort(row, end,
-                    [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x1 > b.box.x1; });
-            first = i;
-        }
-}
-
-void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end)
-{
-    line.first = first;
-    line.count = end - first;
-    line.box = fz_empty_rect;
-    for (int i = first; i < end; ++i) {
-        const fz_rect letter = ofd_box_rect(text->chars[size_t(i)].box);
-        line.box = i == first ? letter : fz_union_rect(line.box, letter);
-    }
-}
-
-// Letters that a font lacks are drawn in another one, behind the rest of their line.
-static void putBetweenNeighbours(std::vector<ofd_text_line> &lines)
-{
-    const size_t longestRow = 100;
-    for (size_t i = 1; i < lines.size(); ++i) {
-        const fz_rect box = lines[i].box;
-        const float near = 0.3f * (box.y1 - box.y0);
-        for (size_t k = i; k-- > 0 && i - k < longestRow;) {
-            const ofd_text_line &other = lines[k];
-            if (!lines[i].level || !other.level || !inOneRow(box, other.box))
-                break;
-            const bool behind = std::fabs(box.x0 - other.box.x1) < near;
-            if (!behind && std::fabs(other.box.x0 - box.x1) >= near)
-                continue;
-            const auto begin = lines.begin() + long(k + behind), place = lines.begin() + long(i);
-            std::rotate(begin, place, place + 1);
-            break;
-        }
-    }
-}
-
-// As the next cell of a table does whose cells have several lines: these are written one after the other.
-static bool beginsBeside(const std::vector<ofd_text_line> &lines, const Flow &before, const Flow &next)
-{
-    const fz_rect &top = lines[next.first].box;
-    for (size_t i = before.first + 1; i + 1 < before.end; ++i)
-        if (lines[i].box.y0 < top.y1 && lines[i].box.y1 > top.y0)
-            return true;
-    return false;
-}
-
-static std::vector<ofd_text_line> readingOrder(
-    const kwpw_text *text, const std::vector<ofd_text_line> &lines, bool fromRight)
-{
-    std::vector<Flow> flows;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const bool goesUp = i && lines[i].box.y1 < lines[i - 1].box.y0 + 0.1f;
-        const bool goesBack = i && inOneRow(lines[i - 1].box, lines[i].box)
-            && (fromRight ? lines[i].box.x0 > lines[i - 1].box.x1 : lines[i].box.x1 < lines[i - 1].box.x0);
-        if (!i || goesUp || goesBack || !lines[i].level || !lines[i - 1].level)
-            flows.push_back({ i, i, flows.size() });
-        flows.back().end = i + 1;
-    }
-    size_t cells = 0;
-    for (size_t i = 1; i < flows.size(); ++i)
-        cells += beginsBeside(lines, flows[i - 1], flows[i]);
-    // Columns of text are few and long. Many short ones are those of a form, which is read row by row.
-    if (flows.size() > 5 && lines.size() < flows.size() * 8 && cells < flows.size() / 2) {
-        std::vector<ofd_text_line> result = lines;
-        const auto end = std::stable_partition(
-            result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
-        std::vector<ofd_text_line> level(result.begin(), end);
-        sortByRows(text, level, fromRight);
-        std::copy(level.begin(), level.end(), result.begin());
-        if (!lines.front().level) // its columns are the text
-            std::rotate(result.begin(), end, result.end());
-        return result;
-    }
-    if (flows.size() < 2 || flows.size() > 400)
-        return lines;
-    for (size_t i = 1; i < flows.size(); ++i)
-        for (size_t k = 0; k < i; ++k)
-            if (flows[k].group != flows[i].group && alternate(lines, flows[k], flows[i])) {
-                const size_t from = std::max(flows[i].group, flows[k].group),
-                             to = std::min(flows[i].group, flows[k].group);
-                for (Flow &flow : flows)
-                    if (flow.group == from)
-                        flow.group = to;
-            }
-    std::vector<ofd_text_line> result;
-    for (size_t group = 0; group < flows.size(); ++group) {
-        std::vector<ofd_text_line> members;
-        int count = 0;
-        for (const Flow &flow : flows)
-            if (flow.group == group) {
-                members.insert(
-                    members.end(), lines.begin() + long(flow.first), lines.begin() + long(flow.end));
-                ++count;
-            }
-        if (count > 1)
-            sortByRows(text, members, fromRight);
-        result.insert(result.end(), members.begin(), members.end());
-    }
-    return result;
-}
-
-// Where a field is read: behind what stands before it, before what stands behind it, or below the lines
-// above.
-static size_t placeOf(const fz_rect &field, const std::vector<ofd_text_line> &lines)
-{
-    const size_t none = SIZE_MAX;
-    size_t left = none, right = none, above = none;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const fz_rect &box = lines[i].box;
-        const float middle = (box.y0 + box.y1) / 2;
-        if (middle < field.y0) {
-            if (above == none || middle >= lines[above].box.y0) // the last one in the lowest row
-                above = i;
-        } else if (middle < field.y1 && box.x0 > field.x0) {
-            if (right == none || box.x0 < lines[right].box.x0)
-                right = i;
-        } else if (middle < field.y1) {
-            if (left == none || box.x0 >= lines[left].box.x0)
-                left = i;
-        }
-    }
-    return left != none ? left + 1 : right != none ? right : above != none ? above + 1 : 0;
-}
-
-static void orderWithFields(kwpw_text *text, bool room, bool fromRight)
-{
-    std::vector<ofd_text_line> &lines = text->lines;
-    const size_t mostSteps = 100'000'000;
-    const auto first = std::stable_partition(
-        lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });
-    const std::vector<ofd_text_line> filled(first, lines.end());
-    lines.erase(first, lines.end());
-    if (room) // who edits the objects of a package needs every blank
-        putBetweenNeighbours(lines);
-    lines = readingOrder(text, lines, fromRight);
-    const bool few = filled.size() * (lines.size() + filled.size()) < mostSteps;
-    for (size_t begin = 0, end = 0; begin < filled.size(); begin = end) {
-        const fz_rect &field = filled[begin].field;
-        while (end < filled.size() && !memcmp(&filled[end].field, &field, sizeof field))
-            ++end;
-        lines.insert(few ? lines.begin() + long(placeOf(field, lines)) : lines.end(),
-            filled.begin() + long(begin), filled.begin() + long(end));
-    }
-}
-
 void ofd_finish_text(kwpw_text *text, bool room)
 {
     auto &lines = text->lines;
@@ -492,21 +159,11 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    const bool fromRight = ofd_read_from_the_right(text, room);
-    weavePieces(text, room);
-    orderWithFields(text, room, fromRight);
-    std::vector<kwpw_char> chars;
-    chars.reserve(text->chars.size());
-    for (ofd_text_line &line : lines) {
+    ofd_join_lines(text, room);
+    for (ofd_text_line &line : lines)
         line.direction = directionOf(text, line);
-        const int first = int(chars.size());
-        for (int i = line.first; i < line.first + line.count; ++i) {
-            chars.push_back(text->chars[size_t(i)]);
-            chars.back().index = int(chars.size()) - 1;
-        }
-        line.first = first;
-    }
-    text->chars.swap(chars);
+    for (size_t i = 0; i < text->chars.size(); ++i)
+        text->chars[i].index = int(i);
 }
 
 // Columns of vertical text go on below turned words, and stand beside each other as lines do below. A field
@@ -520,7 +177,7 @@ const char *ofd_line_gap(const kwpw_text *text, const ofd_text_line &line, const
         const float usual = line.count == 1 || next.count == 1 ? 0.8f : 0; // of a title
         const bool touches = fz_is_empty_rect(line.field) && fz_is_empty_rect(next.field)
             && (last == ' ' || std::fabs(b.x0 - a.x1) < ofd_word_gap(last, first, usual) * height);
-        return !inOneRow(a, b) ? "\n" : touches ? "" : " ";
+        return !ofd_in_one_row(a, b) ? "\n" : touches ? "" : " ";
     }
     const bool below = std::min(a.x1, b.x1) - std::max(a.x0, b.x0) > width / 2;
     if (line.direction.y * next.direction.y <= 0)

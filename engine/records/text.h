@@ -25,6 +25,7 @@ struct ofd_text_line {
     fz_point direction; // of reading: one of its parts is 1 or -1, the other 0
     bool level;         // neither turned nor slanted
     fz_rect field;      // that it was filled into; empty: none
+    bool label;         // ends with a colon
 };
 
 struct kwpw_text {
@@ -56,17 +57,12 @@ void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field = fz_empty_r
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
 // The room of a letter within a sign that shows more than one, which are read from the right.
 fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts);
-// Whether a letter stands where another one does, or fills a blank: signs that a font lacks are drawn in
-// another one, for which files leave a blank.
-bool ofd_is_letter_on(const kwpw_char &letter, const kwpw_char &other);
 // Whether vertical text that a program places letter by letter goes on there. `upright`: both ends are
 // letters.
 bool ofd_goes_on_below(fz_rect column, fz_rect next, bool upright);
-// Leaves a line the characters [first, end).
-void ofd_cut_text_line(const kwpw_text *text, ofd_text_line &line, int first, int end);
 bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 // Ends the filling: drops empty lines, orders and numbers the rest. `room`: between words and letters it
-// counts for more than the order and the blanks that were drawn, as in PDF files (right_to_left.h).
+// counts for more than the order and the blanks that were drawn, as in PDF files (lines.h).
 void ofd_finish_text(kwpw_text *text, bool room = false);
 
 // What parts two lines that follow each other: a blank, a new line or nothing.

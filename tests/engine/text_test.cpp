@@ -277,6 +277,11 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
         read += "甲با乙1";
     }
     EXPECT_EQ(TextPage(page).string(), read);
+    // a form whose values were written behind all labels
+    EXPECT_EQ(TextPage(at(1, 10, 10, "姓名：") + at(2, 10, 20, "部门：") + at(3, 60, 10, "李明")
+                  + at(4, 60, 20, "财务"))
+                  .string(),
+        "姓名：李明部门：财务");
     // a large text behind both columns changes nothing
     EXPECT_EQ(
         TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")
@@ -345,12 +350,50 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
+    // Vowels that were placed by themselves, higher than their letters.
+    std::string vowels;
+    for (int i = 0; i < 4; ++i)
+        vowels += line(1 + i, 30 - 5 * i, 10, "س") + line(9, 31 - 5 * i, 9, "َ");
+    EXPECT_EQ(TextPage(vowels).string(), "سَسَسَسَ");
     // A vowel that begins behind its letter, in the next cell.
     EXPECT_EQ(TextPage(line(1, 10, 20, "םולש")
                   + textObject("ID=\"7\" Boundary=\"30 20 100 6\" Font=\"3\" Size=\"5\"",
                       "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"4.5 0.5 5\">ཁུངས</ofd:TextCode>"))
                   .string(),
         "ཁུངསשלום");
+}
+
+// Its lines stand in no common rows, so only the file tells that they are cells. What it has last stands
+// above.
+TEST(PageText, ReadsCellsOfSeveralLinesOneAfterTheOther)
+{
+    std::string cells, read = "abcd";
+    for (int y = 20; y < 100; y += 40)
+        for (int cell = 0; cell < 7; ++cell)
+            for (int i = 0; i < 3; ++i) {
+                const std::string letter(1, char('a' + cell));
+                cells += line(1, 10 + 20 * cell, y + i * (7 + cell % 2), letter);
+                read += letter;
+            }
+    EXPECT_EQ(TextPage(cells + line(2, 10, 10, "abcd")).string(), read);
+}
+
+// Whichever script comes first, and whichever has more letters.
+TEST(PageText, ReadsTablesOfTwoScriptsAsTheyWereWritten)
+{
+    const std::string latin = "name", hebrew = "םש", numbers = "12";
+    for (const bool fromRight : { false, true }) {
+        std::string table, read;
+        for (int y = 10; y < 50; y += 10) {
+            int x = fromRight ? 130 : 10;
+            for (const std::string &cell : { latin, hebrew, numbers }) {
+                table += line(1, x, y, cell);
+                read += cell == hebrew ? "שם" : cell;
+                x += fromRight ? -40 : 40;
+            }
+        }
+        EXPECT_EQ(TextPage(table).string(), read);
+    }
 }
 
 // On a page with more Hebrew than Chinese. Who writes a table begins with its first cell.

@@ -1,6 +1,7 @@
 // Text typed on a page, in place of what stands there.
 #include <QClipboard>
 #include <QMimeData>
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
@@ -364,6 +365,44 @@ TEST(EditText, WhatReplacesMarkedTextLooksLikeItAndIsTakenBackInOneStep)
         QTest::keyClick(edit, Qt::Key_Z, Qt::ControlModifier);
         EXPECT_EQ(edit->document()->toPlainText().toStdString(), "one line");
     }
+}
+
+// The ribbon shows these looks, and takes what it shows for the user's choice when he leaves a field.
+TEST(EditText, LooksAreThoseOfTheMarkedText)
+{
+    EditedView view;
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    for (const auto &[from, to] : { std::pair(4, 8), std::pair(8, 4) }) {
+        QTextCursor cursor = view.text->edit()->textCursor();
+        cursor.setPosition(from);
+        cursor.setPosition(to, QTextCursor::KeepAnchor);
+        view.text->edit()->setTextCursor(cursor);
+        view.text->setPointSize(20 + from);
+        EXPECT_EQ(view.text->looks().font.pointSizeF(), 20 + from);
+    }
+}
+
+// Word processors leave some room between them and Chinese.
+TEST(EditText, WhoCorrectsADateMovesNothingBehindIt)
+{
+    EditedView view(ofdOfObjects(
+        "<ofd:TextObject ID=\"3\" Boundary=\"20 20 60 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+        "Y=\"5\" DeltaX=\"5 6.25 4.03 5 5\">于月8日签订</ofd:TextCode></ofd:TextObject>"));
+    const stTextChars before = view.characters();
+    view.open();
+    QCoreApplication::processEvents(); // it spaces its letters later
+    QTest::keyClick(view.text->edit(), Qt::Key_Home);
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(view.text->edit(), Qt::Key_Right);
+    QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+    QTest::keyClicks(view.text->edit(), "29");
+    QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "于月2日签订");
+    const stTextChars after = view.characters();
+    for (int i = 0; i < after.size(); ++i)
+        EXPECT_NEAR(after[i].rect.left(), before[i].rect.left(), 1) << i;
 }
 
 // An input method shows what it composes without giving it to the text.
@@ -846,8 +885,17 @@ TEST(EditText, TextThatWasWrittenTwiceIsEditedOnce)
     EXPECT_EQ(view.pageText().toStdString(), "合同协议书");
 }
 
-TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
+TEST(EditText, TextStaysAtItsSideOfACell)
 {
+    const struct {
+        const char *what, *place, *text, *typed[2];
+        bool atRight;
+    } cases[] = {
+        { "a name that is read from the right", "41 20 12 7", "سالام", { "ئا", "ئالىم سالام" }, false },
+        { "an amount", "75 20 12 7", "900", { "12,345.67", "8" }, true },
+        { "a line of a paragraph", "49 20 40 7", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己",
+            { "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚", "甲乙" }, false },
+    };
     const auto line = [](const char *id, const char *place) {
         return QByteArray("<ofd:PathObject ID=\"") + id + "\" Boundary=\"" + place
             + " 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 L 0 60</ofd:AbbreviatedData>"
@@ -855,26 +903,54 @@ TEST(EditText, NamesThatStandAtTheLeftOfTheirCellsStayThere)
     };
     const auto text = [](const char *id, const char *place, const char *letters) {
         return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
-            + " 20 12 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "\" Font=\"2\" Size=\"2.5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
             + "</ofd:TextCode></ofd:TextObject>";
     };
-    EditedView view(
-        ofdOfObjects(line("3", "40") + line("4", "90") + text("5", "41", "سالام") + text("6", "92", "226")));
-    const auto left = [&] {
-        double left = 1e6;
-        for (const stTextChar &letter : view.characters())
-            left = letter.code > ' ' ? qMin(left, letter.rect.left()) : left;
-        return left;
-    };
-    const double before = left();
-    for (const char *typed : { "ئا", "ئالىم سالام" }) {
-        view.open(view.pageText().startsWith("226") ? 3 : 0);
-        ASSERT_TRUE(view.text->edit());
-        QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
-        view.text->edit()->textCursor().insertText(typed);
-        view.finishAnnotDrawing();
-        EXPECT_NEAR(left(), before, 3) << typed;
+    for (const auto &made : cases) {
+        // The numbers tell how far the text of the page reaches.
+        EditedView view(ofdOfObjects(line("3", "40") + line("4", made.atRight ? "80" : "90")
+            + text("5", made.place, made.text) + text("6", "20 20 12 7", "226")
+            + text("7", "120 20 12 7", "226")));
+        const auto edges = [&] {
+            QRectF all;
+            for (const stTextChar &letter : view.characters())
+                if (letter.code > ' ' && letter.rect.left() > 100 && letter.rect.left() < 400)
+                    all |= letter.rect;
+            return all;
+        };
+        const QRectF before = edges();
+        for (const char *typed : made.typed) {
+            view.open(view.pageText().indexOf(QRegularExpression("[^26]")));
+            ASSERT_TRUE(view.text->edit()) << made.what;
+            QCoreApplication::processEvents(); // it spaces its letters later
+            QTest::keyClick(view.text->edit(), Qt::Key_A, Qt::ControlModifier);
+            view.text->edit()->textCursor().insertText(typed);
+            view.finishAnnotDrawing();
+            if (made.atRight)
+                EXPECT_NEAR(edges().right(), before.right(), 1) << typed;
+            else
+                EXPECT_NEAR(edges().left(), before.left(), 3) << typed;
+            EXPECT_LT(edges().right(), 90 * 96 / 25.4) << typed;
+        }
     }
+}
+
+// As the number of a contract does, or a date below it.
+TEST(EditText, WhatEndsWithThePagesTextGoesOnToTheLeft)
+{
+    const auto text = [](const char *id, const char *place, const char *deltas, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + "\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"" + deltas + "\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(text("3", "140 20 40 7", "g 7 5", "合同编号甲乙丙丁")
+        + text(
+            "4", "30 60 150 7", "g 29 5", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚辛壬癸")));
+    const double right = view.characters().at(7).rect.right();
+    view.open();
+    view.typeAtEnd("戊己庚");
+    view.finishAnnotDrawing();
+    EXPECT_NEAR(view.characters().at(10).rect.right(), right, 1);
 }
 
 // A name that is read from the right ends where the next cell begins.

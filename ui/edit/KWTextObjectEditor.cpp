@@ -73,7 +73,12 @@ stTextObjectInfo KWTextObjectEditor::looksOf(const QTextCharFormat &format)
 
 stTextObjectInfo KWTextObjectEditor::looks() const
 {
-    return m_edit ? looksOf(m_edit->textCursor().charFormat()) : stTextObjectInfo();
+    if (!m_edit)
+        return {};
+    QTextCursor cursor = m_edit->textCursor();
+    if (cursor.hasSelection()) // whichever end it was marked from
+        cursor.setPosition(cursor.selectionStart() + 1);
+    return looksOf(cursor.charFormat());
 }
 
 void KWTextObjectEditor::changeLooks(const std::function<void(stTextObjectInfo *)> &change)
@@ -179,7 +184,6 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
     m_wasModified = document->isModified();
     m_noted = false;
     m_firstBaseline = m_width = m_moved = 0;
-    m_fromRight = false;
 
     m_edit = new KWTextEdit(scene()->docView()->viewport());
     m_edit->setProperty("copiesFreely", m_runs.isEmpty());
@@ -198,8 +202,6 @@ bool KWTextObjectEditor::open(int page, int index, QPoint place)
         m_rotation = double(m_runs.first().rotation);
         m_start = m_runs.first().origins.first();
         fill(m_runs);
-        m_fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
-        m_width = widthOnPage();
     }
     findRoom();
     keepToRoom();
@@ -403,7 +405,7 @@ void KWTextObjectEditor::end(bool keep)
     if (focused)
         scene()->docView()->setFocus();
     m_edit->dry();
-    m_edit->disconnect(this); // it colours its text later
+    m_edit->disconnect(this); // it spaces its letters later
     if (m_ended.m_edit)
         m_ended.m_edit->deleteLater();
     m_ended = *this;

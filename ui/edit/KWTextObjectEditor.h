@@ -22,10 +22,10 @@ struct KWTypedText {
     QString m_text;                 // all of it
     QPointF m_start;                // px: where the first baseline begins
     double m_rotation = 0, m_firstBaseline = 0;
-    bool m_fromRight = false, m_fromLine = false; // how it is read; it stands where it ends all the same
-    // Layout units: as wide as the page has it; how far it may go on from where it begins, and back from
-    // there; how far its left end has moved.
-    double m_width = 0, m_ahead = 0, m_behind = 0, m_moved = 0;
+    // Layout units from where its left end stood: as wide as the page has it, how far it may reach, and how
+    // far it has moved.
+    double m_width = 0, m_left = 0, m_right = 0, m_moved = 0;
+    bool m_keepsRight = false; // its right end stays, not the left one
     bool m_wasModified = false, m_noted = false;
     QHash<QString, QStringList> m_families; // by which Qt knows the fonts
 };
@@ -103,8 +103,6 @@ private:
     double widthOnPage() const;
     void findRoom();
     void keepToRoom();
-    bool isFollowed() const;
-    double toMargin(QPointF from, QPointF along) const;
     QList<stTextObjectInfo> typedRuns() const;
 
     KWTypedText m_ended;         // last; its text edit is hidden

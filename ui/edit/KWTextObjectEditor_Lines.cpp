@@ -308,6 +308,40 @@ void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
     }
 }
 
+static bool isChinese(QChar letter) { return letter.unicode() >= 0x2e80 && letter.unicode() < 0xfb00; }
+
+static bool isWithinWords(const QString &text, int letter) // it and the next one
+{
+    return letter + 1 < text.size() && text[letter].isLetterOrNumber() && text[letter + 1].isLetterOrNumber();
+}
+
+// Many programs leave some room there.
+static bool isBetweenScripts(const QString &text, int letter)
+{
+    return isWithinWords(text, letter) && isChinese(text[letter]) != isChinese(text[letter + 1]);
+}
+
+// How wide that is, em; 0 where others stand as far apart.
+static double roomBetweenScripts(QTextDocument *document)
+{
+    double least = 0.5, usual = 0;
+    int others = 0;
+    QTextCursor letter(document);
+    const QString text = document->toPlainText();
+    for (int i = 0; i + 1 < text.size(); ++i) {
+        letter.setPosition(i + 1);
+        const QTextCharFormat format = letter.charFormat();
+        const double room = format.fontLetterSpacing() / format.font().pixelSize();
+        if (isBetweenScripts(text, i)) {
+            least = qMin(least, room);
+        } else {
+            usual += std::abs(room);
+            ++others;
+        }
+    }
+    return least < 0.5 && least > usual / qMax(1, others) + 0.1 ? least : 0;
+}
+
 // Lines grow and shrink with their letters, which stay on the first baseline.
 void KWTextObjectEditor::fitLines()
 {
@@ -346,13 +380,12 @@ double KWTextObjectEditor::widthOnPage() const
     return width + parts; // as text edits have it
 }
 
-// A text goes on in the direction in which it is read. Where that would lead it over what stands beside it,
-// it moves back, as far as there is room.
+// A text goes on from the end that it keeps. Where that would lead it over what stands beside it, it moves
+// back, as far as there is room.
 void KWTextObjectEditor::keepToRoom()
 {
     const double width = m_edit->document()->textWidth();
-    const double back = qMin(m_fromLine ? width - m_width : qMax(0.0, width - m_ahead), m_behind);
-    const double moved = m_fromRight ? m_width - width + back : -back;
+    const double moved = qMax(m_left, qMin(m_keepsRight ? m_width - width : 0, m_right - width));
     if (std::abs(moved - m_moved) < 1)
         return;
     m_start += QTransform().rotate(m_rotation).map(QPointF(moved - m_moved, 0) / parts);
@@ -360,142 +393,139 @@ void KWTextObjectEditor::keepToRoom()
     place();
 }
 
-// Whether text stands where another line would come.
-bool KWTextObjectEditor::isFollowed() const
-{
-    if (m_runs.isEmpty())
-        return false;
-    const QRectF own = scene()->objects()->objectRect(m_page, m_index);
-    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, emOf(m_runs.last().font)));
-    const QRectF next = own.translated(down * (usualDistance - 0.25))
-        & own.translated(down * (usualDistance + 0.25));
-    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
-    return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
-        return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
-    });
-}
-
 namespace {
 
 // A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
-// reason, unless their font joins them. That is no step of the user's, who could take it back.
-class Squeeze : public QSyntaxHighlighter {
+// reason, unless their font joins them. Where Chinese meets others there is as much room as before, so that
+// who corrects a date moves nothing behind it. That is no step of the user's, who could take it back.
+class Spacing : public QSyntaxHighlighter {
 public:
-    Squeeze(QTextDocument *document, double room)
+    Spacing(QTextDocument *document, double apart, double room, double widest)
         : QSyntaxHighlighter(document)
+        , m_apart(apart)
         , m_room(room)
+        , m_widest(widest)
     {
     }
 
 protected:
     void highlightBlock(const QString &text) override
     {
-        const double closest = 0.15; // em
         const QTextBlock block = currentBlock();
+        const double closest = 0.15 * largestIn(block);
         QVector<double> spacings;
         double width = block.blockFormat().leftMargin();
+        bool differs = false;
         for (auto part = block.begin(); !part.atEnd(); ++part) {
             const QTextCharFormat format = part.fragment().charFormat();
             QFont font = format.font();
             font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
             const QFontMetricsF metrics(font);
             for (QChar character : part.fragment().text()) {
-                spacings.append(format.fontLetterSpacing());
-                width += metrics.horizontalAdvance(character) + format.fontLetterSpacing();
+                spacings.append(spacingOf(text, spacings.size(), format));
+                differs |= spacings.last() != format.fontLetterSpacing();
+                width += metrics.horizontalAdvance(character) + spacings.last();
             }
         }
         const int gaps = spacings.size() - 1;
-        if (gaps < 1 || width <= m_room || spacings.size() != text.size() || changesShape(text))
+        if (gaps < 1 || spacings.size() != text.size() || changesShape(text))
             return;
-        const double by = (m_room - width) / gaps;
-        if (by < -closest * largestIn(block)) // it goes on below all the same
+        const double over = width - (width - m_room <= closest * gaps ? m_room : m_widest),
+                     by = over > 0 && over <= closest * gaps ? over / gaps : 0; // else it goes on below
+        if (by <= 0 && !differs)
             return;
         for (int i = 0; i < spacings.size(); ++i) {
             QTextCharFormat closer;
             closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
-            closer.setFontLetterSpacing(spacings[i] + by);
+            closer.setFontLetterSpacing(spacings[i] - by);
             setFormat(i, 1, closer);
         }
     }
 
 private:
-    const double m_room; // layout units
+    double spacingOf(const QString &text, int letter, const QTextCharFormat &format) const
+    {
+        const double spacing = format.fontLetterSpacing(), room = m_apart * format.font().pixelSize();
+        if (room <= 0)
+            return spacing;
+        if (isBetweenScripts(text, letter))
+            return qMax(spacing, room);
+        return isWithinWords(text, letter) && !isChinese(text[letter])
+                && std::abs(spacing - room) < 0.2 * room
+            ? 0
+            : spacing;
+    }
+
+    const double m_apart;          // em
+    const double m_room, m_widest; // layout units: where it should end, and where it may
 };
 
 } // namespace
 
-// Up to the page's margin, unless text is there already; px.
-double KWTextObjectEditor::toMargin(QPointF from, QPointF along) const
-{
-    const QSizeF page = scene()->docView()->document()->pageSize(m_page);
-    double room = page.width() + page.height();
-    const auto reach = [&](double step, double place, double size) {
-        if (std::abs(step) > 0.01)
-            room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
-    };
-    reach(along.x(), from.x(), page.width());
-    reach(along.y(), from.y(), page.height());
-    const double margin = marginMM * 96 / 25.4;
-    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
-    const bool isFree = std::none_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
-        const QRectF &rect = object.rect;
-        const double left = qAbs(along.x()) > 0.5
-            ? (along.x() > 0 ? page.width() - rect.right() : rect.left())
-            : along.y() > 0 ? page.height() - rect.bottom()
-                            : rect.top();
-        return object.type == objectType() && left > 0 && left < margin;
-    });
-    return room - (isFree && !isFollowed() ? margin : leastMarginMM * 96 / 25.4);
-}
-
-// Up to what stands beside the text, be it other text or the line round a cell.
+// Up to what stands beside the text, be it other text, the line round a cell or the page's margin.
 void KWTextObjectEditor::findRoom()
 {
-    using Edge = std::pair<double, double>; // how far it is, and how far text stays away from it
-    const QTransform turn = QTransform().rotate(m_rotation), toLayout = toPage().inverted();
-    const QPointF start = m_start + turn.map(QPointF(m_fromRight ? m_width : 0, 0) / parts);
-    const double em = emOf(looks().font) * parts;
-    m_ahead = 1e6;
-    m_behind = 0;
-    m_fromLine = false;
+    m_left = -1e6;
+    m_right = 1e6;
+    m_keepsRight = false;
     if (isColumn())
         return m_edit->setWidestLine(parts);
 
-    const double margin = toMargin(start, turn.map(QPointF(m_fromRight ? -1 : 1, 0))) * parts;
-    const QVector<stPageObject> objects = m_runs.isEmpty() ? QVector<stPageObject>()
-                                                           : scene()->objects()->pageObjects(m_page);
-    const double middle = toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)).center().y();
-    Edge ahead(m_ahead, em), behind(m_ahead, em);
-    for (const stPageObject &object : objects) {
+    const bool isNew = m_runs.isEmpty(),
+               fromRight = m_edit->document()->firstBlock().textDirection() == Qt::RightToLeft;
+    m_width = fromRight ? widthOnPage() : m_edit->document()->textWidth();
+    const double em = emOf(looks().font) * parts, mm = parts * 96 / 25.4;
+    const QTransform toLayout = toPage().inverted();
+    const QRectF page = toLayout.mapRect(QRectF({}, scene()->docView()->document()->pageSize(m_page))),
+                 own = isNew ? QRectF() : toLayout.mapRect(scene()->objects()->objectRect(m_page, m_index)),
+                 next = own.translated(0, usualDistance * em);
+    struct Side {
+        double page;        // up to its edge
+        double room, apart; // up to what stands there, and how far text stays away from it
+        double text = -1e6; // up to the page's outermost text
+    } sides[] = { { -page.left(), 1e6, em }, { page.right() - m_width, 1e6, em } };
+    Side &ahead = sides[!fromRight], &behind = sides[fromRight];
+    bool followed = false; // by text where another line would come
+    for (const stPageObject &object : scene()->objects()->pageObjects(m_page)) {
         const QRectF other = toLayout.mapRect(object.rect);
-        const bool isText = object.type == objectType(),
-                   isBeside = other.top() < middle && other.bottom() > middle;
+        const bool isText = object.type == objectType(), isOwn = object.index == m_index;
+        followed |= isText && !isOwn && other.intersects(next);
         for (const double edge : { other.left(), other.right() }) {
-            const double place = m_fromRight ? m_width - edge : edge;
-            if (isText) // further out is the page's margin
-                m_behind = qMax(m_behind, -place);
-            if (object.index == m_index || !isBeside || other.height() < em / 2) // it may be struck through
+            Side &side = sides[edge > m_width / 2];
+            const double room = edge > m_width / 2 ? edge - m_width : -edge;
+            if (isText && !isOwn && room < side.page)
+                side.text = qMax(side.text, room);
+            if (isNew || isOwn || other.top() > own.center().y() || other.bottom() < own.center().y()
+                || other.height() < em / 2 || room > side.room) // it may be struck through
                 continue;
-            const double apart = (isText ? 1 : 0.25) * em; // closer texts would be one
-            if (place > m_width / 2)
-                ahead = qMin(ahead, Edge(place, apart));
-            else
-                behind = qMin(behind, Edge(-place, apart));
+            side.room = room;
+            side.apart = (isText ? 1 : 0.25) * em; // closer texts would be one
         }
     }
-    // Who writes Uyghur into a table may begin all cells at the left.
-    const double left = ahead.first - m_width;
-    m_fromLine = m_fromRight && ahead.second < em && left < em && behind.first > left + em;
-    m_ahead = qMax(ahead.first - ahead.second, qMax(m_width, m_edit->document()->textWidth()));
-    m_behind = qBound(0.0, behind.first - behind.second, m_behind);
+    // Lines of a paragraph begin where they do. Where the page's text ends, they do, and so does what stands
+    // at its side, such as a date. Amounts stand at the right of their cells, and who writes Uyghur into a
+    // table may begin all at the left.
+    const bool isLong = m_width > 15 * em;
+    const double before = isLong ? 0 : qMax(0.0, qMin(behind.room - behind.apart, behind.text));
+    const bool endsThere = !isNew && std::abs(ahead.text) < em / 4 && before > em;
+    if (((isLong && followed) || endsThere) && ahead.room > ahead.text)
+        ahead.room = ahead.text, ahead.apart = 0;
+    const bool isAtEnd = ahead.apart < em && ahead.room < em && before > qMax(0.0, ahead.room) + em;
+    m_keepsRight = fromRight != isAtEnd;
+    const double room = qMax(m_width + ahead.room - ahead.apart, m_edit->document()->textWidth()) + before;
+    m_left = fromRight ? m_width + before - room : -before;
+    m_right = m_left + room;
 
-    // Between others it goes on below, if nothing stands there.
-    const bool followed = isFollowed(), meets = m_ahead < margin;
-    const double most = (meets && !followed ? m_ahead : margin) + (meets ? m_behind : 0);
-    const double widest = qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(most, 4 * em));
+    // Between others it goes on below, if nothing stands there. Numbers may stand beside the page's text.
+    const double free = qMax(ahead.page - marginMM * mm, ahead.text),
+                 margin = m_width + (followed || free < -em / 8 ? ahead.page - leastMarginMM * mm : free);
+    const bool meets = isAtEnd || room - before < margin;
+    const double least = qMax(m_edit->document()->idealWidth() + 2 * parts, 4 * em);
+    const double widest = qMax(least, meets && !followed ? room : margin + (meets ? before : 0));
     m_edit->setWidestLine(widest);
-    if (followed || meets)
-        new Squeeze(m_edit->document(), widest - 2 * KWTextEdit::partsOfPx);
+    const double end = followed || meets ? qMax(least, meets ? room : margin) : 1e6;
+    new Spacing(m_edit->document(), roomBetweenScripts(m_edit->document()), end - 2 * parts,
+        qMax(end, widest) - 2 * parts);
 }
 
 // From a letter's first edge to its other one. Where the direction of reading changes, the next letter begins

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <map>
 #include <mupdf/ucdn.h>
 
@@ -147,12 +148,14 @@ public:
     }
     bool meet(const kwpw_block *line, const kwpw_object *text)
     {
-        return std::any_of(line->objects.begin(), line->objects.end(), [&](const kwpw_object *other) {
-            const bool isRaised = std::min(other->size, text->size)
-                < 0.8f * std::max(other->size, text->size);
-            return --budget > 0 && !isRaised && overlap(levelOf(other), levelOf(text))
-                && meet(of(other), of(text));
-        });
+        const bool isSlanted = fz_abs(std::remainder(text->turned, 90.f)) > 1; // boxes tell nothing there
+        return !isSlanted
+            && std::any_of(line->objects.begin(), line->objects.end(), [&](const kwpw_object *other) {
+                   const bool isRaised = std::min(other->size, text->size)
+                       < 0.8f * std::max(other->size, text->size);
+                   return --budget > 0 && !isRaised && overlap(levelOf(other), levelOf(text))
+                       && meet(of(other), of(text));
+               });
     }
 
 private:
