@@ -259,6 +259,7 @@ kwpw_result kwpw_page_list_objects(
     for (kwpw_block *block : objects->blocks) {
         object.first = block->objects.front();
         object.kind = object.first->kind;
+        object.vertical = block->vertical;
         object.rotation = kwpw_object_get_rotation(object.first);
         if (!kwpw_object_on_template(object.first) && kwpw_object_bounds(block, object.rect) == KWPW_OK)
             listed(user, &object);
