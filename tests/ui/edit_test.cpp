@@ -686,6 +686,11 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
         { "<ofd:TextObject ID=\"3\" Boundary=\"60 20 145 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"40\" "
           "Y=\"5\">نومۇر 0991-2345678 (سان 12,500.50) %95 دا 3:15</ofd:TextCode></ofd:TextObject>",
             " ئا", false },
+        { "<ofd:TextObject ID=\"3\" Boundary=\"100 20 30 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+          "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"4\" Boundary=\"89 20 10 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+          "Y=\"5\" DeltaX=\"3 3\">45%</ofd:TextCode></ofd:TextObject>",
+            " ئا", false },
         { "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
           "<ofd:TextCode X=\"0\" Y=\"5\">ᠰᠠᠷ᠎ᠠ</ofd:TextCode></ofd:TextObject>"
           "<ofd:TextObject ID=\"4\" Boundary=\"30 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
