@@ -534,6 +534,10 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
             "<ofd:TextObject ID=\"3\" Boundary=\"20 20 10 100\" Font=\"2\" Size=\"5\" ReadDirection=\"90\" "
             "CharDirection=\"90\"><ofd:TextCode X=\"2\" Y=\"0\" DeltaY=\"4 5 6\">abcd</ofd:TextCode>"
             "</ofd:TextObject>" },
+        { "letters upside down, and turned back",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 10\" Font=\"2\" Size=\"-5\" CTM=\"-1 0 0 -1 50 "
+            "5\">"
+            "<ofd:TextCode X=\"50\" Y=\"0\" DeltaX=\"-4 -5 -6\">abcd</ofd:TextCode></ofd:TextObject>" },
         { "an object a letter",
             "<ofd:TextObject ID=\"3\" Boundary=\"20 20 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
             "Y=\"4\">a</ofd:TextCode></ofd:TextObject>"

@@ -378,7 +378,7 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     object->turned = ofd_object_get_rotation(object);
     const char *text = kw_xml_get_text(fz_xml_find_down(object->element, "TextCode"));
     object->shaped = text && kw_changes_shape(text);
-    object->size = ofd_float_attribute(object->element, "Size", 0)
+    object->size = std::fabs(ofd_float_attribute(object->element, "Size", 0))
         * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
