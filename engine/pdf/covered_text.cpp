@@ -103,7 +103,7 @@ void addLettersBelow(
             const size_t place = letters.size();
             addLetter(&letters, letter.code);
             const char32_t next = place < letters.size() ? letters[place] : 0;
-            if (isCovered != wasCovered && isChinese(latest) && isChinese(next))
+            if (isCovered != wasCovered && !isDigit(latest) && !isDigit(next))
                 covered->edges.insert({ latest, next });
             latest = next;
             wasCovered = isCovered;
@@ -275,12 +275,13 @@ bool kw_hide_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pa
         bool any = false;
         for (size_t first = 0, count = 0; first < said->all.size(); first += count) {
             count = isUnknown ? said->all.size() : countCovered(covered, said->all, first);
-            while (count && count < longWord && isInWord(*said, first + count))
+            while (count && count < longWord && isInWord(*said, first + count)
+                && !isEdge(covered, said->all, first + count))
                 --count;
             const size_t from = first - isEdge(covered, said->all, first),
                          end = first + count + isEdge(covered, said->all, first + count);
             said->run = said->all.substr(from, count ? end - from : 0);
-            bool isHidden = isTelling(said->run, !pages.first || isInWord(*said, first));
+            bool isHidden = isTelling(said->run, !pages.first || (from == first && isInWord(*said, first)));
             if (isHidden) {
                 said->run = withWholeNumbers(said->all, from, end);
                 isHidden = !shows(ctx, covered, pages.first, said->run)
