@@ -47,7 +47,7 @@ static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piec
 static bool isOn(const kwpw_char &letter, const kwpw_char &other)
 {
     const ofd_box &a = letter.box, &b = other.box;
-    return letter.code != ' ' && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
 // The characters [first, end) of a line.
@@ -182,12 +182,11 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
     ofd_seen_line all;
     for (size_t i = 0; i < letters.size(); ++i) {
         const ofd_seen_letter &letter = letters[i];
-        const auto isFilled = [&](size_t by) {
-            return by < letters.size() && isOn(letters[by].character, letter.character);
-        };
         const int code = letter.character.code, before = all.empty() ? ' ' : all.back().character.code;
         const bool sameObject = !all.empty() && all.back().character.object_id == letter.character.object_id;
-        if (code == ' ' && (isFilled(i - 1) || isFilled(i + 1)))
+        if (code == ' '
+            && ((!all.empty() && isOn(all.back().character, letter.character))
+                || (i + 1 < letters.size() && isOn(letters[i + 1].character, letter.character))))
             continue;
         if (how.room && before != ' ' && code != ' ' && (turns || !sameObject)) {
             const ofd_box &latest = all.back().character.box, &box = letter.character.box;
@@ -287,13 +286,17 @@ static bool goesOnBehindArabic(const std::vector<Line> &lines, size_t number)
         && above.x0 < box.x0 + near;
 }
 
-// What was printed over other text is no part of its line.
+// What was printed over other text is no part of its line, unless nobody sees it.
 static bool isOneLine(const Line &line)
 {
+    const auto isSeen = [](const kwpw_char &letter) {
+        return letter.code != ' '
+            && ucdn_get_general_category(uint32_t(letter.code)) != UCDN_GENERAL_CATEGORY_CF;
+    };
     return std::adjacent_find(line.letters.begin(), line.letters.end(),
-               [](const ofd_seen_letter &a, const ofd_seen_letter &b) {
+               [&](const ofd_seen_letter &a, const ofd_seen_letter &b) {
                    const kwpw_char &one = a.character, &next = b.character;
-                   return one.object_id != next.object_id && one.code != ' ' && isOn(next, one);
+                   return one.object_id != next.object_id && isSeen(one) && isSeen(next) && isOn(next, one);
                })
         == line.letters.end();
 }

@@ -472,6 +472,31 @@ TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
     EXPECT_EQ(read, U"甲اب12");
 }
 
+// Blanks and vowel separators, which nobody sees, may have been drawn before all others, in another font.
+TEST(PageText, HasWhatAnotherFontDrewInItsPlace)
+{
+    const struct {
+        int code;
+        float from, to;
+    } lines[][5] = { { { ' ', 20, 24 }, { 0x180e, 34, 37 } },
+        { { U'ᠨ', 0, 10 }, { U'ᠠ', 10, 20 }, { ' ', 20, 24 }, { U'ᠷ', 24, 34 }, { U'ᠠ', 34, 48 } } };
+    kwpw_text text;
+    int object = 0;
+    for (const auto &line : lines) {
+        ofd_begin_text_line(&text, true, fz_empty_rect);
+        ++object;
+        for (const auto &letter : line)
+            if (letter.code)
+                ofd_add_text_char(
+                    &text, letter.code, object, { letter.from, 0, letter.to, 10 }, { letter.from, 10 });
+    }
+    ofd_finish_text(&text, true);
+    std::u32string read;
+    for (const kwpw_char &character : text.chars)
+        read += char32_t(character.code);
+    EXPECT_EQ(read, U"ᠨᠠ ᠷ\u180eᠠ");
+}
+
 // A list of offsets would part such letters, so what is typed has none: their font places them.
 TEST(PageText, WithoutOffsetsRunsAsItsScriptDoes)
 {
