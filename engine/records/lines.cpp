@@ -315,12 +315,43 @@ static void see(const kwpw_text *text, Line *line, const Reading &how)
     line->direction = line->letters.empty() ? has(isLeft) : ofd_line_direction(line->letters);
 }
 
+// ---- lines that go down ----
+
+static bool goesDown(const ofd_text_line &line) { return !line.level && line.direction.y > 0.999f; }
+
+static void turn(fz_rect *box, bool back)
+{
+    const fz_rect a = *box;
+    *box = back ? fz_rect{ -a.y1, a.x0, -a.y0, a.x1 } : fz_rect{ a.y0, -a.x1, a.y1, -a.x0 };
+}
+
+static void turn(kwpw_char *letter, bool back)
+{
+    fz_rect box = ofd_box_rect(letter->box);
+    turn(&box, back);
+    letter->box = { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 };
+    const fz_point at = letter->baseline;
+    letter->baseline = back ? fz_point{ -at.y, at.x } : fz_point{ at.y, -at.x };
+}
+
+// They are joined as level ones are, and seen as these meanwhile.
+static void turnColumns(kwpw_text *text, bool back)
+{
+    for (ofd_text_line &line : text->lines) {
+        if (!goesDown(line))
+            continue;
+        turn(&line.box, back);
+        for (int i = line.first; i < line.first + line.count; ++i)
+            turn(&text->chars[size_t(i)], back);
+    }
+}
+
 // All lines of the page, in the order of the file.
 static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
 {
     const auto isBeside = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.level && b.level && !memcmp(&a.field, &b.field, sizeof a.field)
-            && ofd_in_one_row(a.box, b.box);
+        return ((a.level && b.level) || (goesDown(a) && goesDown(b)))
+            && !memcmp(&a.field, &b.field, sizeof a.field) && ofd_in_one_row(a.box, b.box);
     };
     const std::vector<ofd_text_line> pieces = partedCells(text, how);
     std::vector<Line> lines;
@@ -349,7 +380,18 @@ void ofd_join_lines(kwpw_text *text, bool room)
     how.room = room;
     how.blanks = how.page && drawsBlanks(chars);
     const int page = how.page;
+    if (room)
+        turnColumns(text, false);
     std::vector<Line> lines = linesOf(text, how);
+    for (Line &line : lines) {
+        if (!room || !goesDown(line.pieces[0]))
+            continue;
+        turn(&line.box, true);
+        for (ofd_seen_letter &one : line.letters)
+            turn(&one.character, true);
+    }
+    if (room)
+        turnColumns(text, true);
     std::vector<std::vector<int *>> turned;
     for (size_t i = 0; i < lines.size() && page; ++i) {
         ofd_seen_line &letters = lines[i].letters;

@@ -480,21 +480,27 @@ TEST(PageText, HasWhatAnotherFontDrewInItsPlace)
         float from, to;
     } lines[][5] = { { { ' ', 20, 24 }, { 0x180e, 34, 37 } },
         { { U'ᠨ', 0, 10 }, { U'ᠠ', 10, 20 }, { ' ', 20, 24 }, { U'ᠷ', 24, 34 }, { U'ᠠ', 34, 48 } } };
-    kwpw_text text;
-    int object = 0;
-    for (const auto &line : lines) {
-        ofd_begin_text_line(&text, true, fz_empty_rect);
-        ++object;
-        for (const auto &letter : line)
-            if (letter.code)
-                ofd_add_text_char(
-                    &text, letter.code, object, { letter.from, 0, letter.to, 10 }, { letter.from, 10 });
+    for (const bool level : { true, false }) { // or turned, so that the line goes down
+        kwpw_text text;
+        int object = 0;
+        for (const auto &line : lines) {
+            ofd_begin_text_line(&text, level, fz_empty_rect);
+            text.lines.back().direction = { float(level), float(!level) };
+            const fz_matrix matrix = fz_rotate(level ? 0 : 90);
+            ++object;
+            for (const auto &letter : line)
+                if (letter.code)
+                    ofd_add_text_char(&text, letter.code, object,
+                        fz_transform_rect({ letter.from, 0, letter.to, 10 }, matrix),
+                        fz_transform_point_xy(letter.from, 10, matrix));
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, U"ᠨᠠ ᠷ\u180eᠠ");
+        EXPECT_EQ(text.lines.at(0).direction.y, float(!level));
     }
-    ofd_finish_text(&text, true);
-    std::u32string read;
-    for (const kwpw_char &character : text.chars)
-        read += char32_t(character.code);
-    EXPECT_EQ(read, U"ᠨᠠ ᠷ\u180eᠠ");
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.
