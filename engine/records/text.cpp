@@ -160,6 +160,8 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
+    for (ofd_text_line &line : lines) // upright letters may stand below each other
+        line.level = line.level && directionOf(text, line).x != 0;
     ofd_join_lines(text, room);
     for (ofd_text_line &line : lines)
         line.direction = directionOf(text, line);

@@ -754,6 +754,20 @@ TEST(PageSelection, TakesTheWholeNumberThatThePointerPasses)
     EXPECT_EQ(between(60, 15, 23), std::pair(0, 10)); // into the next line
 }
 
+TEST(PageSelection, GoesDownColumns)
+{
+    for (const char *const letters : { "0", "90" }) { // upright, or turned with the line
+        const TextPage page(
+            textObject("ID=\"7\" Boundary=\"10 10 20 60\" Font=\"3\" Size=\"5\" ReadDirection=\"90\""
+                       " CharDirection=\""
+                    + std::string(letters) + "\"",
+                "<ofd:TextCode X=\"5\" Y=\"5\" DeltaY=\"5 5 5 5\">一二三四五</ofd:TextCode>"));
+        const ofd_box &from = page.text->chars[1].box, &to = page.text->chars[3].box;
+        const float x = from.x + from.w / 2;
+        EXPECT_EQ(ofd_text_between(page.text, { x, from.y + 1 }, { x, to.y + 4 }), std::pair(1, 4));
+    }
+}
+
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)
 {
     const TextPage page(line(1, 10, 10, "一二"));
