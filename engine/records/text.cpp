@@ -160,8 +160,6 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    for (ofd_text_line &line : lines) // upright letters may stand below each other
-        line.level = line.level && directionOf(text, line).x != 0;
     ofd_join_lines(text, room);
     for (ofd_text_line &line : lines)
         line.direction = directionOf(text, line);
@@ -318,8 +316,8 @@ std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_po
         const auto isBeside = [&](fz_point point) {
             return point.y > line.box.y0 - reach && point.y < line.box.y1 + reach;
         };
-        return line.level && range.first >= line.first && range.second <= line.first + line.count
-            && isBeside(from) && isBeside(to);
+        return line.level && line.direction.x && range.first >= line.first
+            && range.second <= line.first + line.count && isBeside(from) && isBeside(to);
     };
     const auto line = std::find_if(text->lines.begin(), text->lines.end(), isPassed);
     if (line == text->lines.end())
