@@ -47,7 +47,7 @@ static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piec
 static bool isOn(const kwpw_char &letter, const kwpw_char &other)
 {
     const ofd_box &a = letter.box, &b = other.box;
-    return letter.code != ' ' && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
 // The characters [first, end) of a line.
@@ -182,12 +182,11 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
     ofd_seen_line all;
     for (size_t i = 0; i < letters.size(); ++i) {
         const ofd_seen_letter &letter = letters[i];
-        const auto isFilled = [&](size_t by) {
-            return by < letters.size() && isOn(letters[by].character, letter.character);
-        };
         const int code = letter.character.code, before = all.empty() ? ' ' : all.back().character.code;
         const bool sameObject = !all.empty() && all.back().character.object_id == letter.character.object_id;
-        if (code == ' ' && (isFilled(i - 1) || isFilled(i + 1)))
+        if (code == ' '
+            && ((!all.empty() && isOn(all.back().character, letter.character))
+                || (i + 1 < letters.size() && isOn(letters[i + 1].character, letter.character))))
             continue;
         if (how.room && before != ' ' && code != ' ' && (turns || !sameObject)) {
             const ofd_box &latest = all.back().character.box, &box = letter.character.box;
@@ -287,13 +286,17 @@ static bool goesOnBehindArabic(const std::vector<Line> &lines, size_t number)
         && above.x0 < box.x0 + near;
 }
 
-// What was printed over other text is no part of its line.
+// What was printed over other text is no part of its line, unless nobody sees it.
 static bool isOneLine(const Line &line)
 {
+    const auto isSeen = [](const kwpw_char &letter) {
+        return letter.code != ' '
+            && ucdn_get_general_category(uint32_t(letter.code)) != UCDN_GENERAL_CATEGORY_CF;
+    };
     return std::adjacent_find(line.letters.begin(), line.letters.end(),
-               [](const ofd_seen_letter &a, const ofd_seen_letter &b) {
+               [&](const ofd_seen_letter &a, const ofd_seen_letter &b) {
                    const kwpw_char &one = a.character, &next = b.character;
-                   return one.object_id != next.object_id && one.code != ' ' && isOn(next, one);
+                   return one.object_id != next.object_id && isSeen(one) && isSeen(next) && isOn(next, one);
                })
         == line.letters.end();
 }
@@ -312,12 +315,43 @@ static void see(const kwpw_text *text, Line *line, const Reading &how)
     line->direction = line->letters.empty() ? has(isLeft) : ofd_line_direction(line->letters);
 }
 
+// ---- lines that go down ----
+
+static bool goesDown(const ofd_text_line &line) { return !line.level && line.direction.y > 0.999f; }
+
+static void turn(fz_rect *box, bool back)
+{
+    const fz_rect a = *box;
+    *box = back ? fz_rect{ -a.y1, a.x0, -a.y0, a.x1 } : fz_rect{ a.y0, -a.x1, a.y1, -a.x0 };
+}
+
+static void turn(kwpw_char *letter, bool back)
+{
+    fz_rect box = ofd_box_rect(letter->box);
+    turn(&box, back);
+    letter->box = { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 };
+    const fz_point at = letter->baseline;
+    letter->baseline = back ? fz_point{ -at.y, at.x } : fz_point{ at.y, -at.x };
+}
+
+// They are joined as level ones are, and seen as these meanwhile.
+static void turnColumns(kwpw_text *text, bool back)
+{
+    for (ofd_text_line &line : text->lines) {
+        if (!goesDown(line))
+            continue;
+        turn(&line.box, back);
+        for (int i = line.first; i < line.first + line.count; ++i)
+            turn(&text->chars[size_t(i)], back);
+    }
+}
+
 // All lines of the page, in the order of the file.
 static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
 {
     const auto isBeside = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.level && b.level && !memcmp(&a.field, &b.field, sizeof a.field)
-            && ofd_in_one_row(a.box, b.box);
+        return ((a.level && b.level) || (goesDown(a) && goesDown(b)))
+            && !memcmp(&a.field, &b.field, sizeof a.field) && ofd_in_one_row(a.box, b.box);
     };
     const std::vector<ofd_text_line> pieces = partedCells(text, how);
     std::vector<Line> lines;
@@ -346,7 +380,18 @@ void ofd_join_lines(kwpw_text *text, bool room)
     how.room = room;
     how.blanks = how.page && drawsBlanks(chars);
     const int page = how.page;
+    if (room)
+        turnColumns(text, false);
     std::vector<Line> lines = linesOf(text, how);
+    for (Line &line : lines) {
+        if (!room || !goesDown(line.pieces[0]))
+            continue;
+        turn(&line.box, true);
+        for (ofd_seen_letter &one : line.letters)
+            turn(&one.character, true);
+    }
+    if (room)
+        turnColumns(text, true);
     std::vector<std::vector<int *>> turned;
     for (size_t i = 0; i < lines.size() && page; ++i) {
         ofd_seen_line &letters = lines[i].letters;

@@ -472,6 +472,37 @@ TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
     EXPECT_EQ(read, U"甲اب12");
 }
 
+// Blanks and vowel separators, which nobody sees, may have been drawn before all others, in another font.
+TEST(PageText, HasWhatAnotherFontDrewInItsPlace)
+{
+    const struct {
+        int code;
+        float from, to;
+    } lines[][5] = { { { ' ', 20, 24 }, { 0x180e, 34, 37 } },
+        { { U'ᠨ', 0, 10 }, { U'ᠠ', 10, 20 }, { ' ', 20, 24 }, { U'ᠷ', 24, 34 }, { U'ᠠ', 34, 48 } } };
+    for (const bool level : { true, false }) { // or turned, so that the line goes down
+        kwpw_text text;
+        int object = 0;
+        for (const auto &line : lines) {
+            ofd_begin_text_line(&text, level, fz_empty_rect);
+            text.lines.back().direction = { float(level), float(!level) };
+            const fz_matrix matrix = fz_rotate(level ? 0 : 90);
+            ++object;
+            for (const auto &letter : line)
+                if (letter.code)
+                    ofd_add_text_char(&text, letter.code, object,
+                        fz_transform_rect({ letter.from, 0, letter.to, 10 }, matrix),
+                        fz_transform_point_xy(letter.from, 10, matrix));
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, U"ᠨᠠ ᠷ\u180eᠠ");
+        EXPECT_EQ(text.lines.at(0).direction.y, float(!level));
+    }
+}
+
 // A list of offsets would part such letters, so what is typed has none: their font places them.
 TEST(PageText, WithoutOffsetsRunsAsItsScriptDoes)
 {
@@ -721,6 +752,20 @@ TEST(PageSelection, TakesTheWholeNumberThatThePointerPasses)
     EXPECT_EQ(between(60, 9), std::pair(0, 9));
     EXPECT_EQ(between(13, 14).second - between(13, 14).first, 0);
     EXPECT_EQ(between(60, 15, 23), std::pair(0, 10)); // into the next line
+}
+
+TEST(PageSelection, GoesDownColumns)
+{
+    for (const char *const letters : { "0", "90" }) { // upright, or turned with the line
+        const TextPage page(
+            textObject("ID=\"7\" Boundary=\"10 10 20 60\" Font=\"3\" Size=\"5\" ReadDirection=\"90\""
+                       " CharDirection=\""
+                    + std::string(letters) + "\"",
+                "<ofd:TextCode X=\"5\" Y=\"5\" DeltaY=\"5 5 5 5\">一二三四五</ofd:TextCode>"));
+        const ofd_box &from = page.text->chars[1].box, &to = page.text->chars[3].box;
+        const float x = from.x + from.w / 2;
+        EXPECT_EQ(ofd_text_between(page.text, { x, from.y + 1 }, { x, to.y + 4 }), std::pair(1, 4));
+    }
 }
 
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)
