@@ -377,12 +377,11 @@ void ofd_join_lines(kwpw_text *text, bool room)
         whole.first = int(all.size());
         if (line.letters.empty())
             all.insert(all.end(), first, first + whole.count);
-        for (const ofd_seen_letter &one : line.letters) {
+        for (const ofd_seen_letter &one : line.letters)
             all.push_back(one.character);
-            if (room) // who edits the objects of a package needs them
-                all.back().object_id = first->object_id;
-        }
         whole.count = int(all.size()) - whole.first;
+        for (int i = 0; room && i < whole.count; ++i) // who edits the objects of a package needs them
+            all[size_t(whole.first + i)].object_id = int(&whole - text->lines.data());
     }
     text->chars.swap(all);
 }

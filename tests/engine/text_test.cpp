@@ -470,6 +470,7 @@ TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
     for (const kwpw_char &character : text.chars)
         read += char32_t(character.code);
     EXPECT_EQ(read, U"甲اب12");
+    EXPECT_EQ(ofd_find_in_text(&text, "甲 اب 12", false, false).size(), 1u); // as it is copied
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.
