@@ -90,7 +90,7 @@ static Reading readingOf(const kwpw_text *text)
             ++(turned ? right : left);
             if (apart && latest && turned != isRight(*latest)) {
                 tables = true;
-                if (ofd_in_one_row(ofd_box_rect(latest->box), ofd_box_rect(letter.box)))
+                if (letter.box.y + letter.box.h / 2 < latest->box.y + latest->box.h) // beside it, not below
                     steps += letter.box.x > latest->box.x ? 1 : -1;
             }
             latest = &letter;
@@ -252,7 +252,8 @@ static bool drawsBlanks(const std::vector<kwpw_char> &chars)
 
 // ---- paragraphs ----
 
-// A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge.
+// A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge. Near ones
+// may be read from the right and stand at the left.
 static int directionOf(const std::vector<Line> &lines, size_t number)
 {
     const size_t furthest = 8; // there may be other columns between
@@ -260,9 +261,10 @@ static int directionOf(const std::vector<Line> &lines, size_t number)
     const float height = box.y1 - box.y0;
     const auto isBeside = [&](const Line &other) {
         const float apart = std::max(other.box.y0 - box.y1, box.y0 - other.box.y1);
-        const float edge = other.direction < 0 ? other.box.x1 - box.x1 : other.box.x0 - box.x0;
-        return other.direction && apart > -height / 2 && apart < 1.5f * height
-            && std::fabs(edge) < height / 2;
+        const bool left = std::fabs(other.box.x0 - box.x0) < height / 2,
+                   right = std::fabs(other.box.x1 - box.x1) < height / 2;
+        return other.direction && apart > -height / 2
+            && ((left && apart < height) || ((other.direction < 0 ? right : left) && apart < 1.5f * height));
     };
     for (size_t step = 1; step <= furthest && !lines[number].direction; ++step)
         for (const size_t other : { number - step, number + step })

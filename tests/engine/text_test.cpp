@@ -409,6 +409,13 @@ TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
     EXPECT_EQ(read.substr(0, 18), "甲乙丙甲乙丙");
 }
 
+// Its labels have two lines, so that the next cell begins above the end of the latest one.
+TEST(PageText, ReadsAFormOfTwoScriptsAsItsCellsGo)
+{
+    const std::string form = line(1, 10, 10, "甲") + line(2, 10, 17, "םולש") + line(3, 60, 10, "乙 םולש");
+    EXPECT_EQ(TextPage(form).string(), "甲שלום乙 שלום");
+}
+
 TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
 {
     const struct {
