@@ -252,10 +252,28 @@ static bool drawsBlanks(const std::vector<kwpw_char> &chars)
 
 // ---- paragraphs ----
 
+// Whether a number goes on below behind its hyphen, as in narrow cells: nobody reads such a line from the
+// right.
+static bool goesOnInNumber(const std::vector<Line> &lines, size_t number)
+{
+    const auto isNumber = [](const Line &line) {
+        return line.letters.size() > 1 && line.letters[0].kind == NUMBER
+            && std::all_of(line.letters.begin(), line.letters.end(),
+                [](const ofd_seen_letter &one) { return one.kind == NUMBER || one.kind == SIGN; });
+    };
+    if (number + 1 >= lines.size() || !isNumber(lines[number]) || !isNumber(lines[number + 1]))
+        return false;
+    const fz_rect &box = lines[number].box, &next = lines[number + 1].box;
+    return lines[number].letters.back().character.code == '-' && next.x0 < box.x1 && next.x1 > box.x0
+        && std::fabs(next.y0 - box.y1) < box.y1 - box.y0;
+}
+
 // A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge. Near ones
 // may be read from the right and stand at the left.
 static int directionOf(const std::vector<Line> &lines, size_t number)
 {
+    if (goesOnInNumber(lines, number))
+        return 1;
     const size_t furthest = 8; // there may be other columns between
     const fz_rect &box = lines[number].box;
     const float height = box.y1 - box.y0;

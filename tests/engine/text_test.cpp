@@ -409,6 +409,13 @@ TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
     EXPECT_EQ(read.substr(0, 18), "甲乙丙甲乙丙");
 }
 
+// "0990-8222560" in a narrow cell beside Hebrew: its hyphen stands at the end of the line.
+TEST(PageText, FindsNumbersThatGoOnInTheNextLineBesideWordsFromTheRight)
+{
+    const TextPage page(line(1, 60, 10, "םולש םולש") + line(2, 10, 10, "0990-") + line(3, 10, 17, "8222560"));
+    EXPECT_EQ(page.find("0990-8222560").size(), 1u) << page.string();
+}
+
 // Its labels have two lines, so that the next cell begins above the end of the latest one.
 TEST(PageText, ReadsAFormOfTwoScriptsAsItsCellsGo)
 {
