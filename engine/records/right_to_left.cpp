@@ -56,10 +56,11 @@ int ofd_line_direction(const ofd_seen_line &line)
     };
     const bool areLatin = first->kind == LEFT && !kw_is_full_width(first->character.code)
         && !kw_is_full_width(last->character.code);
+    const auto left = std::find_if(line.begin(), line.end(), isSeen);
+    const int stops = int(isStop(*std::find_if(line.rbegin(), line.rend(), isSeen))) - int(isStop(*left));
     if (first->kind == last->kind && !(areLatin && count(RIGHT) > count(LEFT)))
-        return first->kind == RIGHT ? -1 : 1;
-    return int(isStop(*std::find_if(line.rbegin(), line.rend(), isSeen)))
-        - int(isStop(*std::find_if(line.begin(), line.end(), isSeen)));
+        return first->kind == LEFT || (left == first && stops > 0) ? 1 : -1; // as a label and its colon
+    return stops;
 }
 
 // Whether the file goes from the right, too, where numbers or words from the left stand between the others.

@@ -297,15 +297,11 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const struct {
         const char *seen, *read;
     } rows[] = {
-        { "םלוע םולש", "שלום עולם" },
-        { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
-        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" },
-        { "a word םולש (or) so", "a word שלום (or) so" },
-        { "ﻡﻼﺳ", "سلام" },
-        { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
-        { "17% 12-10 העש", "שעה 12-10 17%" },
-        { "X םולשהו PDF", "PDF והשלום X" },
-        { "«םולש»", "«שלום»" },
+        { "םלוע םולש", "שלום עולם" }, { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
+        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" }, { "a word םולש (or) so", "a word שלום (or) so" },
+        { "ﻡﻼﺳ", "سلام" }, { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
+        { "17% 12-10 העש", "שעה 12-10 17%" }, { "X םולשהו PDF", "PDF והשלום X" }, { "«םולש»", "«שלום»" },
+        { "םולש:", "שלום:" }, // in a paragraph from the left
     };
     for (const auto &row : rows) {
         const TextPage page(line(7, 10, 20, row.seen));
