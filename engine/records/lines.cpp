@@ -78,7 +78,8 @@ static Reading readingOf(const kwpw_text *text)
     const kwpw_char *latest = nullptr, *before = nullptr; // of the letters that tell, and of all
     int steps = 0;
     long right = 0, left = 0;
-    bool apart = false, tables = false;
+    float begin = 0, end = 0; // of the latest piece
+    bool apart = true, tables = false;
     for (const ofd_text_line &line : text->lines)
         for (int i = line.first; i < line.first + line.count; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
@@ -90,9 +91,11 @@ static Reading readingOf(const kwpw_text *text)
             ++(turned ? right : left);
             if (apart && latest && turned != isRight(*latest)) {
                 tables = true;
-                if (letter.box.y + letter.box.h / 2 < latest->box.y + latest->box.h) // beside it, not below
-                    steps += letter.box.x > latest->box.x ? 1 : -1;
+                const bool isBelow = letter.box.y + letter.box.h / 2 > latest->box.y + latest->box.h;
+                steps += isBelow ? 0 : int(letter.box.x > end) - int(letter.box.x < begin);
             }
+            begin = apart ? letter.box.x : std::min(begin, letter.box.x);
+            end = apart ? letter.box.x : std::max(end, letter.box.x);
             latest = &letter;
             apart = false;
         }
@@ -277,12 +280,16 @@ static int directionOf(const std::vector<Line> &lines, size_t number)
     const size_t furthest = 8; // there may be other columns between
     const fz_rect &box = lines[number].box;
     const float height = box.y1 - box.y0;
+    int turned = 0; // letters, less those that are not
+    for (const ofd_seen_letter &one : lines[number].letters)
+        turned += (one.kind == RIGHT) - (one.kind == LEFT);
     const auto isBeside = [&](const Line &other) {
         const float apart = std::max(other.box.y0 - box.y1, box.y0 - other.box.y1);
         const bool left = std::fabs(other.box.x0 - box.x0) < height / 2,
                    right = std::fabs(other.box.x1 - box.x1) < height / 2;
         return other.direction && apart > -height / 2
-            && ((left && apart < height) || ((other.direction < 0 ? right : left) && apart < 1.5f * height));
+            && ((left && turned >= 0 && apart < height)
+                || ((other.direction < 0 ? right : left) && apart < 1.5f * height));
     };
     for (size_t step = 1; step <= furthest && !lines[number].direction; ++step)
         for (const size_t other : { number - step, number + step })
