@@ -14,6 +14,7 @@ struct stPageObject {
     QRectF rect;
     QVector<QRectF> hidden; // below pictures and shapes that let nothing through
     bool slanted = false;   // its edges are not those of the page
+    int vertical = 0;       // the pieces of one vertical line have the same number
 };
 
 // Of objectProperty() and setObjectProperty().

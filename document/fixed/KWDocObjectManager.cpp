@@ -146,7 +146,7 @@ KWDocObjectManager::KnownPage KWDocObjectManager::readObjects(kwpw_page *data)
             Page *page = static_cast<Page *>(user);
             page->places[object->first] = page->objects.size();
             page->objects.append({ object->index, typeOf(object->kind), rectOf(object->rect), {},
-                std::abs(std::remainder(double(object->rotation), 90)) > 0.1 });
+                std::abs(std::remainder(double(object->rotation), 90)) > 0.1, object->vertical });
         },
         &page);
     kwEngine()->page_find_hidden(

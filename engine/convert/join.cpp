@@ -4,7 +4,6 @@
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/pdf/docinfo.h"
-#include "engine/pdf/view_preferences.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
@@ -59,10 +58,8 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
                 ofd_make_pages(ctx, writer, source, pages, work->making);
             },
             [&](const kw_source &source, const std::vector<int> &pages) {
-                if (!work->joined) {
+                if (!work->joined)
                     ofd_copy_information(ctx, writer, source.doc);
-                    kw_copy_view_preferences(ctx, source.doc, ofd_written_document(writer));
-                }
                 kw_copy_restrictions(ctx, source, ofd_written_document(writer));
                 kw_copy_attachments(ctx, source, pages, ofd_written_document(writer));
             });
@@ -92,10 +89,8 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
                 kw_pdf_add_bookmarks(ctx, maker, source, pages);
             },
             [&](const kw_source &source, const std::vector<int> &pages) {
-                if (!work->joined) {
+                if (!work->joined)
                     kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc, maker->covered);
-                    kw_copy_view_preferences(ctx, source.doc, maker->pdf);
-                }
                 kw_copy_attachments(ctx, source, pages, maker);
             });
         checkJoined(ctx, work);

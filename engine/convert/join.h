@@ -14,8 +14,9 @@ struct kw_joining {
     int joined = 0; // those whose pages came along; one that cannot be read is left out
 };
 
-// As an OFD package or a PDF document, which says of itself what the first one does. Raises, and writes
-// nothing, when no document was joined or the work was to stop: a part of them must not pass for the whole.
+// As an OFD package or a PDF document, which says of itself what the first one does, but has no wishes for
+// its window. Raises, and writes nothing, when no document was joined or the work was to stop: a part of them
+// must not pass for the whole.
 void kw_join_into_ofd(fz_context *ctx, kw_joining *work, const char *path);
 void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path);
 

@@ -259,6 +259,7 @@ kwpw_result kwpw_page_list_objects(
     for (kwpw_block *block : objects->blocks) {
         object.first = block->objects.front();
         object.kind = object.first->kind;
+        object.vertical = block->vertical;
         object.rotation = kwpw_object_get_rotation(object.first);
         if (!kwpw_object_on_template(object.first) && kwpw_object_bounds(block, object.rect) == KWPW_OK)
             listed(user, &object);
@@ -583,7 +584,9 @@ kwpw_result kwpw_object_set_font_size(kwpw_object *object, float points)
     if (object->kind != KWPW_OBJECT_TEXT)
         return OFD_ERROR_ARGUMENT;
     const float scale = fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
-    return setNumber(object, "Size", points * 25.4f / 72 / (scale > 0 ? scale : 1), __func__);
+    const float size = points * 25.4f / 72 / (scale > 0 ? scale : 1);
+    const float before = ofd_float_attribute(object->element, "Size", 0); // below 0: upside down
+    return setNumber(object, "Size", std::copysign(size, before), __func__);
 }
 
 float kwpw_object_get_font_size(kwpw_object *object)
@@ -591,7 +594,7 @@ float kwpw_object_get_font_size(kwpw_object *object)
     if (!object || object->kind != KWPW_OBJECT_TEXT)
         return 0;
     const float scale = fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
-    return ofd_float_attribute(object->element, "Size", 0) * scale * 72 / 25.4f;
+    return std::fabs(ofd_float_attribute(object->element, "Size", 0)) * scale * 72 / 25.4f;
 }
 
 kwpw_result kwpw_object_set_italic(kwpw_object *object, int italic)

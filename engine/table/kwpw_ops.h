@@ -222,6 +222,7 @@ struct kwpw_print_device { // filled by the caller over its printer
 struct kwpw_listed_object {
     kwpw_object *first;
     int index, kind;
+    int vertical; // the pieces of one vertical line have the same number
     float rect[4], rotation;
 };
 

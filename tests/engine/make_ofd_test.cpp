@@ -268,6 +268,7 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
             KWPW_OK);
     for (const std::string &file : { target, back, joined + "ofd", joined + "pdf" }) {
         const std::string package = testFolder() + "/package.ofd";
+        const bool isJoined = file.find("joined") != std::string::npos;
         ASSERT_EQ(
             ops->document_convert_file(file.c_str(), package.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
         open(package);
@@ -275,13 +276,13 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
         EXPECT_EQ(ops->get_custom_data(doc, "文号", &number), KWPW_OK);
         EXPECT_STREQ(number, "No. 7") << file;
         EXPECT_EQ(ops->get_custom_data_count(doc), 1) << file;
-        EXPECT_EQ(ops->get_page_mode(doc), 3) << file;
+        EXPECT_EQ(ops->get_page_mode(doc) == 3, !isJoined)
+            << "the window of many files is not as one of them wants it: " << file;
         open(file);
         EXPECT_STREQ(ops->get_title(doc), "Tale") << file;
         EXPECT_STREQ(ops->get_author(doc), "Li") << file;
         EXPECT_EQ(std::string(ops->get_creation_date(doc)).substr(0, 10), "2020-03-04") << file;
-        EXPECT_EQ(ops->document_count_attachments(doc), file.find("joined") == std::string::npos ? 1 : 2)
-            << file;
+        EXPECT_EQ(ops->document_count_attachments(doc), isJoined ? 2 : 1) << file;
         for (int number = 1; number <= ops->count_pages(doc); ++number) // IDs are given once
             EXPECT_FALSE(ops->document_get_attachment_by_id(doc, ops->document_get_page_id(doc, number)))
                 << file;

@@ -12,6 +12,7 @@
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
 #include "ui/jobs/Export.h"
+#include "ui/jobs/KWExportFeature.h"
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/pages/ClipPageDlg.h"
@@ -273,6 +274,14 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
     EXPECT_EQ(order(made), "3 1");
     kwGlobal()->docManager()->close(made);
     EXPECT_EQ(kwGlobal()->docManager()->filePageCount(folder.filePath("a.ofd")), 3);
+}
+
+TEST_F(PagesOfAWindow, anExportNamesThePageThatIsTooLargeForAPicture)
+{
+    const QByteArray road = pdfOf({ "road" }).replace("595.276 841.89", "14400.0 14400.");
+    auto *exports = qobject_cast<KWFixedChildFrame *>(open(write("a.pdf", road)))->feature<KWExportFeature>();
+    EXPECT_FALSE(exports->exportFile(folder.filePath("a.png"), 300, "all"));
+    EXPECT_EQ(exports->failure(), "文档导出失败：第1页太大，请减小DPI");
 }
 
 TEST_F(PagesOfAWindow, exportingBeginsWithThePagesThatAreChosenInTheGrid)

@@ -530,6 +530,14 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
         { "a column",
             "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 40\" Font=\"2\" Size=\"5\">"
             "<ofd:TextCode X=\"0\" Y=\"5\" DeltaY=\"g 3 8\">abcd</ofd:TextCode></ofd:TextObject>" },
+        { "letters turned one by one",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 10 100\" Font=\"2\" Size=\"5\" ReadDirection=\"90\" "
+            "CharDirection=\"90\"><ofd:TextCode X=\"2\" Y=\"0\" DeltaY=\"4 5 6\">abcd</ofd:TextCode>"
+            "</ofd:TextObject>" },
+        { "letters upside down, and turned back",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 10\" Font=\"2\" Size=\"-5\" CTM=\"-1 0 0 -1 50 "
+            "5\">"
+            "<ofd:TextCode X=\"50\" Y=\"0\" DeltaX=\"-4 -5 -6\">abcd</ofd:TextCode></ofd:TextObject>" },
         { "an object a letter",
             "<ofd:TextObject ID=\"3\" Boundary=\"20 20 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
             "Y=\"4\">a</ofd:TextCode></ofd:TextObject>"
@@ -581,6 +589,66 @@ TEST(EditText, LettersBelowEachOtherAreAColumn)
     EXPECT_NEAR(after.top(), before.top() + before.height(), 0.5);
 }
 
+// Browsers turn them, and write each as an object of its own.
+TEST(EditText, NumbersInAColumnMoveAlongWithIt)
+{
+    const auto upright = [](int id, int top, const char *letter) {
+        return "<ofd:TextObject ID=\"" + QByteArray::number(id)
+            + "\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"40\" Y=\""
+            + QByteArray::number(top) + "\">" + letter + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(upright(3, 20, "自") + upright(4, 25, "从")
+        + "<ofd:TextObject ID=\"5\" Boundary=\"0 0 210 297\" CTM=\"0 1 -1 0 0 0\" Font=\"2\" Size=\"5\">"
+          "<ofd:TextCode X=\"26\" Y=\"-41\" DeltaX=\"3 3 3\">2026</ofd:TextCode></ofd:TextObject>"
+        + upright(6, 42, "年") + upright(7, 90, "月")));
+    const auto topOf = [&](QChar letter) { // mm
+        for (const stTextChar &one : view.characters())
+            if (one.code == letter.unicode())
+                return one.rect.top() * 25.4 / 96;
+        return 0.0;
+    };
+    const double number = topOf('6'), year = topOf(u'年'), apart = topOf(u'月');
+    const auto edit = [&](QChar at, const QString &typed) {
+        view.open(view.pageText().indexOf(at));
+        view.typeAtEnd(typed);
+        view.finishAnnotDrawing();
+    };
+    edit(u'自', "今日");
+    EXPECT_NEAR(topOf('6'), number + 10, 0.5);
+    EXPECT_NEAR(topOf(u'年'), year + 10, 0.5);
+    edit('6', "8");
+    EXPECT_GT(topOf(u'年'), year + 12);
+    const double before = topOf(u'年');
+    edit(u'年', "初");
+    EXPECT_NEAR(topOf(u'初'), before + 5, 0.5);
+    EXPECT_NEAR(topOf(u'月'), apart, 0.1) << "it is no part of the line";
+    EXPECT_EQ(view.pageText().toStdString(), "自从今日20268年初月");
+}
+
+// Each object has the whole page, and one holds but a letter without width.
+TEST(EditText, NothingIsAsLargeAsThePageBecauseItHasNoWidth)
+{
+    const auto piece = [](int id, int column, int from, const char *text) {
+        return "<ofd:TextObject ID=\"" + QByteArray::number(id)
+            + "\" Boundary=\"0 0 210 297\" CTM=\"0 1 -1 0 0 0\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\""
+            + QByteArray::number(from) + "\" Y=\"-" + QByteArray::number(column) + "\">" + text
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(piece(3, 40, 20, "ᠨᠡᠷ") + piece(4, 40, 28, "\u180e") + piece(5, 40, 28, "ᠡ")
+        + piece(6, 60, 20, "ᠥᠭᠡᠷ") + piece(7, 60, 31, "\u180e") + piece(8, 60, 31, "ᠡ")
+        + "<ofd:PathObject ID=\"9\" Boundary=\"0 0 210 297\"><ofd:AbbreviatedData>M 0 0</ofd:AbbreviatedData>"
+          "</ofd:PathObject>"));
+    const QString before = view.pageText();
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 500, 600 }).toPoint());
+    QTest::keyClick(view.viewport(), Qt::Key_Delete);
+    EXPECT_EQ(view.pageText(), before);
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(
+        view.text->edit()->document()->toPlainText().remove(QLatin1Char(' ')).toStdString(), "ᠨᠡᠷ\u180eᠡ");
+}
+
 // There is no room on the right, and text below: no letter moves closer, for their font joins them.
 TEST(EditText, LinesThatAreReadFromTheRightGrowToTheLeft)
 {
@@ -622,12 +690,20 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
         { "<ofd:TextObject ID=\"3\" Boundary=\"60 20 145 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"40\" "
           "Y=\"5\">نومۇر 0991-2345678 (سان 12,500.50) %95 دا 3:15</ofd:TextCode></ofd:TextObject>",
             " ئا", false },
+        { "<ofd:TextObject ID=\"3\" Boundary=\"100 20 30 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+          "Y=\"5\">سالام</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"4\" Boundary=\"89 20 10 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+          "Y=\"5\" DeltaX=\"3 3\">45%</ofd:TextCode></ofd:TextObject>",
+            " ئا", false },
         { "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
           "<ofd:TextCode X=\"0\" Y=\"5\">ᠰᠠᠷ᠎ᠠ</ofd:TextCode></ofd:TextObject>"
           "<ofd:TextObject ID=\"4\" Boundary=\"30 20 8 30\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
           "<ofd:TextCode X=\"0\" Y=\"5\">ᠪᠢᠴᠢᠭ</ofd:TextCode></ofd:TextObject>"
           "<ofd:TextObject ID=\"5\" Boundary=\"20 50 8 20\" CTM=\"0 1 -1 0 8 0\" Font=\"2\" Size=\"5\">"
           "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"3 3 3\">2027</ofd:TextCode></ofd:TextObject>",
+            " ᠣᠨ", true },
+        { "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 120\" Font=\"2\" Size=\"5\" ReadDirection=\"90\" "
+          "CharDirection=\"90\"><ofd:TextCode X=\"2\" Y=\"0\">ᠮᠣᠩᠭᠣᠯ ᠤᠨ</ofd:TextCode></ofd:TextObject>",
             " ᠣᠨ", true },
     };
     for (const auto &made : cases) {

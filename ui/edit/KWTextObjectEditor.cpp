@@ -376,6 +376,8 @@ bool KWTextObjectEditor::write()
     objects->beginStep(m_page);
     if (!m_runs.isEmpty()) {
         const int index = indexNow();
+        if (index >= 0)
+            moveRest(runs);
         return index >= 0 && objects->replaceText(m_page, index, runs);
     }
     bool done = true;

@@ -10,6 +10,7 @@
 #include <QTransform>
 
 #include "document/DocumentRecords.h"
+#include "document/IKWDocObjectManager.h"
 #include "ui/edit/KWTextEdit.h"
 #include "ui/edit/ObjectEditor.h"
 
@@ -100,6 +101,8 @@ private:
     void spreadWords(const QVector<Line> &lines);
     void fitLines();
     bool isColumn() const;
+    QVector<stPageObject> restOfVertical() const;
+    void moveRest(const QList<stTextObjectInfo> &runs);
     double widthOnPage() const;
     void findRoom();
     void keepToRoom();

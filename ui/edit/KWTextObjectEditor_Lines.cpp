@@ -122,12 +122,15 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         left = qMin(left, line.left);
     }
     double distance = lines.size() > 1 ? lines[1].baseline - lines[0].baseline : 0;
-    const bool isColumn = lines.size() > 1 && std::all_of(lines.begin(), lines.end(), [&](const Line &line) {
+    const auto isLetter = [&](const Line &line) {
         return line.characters.size() == 1 && std::abs(line.left - lines.first().left) < sizeOf(line) / 2;
-    });
+    };
+    const bool isColumn = std::all_of(lines.begin(), lines.end(), isLetter)
+        && (lines.size() > 1 || (std::abs(m_rotation) < 1 && !restOfVertical().isEmpty()));
     if (isColumn) { // one line, which wraps behind each letter
         Line &column = lines.first();
-        distance = (lines.last().baseline - column.baseline) / (lines.size() - 1);
+        distance = lines.size() > 1 ? (lines.last().baseline - column.baseline) / (lines.size() - 1)
+                                    : sizeOf(column);
         for (int i = 1; i < lines.size(); ++i)
             column.characters += lines[i].characters;
         for (Character &letter : column.characters)
@@ -369,6 +372,48 @@ bool KWTextObjectEditor::isColumn() const
     return m_edit->document()->defaultTextOption().wrapMode() == QTextOption::WrapAnywhere;
 }
 
+// A vertical line stands in pieces where words and numbers are turned in it. All but this one.
+QVector<stPageObject> KWTextObjectEditor::restOfVertical() const
+{
+    QVector<stPageObject> pieces = m_index < 0 ? QVector<stPageObject>()
+                                               : scene()->objects()->pageObjects(m_page);
+    const auto own = std::find_if(pieces.cbegin(), pieces.cend(),
+        [this](const stPageObject &object) { return object.index == m_index; });
+    const int vertical = own == pieces.cend() ? 0 : own->vertical;
+    const auto isOther = [=](const stPageObject &object) {
+        return object.type != objectType() || object.index == m_index || object.vertical != vertical;
+    };
+    pieces.erase(std::remove_if(pieces.begin(), pieces.end(), isOther), pieces.end());
+    return pieces;
+}
+
+// What comes behind it in its vertical line moves along with its end, as far as the page goes.
+void KWTextObjectEditor::moveRest(const QList<stTextObjectInfo> &runs)
+{
+    const QTransform toLevel = QTransform().rotate(-m_rotation - (isColumn() ? 90 : 0));
+    const auto endOf = [&](const QList<stTextObjectInfo> &texts) {
+        double end = toLevel.map(m_runs.first().origins.first()).x()
+            - (isColumn() ? emOf(m_runs.first().font) : 0);
+        for (const stTextObjectInfo &text : texts)
+            end = qMax(end, toLevel.map(text.origins.last()).x());
+        return end;
+    };
+    const QRectF page({}, scene()->docView()->document()->pageSize(m_page));
+    const double end = endOf(m_runs);
+    double by = endOf(runs) - end;
+    QVector<int> behind;
+    for (const stPageObject &piece : restOfVertical()) {
+        const QRectF place = toLevel.mapRect(piece.rect);
+        if (place.center().x() < end)
+            continue;
+        behind.append(piece.index);
+        by = qMin(by, qMax(0.0, toLevel.mapRect(page).right() - place.right()));
+    }
+    const QPointF offset = toLevel.inverted().map(QPointF(by, 0));
+    for (int index : qAsConst(behind))
+        scene()->objects()->moveObject(m_page, index, QRectF(offset, QSizeF()));
+}
+
 // As far as its letters reach there, in layout units.
 double KWTextObjectEditor::widthOnPage() const
 {
@@ -486,7 +531,10 @@ void KWTextObjectEditor::findRoom()
     } sides[] = { { -page.left(), 1e6, em }, { page.right() - m_width, 1e6, em } };
     Side &ahead = sides[!fromRight], &behind = sides[fromRight];
     bool followed = false; // by text where another line would come
+    const int vertical = restOfVertical().value(0).vertical;
     for (const stPageObject &object : scene()->objects()->pageObjects(m_page)) {
+        if (vertical && object.vertical == vertical && object.index != m_index) // it moves along
+            continue;
         const QRectF other = toLayout.mapRect(object.rect);
         const bool isText = object.type == objectType(), isOwn = object.index == m_index;
         followed |= isText && !isOwn && other.intersects(next);

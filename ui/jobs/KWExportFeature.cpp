@@ -148,6 +148,8 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
         QImage picture = document()->printPage(page, params);
         if (picture.isNull() && !isReadable(page))
             return false;
+        if (picture.isNull() && m_failure.isEmpty())
+            m_failure = QStringLiteral("文档导出失败：第%1页太大，请减小DPI").arg(page);
         picture.setDotsPerMeterX(qRound(dpi / 0.0254));
         picture.setDotsPerMeterY(qRound(dpi / 0.0254));
         QImageWriter writer(name);

@@ -12,6 +12,7 @@
 #include "engine/ofd/run/graphic_unit.h"
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
+#include "engine/ofd/run/text.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/device.h"
@@ -205,7 +206,9 @@ int ofd_object_rotate(fz_context *ctx, kwpw_object *object, float degrees)
 
 float ofd_object_get_rotation(const kwpw_object *object)
 {
-    const fz_matrix matrix = ofd_object_matrix(object);
+    const bool isText = object->kind == KWPW_OBJECT_TEXT;
+    const fz_matrix matrix = fz_pre_rotate(
+        ofd_object_matrix(object), isText ? float(ofd_char_direction(object->element)) : 0);
     const float degrees = std::atan2(matrix.b, matrix.a) * 180 / FZ_PI;
     return degrees < 0 ? degrees + 360 : degrees;
 }

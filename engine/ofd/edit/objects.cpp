@@ -46,13 +46,17 @@ bool hasText(ofd_xml *element)
     return text && *text;
 }
 
+fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
+
 // Its characters stand below each other, or in several lines.
 bool isColumn(const kwpw_object *object)
 {
     ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
-    if (!fz_xml_att(code, "DeltaY") && !fz_xml_find_next(code, "TextCode"))
+    if (!fz_xml_att(code, "DeltaY") && !fz_xml_find_next(code, "TextCode")
+        && !ofd_int_attribute(object->element, "ReadDirection", 0))
         return false;
-    return object->seen.y1 - object->seen.y0 > 2.5f * object->size;
+    const fz_rect level = levelOf(object);
+    return level.y1 - level.y0 > 2.5f * object->size;
 }
 
 // Letters below each other, or one by itself, as programs place them in vertical text.
@@ -65,8 +69,6 @@ bool isPartOfColumn(const kwpw_object *object)
     return (isLetter || (fz_xml_att(code, "DeltaY") && !fz_xml_att(code, "DeltaX")))
         && !fz_xml_find_next(code, "TextCode") && object->turned == 0;
 }
-
-fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
 
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
@@ -93,8 +95,7 @@ bool isBefore(const kwpw_block *a, const kwpw_block *b)
 
 fz_matrix toPageOf(const kwpw_object *object)
 {
-    return fz_concat(
-        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+    return fz_concat(ofd_object_matrix(object), fz_translate(object->box.x0, object->box.y0));
 }
 
 struct Letter {
@@ -229,12 +230,13 @@ public:
     }
     Rules rules;
     std::vector<kwpw_object *> waiting; // until all rules are known
-    kwpw_block *latest = nullptr;       // if a part of a column came last
+    kwpw_block *latest = nullptr;       // if a part of a column or a turned text came last
+    int verticals = 0;
 
     // Where it reaches beyond what it was before.
     void add(kwpw_block *line, fz_rect before)
     {
-        const bool isNew = fz_is_empty_rect(before);
+        const bool isNew = !fz_is_valid_rect(before);
         for (int row = firstRow(line->line); row <= lastRow(line->line); ++row)
             if (isNew || row < firstRow(before) || row > lastRow(before))
                 rows[row].push_back(line);
@@ -312,18 +314,23 @@ void addTo(kwpw_block *block, kwpw_object *object)
 
 void place(ofd_page_objects *all, Lines *lines, kwpw_object *object)
 {
-    const bool isText = object->kind == KWPW_OBJECT_TEXT, isPart = isText && isPartOfColumn(object);
-    const bool goesOnBelow = isPart && lines->latest
-        && ofd_goes_on_below(lines->latest->box, object->seen, true);
-    kwpw_block *block = goesOnBelow ? lines->latest : isText ? lines->find(object) : nullptr;
+    const bool isText = object->kind == KWPW_OBJECT_TEXT, isPart = isText && isPartOfColumn(object),
+               isTurned = isText && fz_abs(object->turned - 90) < 1;
+    kwpw_block *const above = isPart || isTurned ? lines->latest : nullptr;
+    const bool isUpright = isPart && above && above->objects[0]->turned == 0,
+               goesOnBelow = above && ofd_goes_on_below(above->box, object->seen, isUpright);
+    kwpw_block *block = goesOnBelow && isPart ? (isUpright ? above : nullptr)
+        : isText                              ? lines->find(object)
+                                              : nullptr;
     const fz_rect before = block ? block->line : fz_empty_rect;
     if (!block) {
         block = new kwpw_block{ object->page, object->seen, {}, 0, levelOf(object) };
+        block->vertical = goesOnBelow ? above->vertical : ++lines->verticals;
         all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, isBefore), block);
     }
-    block->column = goesOnBelow || (isText && isColumn(object));
+    block->column = (goesOnBelow && isPart) || (isText && isColumn(object));
     addTo(block, object);
-    lines->latest = isPart ? block : nullptr;
+    lines->latest = isPart || isTurned ? block : nullptr;
     if (!isText || block->column)
         return;
     // The pieces of a line come in any order: what stood apart may be one now.
@@ -353,7 +360,7 @@ fz_rect boundsOfText(fz_context *ctx, const kwpw_object *object, fz_matrix matri
             all = fz_union_rect(all, fz_transform_rect(ofd_char_box(layout->style, glyph), matrix));
         }
     ofd_drop_text_layout(layout);
-    return fz_is_empty_rect(bounds) ? blanks : bounds;
+    return fz_is_valid_rect(bounds) ? bounds : blanks;
 }
 
 fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
@@ -371,7 +378,7 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     object->turned = ofd_object_get_rotation(object);
     const char *text = kw_xml_get_text(fz_xml_find_down(object->element, "TextCode"));
     object->shaped = text && kw_changes_shape(text);
-    object->size = ofd_float_attribute(object->element, "Size", 0)
+    object->size = std::fabs(ofd_float_attribute(object->element, "Size", 0))
         * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
@@ -384,11 +391,15 @@ void findSeen(fz_context *ctx, kwpw_object *object)
             bounds = boundsOfText(ctx, object, matrix);
         else if (object->kind == KWPW_OBJECT_PATH)
             bounds = boundsOfPath(ctx, object, matrix);
+        else
+            bounds = object->kind == KWPW_OBJECT_IMAGE ? fz_transform_rect(fz_unit_rect, matrix)
+                                                       : object->box;
     }
     fz_catch(ctx) bounds = fz_empty_rect;
+    if (!fz_is_valid_rect(bounds)) // it shows nothing
+        bounds = { object->box.x0, object->box.y0, object->box.x0, object->box.y0 };
     const fz_rect inside = fz_intersect_rect(bounds, object->box);
-    if (!fz_is_empty_rect(bounds)) // a page number may stand beside its page
-        object->seen = fz_is_empty_rect(inside) ? bounds : inside;
+    object->seen = fz_is_valid_rect(inside) ? inside : bounds; // a page number may stand beside its page
 }
 
 void readUnit(fz_context *ctx, ofd_page *page, Lines *lines, ofd_xml *composite, const std::string &part,

@@ -33,6 +33,7 @@ struct kwpw_block {
     fz_rect line = {}; // of a text, as if it ran level; without signs that are much taller, as a formula may
                        // have
     bool column = false; // its letters stand below each other: nothing beside them belongs to it
+    int vertical = 0;    // number of the vertical line that it is a piece of, with turned words and numbers
 };
 
 // Where something would be if the text that holds it, which may run down or up the page, ran level.

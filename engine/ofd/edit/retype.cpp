@@ -218,9 +218,23 @@ static void nameGlyphs(fz_context *ctx, ofd_xml *code, const std::vector<int> &g
     }
 }
 
+// Letters that the document turns one by one are turned by the matrix, as those of a line in any script.
+static void turnByMatrix(fz_context *ctx, kwpw_object *object)
+{
+    const int turned = ofd_char_direction(object->element);
+    if (!turned)
+        return;
+    ofd_put_matrix(ctx, object->element, fz_pre_rotate(ofd_object_matrix(object), float(turned)));
+    const float size = std::fabs(ofd_float_attribute(object->element, "Size", 0));
+    kw_xml_set_attribute(ctx, object->element, "Size", ofd_numbers_text({ size }).c_str());
+    for (const char *name : { "ReadDirection", "CharDirection" })
+        kw_xml_remove_attribute(ctx, object->element, name);
+}
+
 static int writeText(fz_context *ctx, kwpw_object *object, const char *text, const fz_point *origins,
     const std::vector<int> &glyphs)
 {
+    turnByMatrix(ctx, object);
     ofd_xml *code = ofd_ensure_element(ctx, object->element, "TextCode");
     if (!code || kw_xml_set_text(ctx, code, text))
         return OFD_ERROR_RESOURCE;

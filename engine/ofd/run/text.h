@@ -47,6 +47,8 @@ struct ofd_text_layout {
     std::vector<ofd_glyph> written; // where their font has put them in another order: as they are read
 };
 
+// Degrees by which a text element turns its letters beside its CTM.
+int ofd_char_direction(ofd_xml *element);
 // Null for an element without Size or text. The caller deletes it with ofd_drop_text_layout.
 ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 void ofd_drop_text_layout(ofd_text_layout *layout);

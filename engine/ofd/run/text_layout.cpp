@@ -391,6 +391,13 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
     spreadGlyphs(layout);
 }
 
+int ofd_char_direction(ofd_xml *element)
+{
+    // Letters of a negative size are upside down, most often under a matrix that turns them back.
+    return ofd_int_attribute(element, "CharDirection", 0)
+        + (ofd_float_attribute(element, "Size", 0) < 0 ? 180 : 0);
+}
+
 ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
 {
     const float size = ofd_float_attribute(element, "Size", 0);
@@ -405,9 +412,7 @@ ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *p
         style.hscale = 1;
     style.weight = std::clamp(ofd_int_attribute(element, "Weight", 0), 0, 1000);
     style.read_direction = ofd_int_attribute(element, "ReadDirection", 0);
-    style.char_direction = ofd_int_attribute(element, "CharDirection", 0);
-    if (size < 0) // upside down, most often under a matrix that turns it back
-        style.char_direction += 180;
+    style.char_direction = ofd_char_direction(element);
     readText(element, layout);
     if (!doc->hidden_keyword.empty())
         hideKeyword(doc->hidden_keyword, element, layout->glyphs);
