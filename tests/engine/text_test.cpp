@@ -346,6 +346,8 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
+    // Nothing but marks for the direction of reading, which nobody sees.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "םולש") + line(2, 10, 60, "\u200e\u200f")).find("שלום").size(), 1u);
     // Vowels that were placed by themselves, higher than their letters.
     std::string vowels;
     for (int i = 0; i < 4; ++i)
