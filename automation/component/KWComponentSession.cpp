@@ -1,5 +1,7 @@
 #include "automation/component/KWComponentSession.h"
 
+#include <unistd.h>
+
 #include <QJsonArray>
 #include <QThread>
 #include <QTimer>
@@ -10,6 +12,7 @@
 
 // Each takes room on the stack.
 static const int MaxWaitingCalls = 100;
+static const int EndingMs = 100, PatientEndings = 50;
 
 static QJsonObject failure(const QString &why) { return { { "error", why } }; }
 
@@ -48,7 +51,10 @@ void KWComponentSession::end()
         m_object->giveUp();
         dismissDialogs(m_object.get());
     }
-    QTimer::singleShot(100, this, &KWComponentSession::end);
+    // Nobody ever saw it, so all that runs is a call whose answer nobody awaits, perhaps for hours.
+    if (!m_wasShown && ++m_endings > PatientEndings)
+        _exit(0);
+    QTimer::singleShot(EndingMs, this, &KWComponentSession::end);
 }
 
 QJsonObject KWComponentSession::answer(const QJsonObject &request)
@@ -60,8 +66,10 @@ QJsonObject KWComponentSession::answer(const QJsonObject &request)
         return failure(QStringLiteral("no object was created"));
     if (request.contains(QLatin1String("call")))
         return call(part("call"), part("args"));
-    if (request.contains(QLatin1String("window")))
+    if (request.contains(QLatin1String("window"))) {
+        m_wasShown = true;
         return { { "result", m_window->change(part("window").toObject()) } };
+    }
     return failure(QStringLiteral("neither \"create\", \"call\" nor \"window\""));
 }
 

@@ -25,6 +25,8 @@ private:
     std::unique_ptr<KWServedObject> m_object;
     std::unique_ptr<PlacedWindow> m_window;
     int m_running = 0; // calls that have not returned: one that waits for a person lets others in
+    bool m_wasShown = false;
+    int m_endings = 0; // attempts
 };
 
 #endif

@@ -204,14 +204,17 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
     }
     const kwpw_ops *engine = kwEngine();
     kwpw_document *handle = nullptr;
+    int type = 0;
     workBesideWindow([&] {
         engine->open_document(name.toUtf8().constData(), &handle, 0);
+        type = engine->document_get_type(handle);
+        if (type > KWPW_TYPE_PDF) // a book, whose pages would have to be laid out first
+            return;
         // The first thing that a window asks; the engine reads the head of a page once.
         int box[4];
         for (int page = 1; page <= firstPages && page <= engine->count_pages(handle); ++page)
             engine->get_page_box(handle, page, 0, box);
     });
-    const int type = engine->document_get_type(handle);
     if (type >= KWPW_TYPE_OFD && type <= KWPW_TYPE_OFD_A) {
         *document = new KWFixedDocument(handle, this);
     } else if (type == KWPW_TYPE_PDF) {

@@ -36,7 +36,8 @@ struct new_file {
 
 [[noreturn]] void raiseSystemError(fz_context *ctx, const char *what, const char *path)
 {
-    ofd_throw(ctx, OFD_ERROR_GENERIC, "%s %s: %s", what, path, strerror(errno));
+    // A long path would leave no room for what comes after it.
+    ofd_throw(ctx, OFD_ERROR_GENERIC, "%s: %s: %s", what, strerror(errno), path);
 }
 
 // The disk begins while more is to come: flushing takes less time in the end.

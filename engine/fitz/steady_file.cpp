@@ -289,8 +289,8 @@ fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
     if (file->file < 0 || fstat(file->file, &file->opened) != 0) {
         const int reason = errno;
         closeFile(file);
-        ofd_throw(
-            ctx, OFD_ERROR_GENERIC, "cannot open %s: %s", path, isOther ? "it is no file" : strerror(reason));
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot open: %s: %s", isOther ? "it is no file" : strerror(reason),
+            path);
     }
     if (file->opened.st_size <= readAtOnce)
         copyAll(file);

@@ -30,19 +30,48 @@ bool kw_outline_stays(
     return false;
 }
 
-bool kw_outline_tells_covered(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const kw_covered_text &covered)
-{
-    return kw_tells_covered(ctx, source, kw_outline_page(ctx, source, entry), covered, entry->title)
-        || (entry->uri && fz_is_external_link(ctx, entry->uri) && kw_repeats_covered(covered, entry->uri));
-}
-
-static bool standsOpen(const fz_outline *entry) { return entry->is_open || !entry->down; }
-
 static bool hasAddress(fz_context *ctx, const fz_outline *entry)
 {
     return entry->uri && fz_is_external_link(ctx, entry->uri);
 }
+
+static void takeCovered(fz_context *ctx, const kw_covered_text &covered, fz_outline *entry, int last)
+{
+    const auto begins = [&](const fz_outline *at) {
+        int page = 0;
+        for (; at && !page; at = at->down)
+            page = kw_outline_page(ctx, covered.source, at);
+        return page;
+    };
+    for (; entry; entry = entry->next) {
+        const int first = std::max(1, begins(entry)), next = begins(entry->next);
+        const kw_text_pages pages = { first, next ? std::max(first, next - 1) : last };
+        kw_hide_covered(ctx, covered, pages, entry->title);
+        if (hasAddress(ctx, entry) && kw_tells_covered(ctx, covered, kw_for_programs, entry->uri)) {
+            fz_free(ctx, entry->uri);
+            entry->uri = nullptr;
+        }
+        takeCovered(ctx, covered, entry->down, pages.last);
+    }
+}
+
+fz_outline *kw_load_outline_beside(fz_context *ctx, const kw_covered_text &covered)
+{
+    fz_outline *const outline = fz_load_outline(ctx, covered.source);
+    fz_try(ctx)
+    {
+        if (!covered.masked.empty())
+            takeCovered(ctx, covered, outline, fz_count_pages(ctx, covered.source));
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_outline(ctx, outline);
+        fz_rethrow(ctx);
+    }
+    return outline;
+}
+
+static bool standsOpen(const fz_outline *entry) { return entry->is_open || !entry->down; }
 
 void kw_copy_outline_element(fz_context *ctx, const fz_outline *entry, ofd_xml *added)
 {

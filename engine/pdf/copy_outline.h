@@ -18,9 +18,9 @@ int kw_outline_place(
 bool kw_outline_stays(
     fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages);
 
-// By its title or the address that it leads to.
-bool kw_outline_tells_covered(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const kw_covered_text &covered);
+// The document's outline without what is covered (covered_text.h). An entry stands for the pages up to the
+// next one. The caller drops it.
+fz_outline *kw_load_outline_beside(fz_context *ctx, const kw_covered_text &covered);
 
 // Takes over what an entry says beside its title and page: whether it stands open, and the address that it
 // leads to. `added` has nothing below it yet.
@@ -28,20 +28,16 @@ void kw_copy_outline_entry(fz_context *ctx, const fz_outline *entry, kwpw_outlin
 // The same for an element of a package.
 void kw_copy_outline_element(fz_context *ctx, const fz_outline *entry, ofd_xml *added);
 
-// Calls `add(parent, entry, place)` for each that stays, parents first; it answers the new entry. What lies
-// below an entry that repeats `covered` text stands in its place.
+// Calls `add(parent, entry, place)` for each that stays, parents first; it answers the new entry.
 template <class Add>
 void kw_copy_outline(fz_context *ctx, fz_document *source, const fz_outline *entry, kwpw_outline *parent,
-    const std::vector<int> &pages, const kw_covered_text &covered, const Add &add)
+    const std::vector<int> &pages, const Add &add)
 {
     for (; entry; entry = entry->next) {
         if (!kw_outline_stays(ctx, source, entry, pages))
             continue;
-        const bool tells = kw_outline_tells_covered(ctx, source, entry, covered);
-        kwpw_outline *const above = tells ? parent
-                                          : add(parent, entry, kw_outline_place(ctx, source, entry, pages));
-        if (tells || above)
-            kw_copy_outline(ctx, source, entry->down, above, pages, covered, add);
+        if (kwpw_outline *const added = add(parent, entry, kw_outline_place(ctx, source, entry, pages)))
+            kw_copy_outline(ctx, source, entry->down, added, pages, add);
     }
 }
 

@@ -1,27 +1,28 @@
-// A title or a bookmark that repeats what masks cover, or a part of it that nobody can read beside them,
-// stays behind, too. Remarks lose those letters only. Where masks cover a part of a picture, nobody knows
-// what that says: then only those titles go along that can be read on their page beside the masks, and no
-// remarks.
+// What masks cover becomes stars wherever the file says it again, in titles, bookmarks, remarks and names,
+// unless a page that leaves the document shows it all the same.
+//
+// Where a picture is covered, nobody knows what it says: then all of a text that belongs to the page has to
+// be seen there.
 #ifndef ENGINE_PDF_COVERED_TEXT_H
 #define ENGINE_PDF_COVERED_TEXT_H
 
-#include "engine/fitz/mupdf.h"
 #include "engine/records/covered_text.h"
 
-#include <vector>
+#include <climits>
 
-// Adds what the masks on these pages (from 1) cover. Raises.
-void kw_add_covered_text(
+// Finds what masks cover on these pages (from 1) that are about to leave the document. Raises.
+void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered);
-// Whether a title says something of that, or is part of it. `page`: the one of the source that it stands for,
-// from 1; 0: none.
-const int kw_whole_document = -1; // whose title is on the first page
-bool kw_tells_covered(
-    fz_context *ctx, fz_document *source, int page, const kw_covered_text &covered, const char *title);
-// The same for what nobody reads on pages, such as an address. `partly`: also when it repeats a piece.
-bool kw_repeats_covered(const kw_covered_text &covered, const char *said, bool partly = true);
-// What a remark on this page (from 1) says beside that, with a star for each letter that is covered. Null
-// when it goes along as it is; the caller frees it.
-char *kw_new_remark_beside(fz_context *ctx, const kw_covered_text &covered, int page, const char *remark);
+
+// The pages that a text belongs to, from 1. What programs read, such as an address, belongs to none.
+struct kw_text_pages {
+    int first, last;
+};
+const kw_text_pages kw_whole_document = { 1, INT_MAX }, kw_for_programs = { 0, 0 };
+
+// Puts the stars into the text and answers whether there are any; it may be null.
+bool kw_hide_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pages pages, char *text);
+// The same without changing it, for what is of no use with stars.
+bool kw_tells_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pages pages, const char *text);
 
 #endif

@@ -159,23 +159,10 @@ bool isOneOf(const char *name, Names names)
     return std::any_of(names.begin(), names.end(), [name](const char *one) { return !strcmp(name, one); });
 }
 
-// Answers whether it says something else now.
-bool cutRemark(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *holder, pdf_obj *key,
-    const char *words)
-{
-    return kw_with(ctx, kw_new_remark_beside(ctx, covered, page, words), fz_free, [=](const char *beside) {
-        if (beside && *beside && strcmp(pdf_to_name(ctx, key), "RC")) // which has the same words as Contents
-            pdf_dict_put_text_string(ctx, holder, key, beside);
-        else if (beside)
-            pdf_dict_del(ctx, holder, key);
-        return beside != nullptr;
-    });
-}
-
-// A page of a PDF document takes along what its annotations say, who wrote them and where they lead. What is
-// `shown` all can read anyway. `page`: that of the source, from 1. Answers whether something was taken away.
-bool forgetTelling(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *holder,
-    Names shown = {}, int depth = 0)
+// Takes what is covered from all that a dictionary says but what is `shown`, and answers whether there was
+// something. What only programs read is of no use with stars.
+bool forgetIn(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *holder, Names shown = {},
+    int depth = 0)
 {
     const int deepest = 4;
     bool any = false;
@@ -183,32 +170,37 @@ bool forgetTelling(fz_context *ctx, const kw_covered_text &covered, int page, pd
         pdf_obj *const value = pdf_dict_get_val(ctx, holder, i),
                        *const key = pdf_dict_get_key(ctx, holder, i);
         const char *const name = pdf_to_name(ctx, key);
-        if (isOneOf(name, shown))
+        if (isOneOf(name, shown) || !strcmp(name, "M")) // a date
             continue;
         if (!pdf_is_string(ctx, value)) {
             const bool own = !pdf_is_indirect(ctx, value) || isOneOf(name, { "A", "AA" });
             if (pdf_is_dict(ctx, value) && own && depth < deepest)
-                any |= forgetTelling(ctx, covered, page, value, {}, depth + 1);
+                any |= forgetIn(ctx, covered, page, value, {}, depth + 1);
             continue;
         }
-        const char *const words = pdf_to_text_string(ctx, value);
-        if (isOneOf(name, { "Contents", "RC", "T", "Subj" })) {
-            any |= cutRemark(ctx, covered, page, holder, key, words);
-        } else if (kw_repeats_covered(covered, words, !strcmp(name, "URI"))) {
-            pdf_dict_del(ctx, holder, key);
-            any = true;
-        }
+        const bool toPeople = isOneOf(name, { "Contents", "RC", "T", "Subj" });
+        const kw_text_pages pages = toPeople ? kw_text_pages{ page, page } : kw_for_programs;
+        any |= kw_with(ctx, fz_strdup(ctx, pdf_to_text_string(ctx, value)), fz_free, [&](char *text) {
+            if (!kw_hide_covered(ctx, covered, pages, text))
+                return false;
+            if (toPeople && strcmp(name, "RC")) // which has the same words as Contents
+                pdf_dict_put_text_string(ctx, holder, key, text);
+            else
+                pdf_dict_del(ctx, holder, key);
+            return true;
+        });
     }
     return any;
 }
 
 // With the groups that it belongs to. They need names.
-void forgetTellingField(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
+void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
 {
     for (int left = 64; pdf_is_dict(ctx, field) && --left;
          field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
-        forgetTelling(ctx, covered, page, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
-        if (kw_repeats_covered(covered, pdf_dict_get_text_string(ctx, field, PDF_NAME(T)))) {
+        forgetIn(ctx, covered, page, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
+        if (kw_tells_covered(
+                ctx, covered, kw_for_programs, pdf_dict_get_text_string(ctx, field, PDF_NAME(T)))) {
             char name[16];
             fz_snprintf(name, sizeof name, "%d", pdf_to_num(ctx, field));
             pdf_dict_put_text_string(ctx, field, PDF_NAME(T), name);
@@ -246,16 +238,16 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
     const kw_covered_text &covered)
 {
-    for (size_t i = 0; i < pages.size() && !covered.empty(); ++i) {
+    for (size_t i = 0; i < pages.size() && !covered.masked.empty(); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + int(i)), PDF_NAME(Annots));
         for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
             pdf_obj *annot = pdf_array_get(ctx, annots, at),
                     *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
             if (kind == PDF_NAME(Widget))
-                forgetTellingField(ctx, covered, pages[i], annot);
-            else if (kind == PDF_NAME(FreeText) ? forgetTelling(
-                         ctx, covered, pages[i], annot, { "Contents", "RC", "DA", "DS", own_annot_key })
-                                                : forgetTelling(ctx, covered, pages[i], annot))
+                forgetInField(ctx, covered, pages[i], annot);
+            else if (kind == PDF_NAME(FreeText)
+                    ? forgetIn(ctx, covered, pages[i], annot, { "Contents", "RC", "DA", "DS", own_annot_key })
+                    : forgetIn(ctx, covered, pages[i], annot))
                 pdf_dict_dels(ctx, annot, own_annot_key);
         }
     }

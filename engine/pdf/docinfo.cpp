@@ -107,11 +107,13 @@ void kw_pdf_copy_doc_info(
     for (const char *name : { "Title", "Author", "Subject", "Keywords", "CreationDate" }) {
         char key[32], value[4096] = "";
         snprintf(key, sizeof key, "info:%s", name);
-        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2
-            || kw_tells_covered(ctx, source, kw_whole_document, covered, value))
+        const bool isDate = !strcmp(name, "CreationDate");
+        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2)
             continue;
+        if (!isDate)
+            kw_hide_covered(ctx, covered, kw_whole_document, value);
         pdf_obj *info = infoOf(ctx, pdf);
-        const int64_t date = strcmp(name, "CreationDate") ? 0 : ofd_parse_time(value);
+        const int64_t date = isDate ? ofd_parse_time(value) : 0;
         if (date) // of a package
             pdf_dict_put_date(ctx, info, PDF_NAME(CreationDate), date);
         else
@@ -119,12 +121,11 @@ void kw_pdf_copy_doc_info(
     }
     struct Made {
         pdf_obj *info;
-        fz_document *source;
         const kw_covered_text &covered;
-    } made = { infoOf(ctx, pdf), source, covered };
+    } made = { infoOf(ctx, pdf), covered };
     const auto add = [](fz_context *ctx, void *user, const char *name, const char *value) {
         const Made *made = static_cast<Made *>(user);
-        if (!kw_tells_covered(ctx, made->source, kw_whole_document, made->covered, value))
+        if (!kw_tells_covered(ctx, made->covered, kw_whole_document, value))
             pdf_dict_puts_drop(ctx, made->info, name, pdf_new_text_string(ctx, value));
     };
     kw_each_custom_info(ctx, source, add, &made);

@@ -177,14 +177,15 @@ fz_device *newBlendProbe(fz_context *ctx)
 
 fz_device *beginAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot)
 {
-    const auto beside = [&](const char *words) {
-        return words ? kw_new_remark_beside(ctx, ofd_covered_text(making.writer), making.page, words)
-                     : nullptr;
+    const auto copy = [=](const char *text) { return text ? fz_strdup(ctx, text) : nullptr; };
+    const auto hide = [&](char *text) {
+        kw_hide_covered(ctx, ofd_covered_text(making.writer), { making.page, making.page }, text);
+        return text;
     };
-    return kw_with(ctx, beside(annot.remark), fz_free, [&](const char *remark) {
-        annot.remark = remark ? remark : annot.remark;
-        return kw_with(ctx, beside(annot.creator), fz_free, [&](const char *creator) {
-            annot.creator = creator ? creator : annot.creator;
+    return kw_with(ctx, copy(annot.remark), fz_free, [&](char *remark) {
+        annot.remark = hide(remark);
+        return kw_with(ctx, copy(annot.creator), fz_free, [&](char *creator) {
+            annot.creator = hide(creator);
             return ofd_begin_annot(ctx, making.writer, annot);
         });
     });
@@ -491,9 +492,9 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
         for (ofd_action *action = first; action; action = action->next) {
             if (action->kind == KWPW_ACTION_GOTO)
                 action->dest.page_id = making.idOf(action->dest.page_id);
-            if (action->kind == KWPW_ACTION_URI
-                    ? !kw_repeats_covered(ofd_covered_text(making.writer), action->uri.c_str())
-                    : action->dest.page_id != 0)
+            if (action->kind == KWPW_ACTION_URI ? !kw_tells_covered(
+                    ctx, ofd_covered_text(making.writer), kw_for_programs, action->uri.c_str())
+                                                : action->dest.page_id != 0)
                 ofd_add_page_action(ctx, making.writer, *action);
         }
     }
@@ -545,10 +546,6 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
             continue;
-        if (kw_outline_tells_covered(ctx, making.source, entry, ofd_covered_text(making.writer))) {
-            addEntries(ctx, making, parent, entry->down, depth + 1);
-            continue;
-        }
         ofd_xml *element = kw_xml_append_child(
             ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
         kw_copy_outline_element(ctx, entry, element);
@@ -570,7 +567,7 @@ void addOutline(fz_context *ctx, const Making &making)
     fz_var(outline);
     fz_try(ctx)
     {
-        outline = fz_load_outline(ctx, making.source);
+        outline = kw_load_outline_beside(ctx, ofd_covered_text(making.writer));
         if (outline) {
             const ofd_document_part document(ctx, ofd_written_document(making.writer));
             ofd_xml *outlines = ofd_ensure_element(ctx, document.root(), "Outlines");
@@ -592,15 +589,16 @@ void addBookmarks(fz_context *ctx, const Making &making)
         ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
         const int page = place.page_id;
         place.page_id = making.idOf(page);
-        if (!place.page_id
-            || kw_tells_covered(
-                ctx, making.source, page, ofd_covered_text(making.writer), mark->title.c_str()))
+        if (!place.page_id)
             continue;
+        std::string title = mark->title;
+        if (kw_hide_covered(ctx, ofd_covered_text(making.writer), { page, page }, title.data()))
+            title.resize(strlen(title.c_str()));
         const ofd_document_part document(ctx, ofd_written_document(making.writer));
         ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
-        std::string name = mark->title;
+        std::string name = title;
         for (int number = 2; kw_xml_find_child_by_attribute(list, "Name", name.c_str()); ++number)
-            name = mark->title + "_" + std::to_string(number);
+            name = title + "_" + std::to_string(number);
         ofd_xml *const added = kw_xml_append_child(
             ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
         ofd_write_dest(ctx, ofd_written_document(making.writer), added, place);
@@ -628,7 +626,7 @@ int ofd_make_pages(
     }
     fz_try(ctx)
     {
-        kw_add_covered_text(ctx, source, pages, &ofd_covered_text(writer));
+        kw_find_covered_text(ctx, source, pages, &ofd_covered_text(writer));
         for (size_t i = 0; i < pages.size(); ++i)
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
@@ -703,19 +701,16 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
         { FZ_META_INFO_SUBJECT, "Subject" }, { FZ_META_INFO_KEYWORDS, "Keywords" } };
     char value[4096] = "";
     for (const auto &text : texts)
-        if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value
-            && !kw_tells_covered(ctx, source, kw_whole_document, ofd_covered_text(writer), value))
+        if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value) {
+            kw_hide_covered(ctx, ofd_covered_text(writer), kw_whole_document, value);
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
-    struct Made {
-        ofd_package_writer *writer;
-        fz_document *source;
-    } made = { writer, source };
+        }
     const auto addCustom = [](fz_context *ctx, void *user, const char *name, const char *value) {
-        const Made *made = static_cast<Made *>(user);
-        if (!kw_tells_covered(ctx, made->source, kw_whole_document, ofd_covered_text(made->writer), value))
-            ofd_set_custom_data(ctx, ofd_written_document(made->writer), name, value);
+        ofd_package_writer *const writer = static_cast<ofd_package_writer *>(user);
+        if (!kw_tells_covered(ctx, ofd_covered_text(writer), kw_whole_document, value))
+            ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
     };
-    kw_each_custom_info(ctx, source, addCustom, &made);
+    kw_each_custom_info(ctx, source, addCustom, writer);
     if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);

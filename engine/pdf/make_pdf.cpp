@@ -337,7 +337,6 @@ void drawPages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     kw_pdf_field_copies fields = { maker->pdf, nullptr };
-    kw_covered_text *covered = new kw_covered_text;
     fz_try(ctx)
     {
         for (int number : pages) {
@@ -353,13 +352,11 @@ void drawPages(
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addLinks(ctx, maker, pages, firstPage);
-        kw_add_covered_text(ctx, source, pages, covered);
-        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, pages, *covered);
-        maker->covered.add(*covered);
+        kw_find_covered_text(ctx, source, pages, &maker->covered);
+        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, pages, maker->covered);
     }
     fz_always(ctx)
     {
-        delete covered;
         kw_pdf_drop_field_copies(ctx, &fields);
         dropLinks(ctx, maker);
     }
@@ -392,8 +389,8 @@ void addOutline(
     fz_var(outline);
     fz_try(ctx)
     {
-        outline = fz_load_outline(ctx, source);
-        kw_copy_outline(ctx, source, outline, nullptr, pages, maker->covered, add);
+        outline = kw_load_outline_beside(ctx, maker->covered);
+        kw_copy_outline(ctx, source, outline, nullptr, pages, add);
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
@@ -702,16 +699,19 @@ void kw_pdf_add_bookmarks(
         for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
             go->dest = kw_shown_dest(ctx, package, mark->dest);
             const auto found = std::find(pages.begin(), pages.end(), go->dest.page_id);
-            if (found == pages.end()
-                || kw_tells_covered(ctx, source, go->dest.page_id, maker->covered, mark->title.c_str()))
+            if (found == pages.end())
                 continue;
+            const kw_text_pages page = { *found, *found };
             go->dest.page_id = firstPage + int(found - pages.begin());
             if (!heading)
                 heading = kw_pdf_add_outline(
                     ctx, maker->pdf, &maker->outline, "书签", nullptr, OUTLINE_AT_END);
-            const kwpw_outline *const added = kw_pdf_add_outline(
-                ctx, maker->pdf, &maker->outline, mark->title.c_str(), heading, OUTLINE_AS_CHILD);
-            kw_pdf_aim_link(ctx, maker->pdf, added->object, go);
+            kw_with(ctx, fz_strdup(ctx, mark->title.c_str()), fz_free, [&](char *title) {
+                kw_hide_covered(ctx, maker->covered, page, title);
+                const kwpw_outline *const added = kw_pdf_add_outline(
+                    ctx, maker->pdf, &maker->outline, title, heading, OUTLINE_AS_CHILD);
+                kw_pdf_aim_link(ctx, maker->pdf, added->object, go);
+            });
         }
     }
     fz_always(ctx) delete go;

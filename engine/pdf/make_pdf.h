@@ -43,7 +43,7 @@ struct kw_pdf_maker {
     kw_page_form *form = nullptr;    // of the page that is being made
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
     std::vector<kw_pdf_pin> pins;    // of the last source, whose attachments come after its pages
-    kw_covered_text covered;         // on all pages
+    kw_covered_text covered;         // of the last source
     kw_shelf *shelf = nullptr;       // for the large streams of a document that is only made to be written
     int counted = 1, in_memory = 1; // the first objects that have not been looked at, or may have to go there
     size_t waiting = 0;             // bytes of the streams between them

@@ -21,7 +21,7 @@
 
 namespace {
 
-const float finestPicture = 300, mostPixels = 64e6f;
+const float finestPicture = 300, finestForText = 72, mostPixels = 64e6f;
 
 bool isMask(fz_context *ctx, pdf_annot *annot)
 {
@@ -52,11 +52,11 @@ struct Drawn {
     fz_matrix toPixels; // from the page
 };
 
-Drawn draw(fz_context *ctx, fz_display_list *list)
+Drawn draw(fz_context *ctx, fz_display_list *list, float finest)
 {
     const fz_rect bounds = fz_bound_display_list(ctx, list);
     const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
-    const float zoom = std::min(finestPicture / 72, std::sqrt(mostPixels / std::max(1.f, width * height)));
+    const float zoom = std::min(finest / 72, std::sqrt(mostPixels / std::max(1.f, width * height)));
     const fz_matrix toPixels = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(zoom, zoom));
     fz_pixmap *pixels = fz_new_pixmap_with_bbox(
         ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 1);
@@ -294,16 +294,20 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
 void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
     const std::vector<fz_rect> *masks)
 {
-    const Drawn drawn = draw(ctx, list);
+    const bool pictures = target->fill_image; // else it takes the text alone
+    const Drawn drawn = draw(ctx, list, pictures ? finestPicture : finestForText);
     fz_image *image = nullptr;
     fz_var(image);
     fz_try(ctx)
     {
         runText(ctx, list, target, ctm, masks, &drawn);
-        image = kw_new_packed_image(ctx, drawn.pixels);
-        const fz_rect bounds = fz_bound_display_list(ctx, list);
-        const fz_matrix place = { bounds.x1 - bounds.x0, 0, 0, bounds.y1 - bounds.y0, bounds.x0, bounds.y0 };
-        fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
+        if (pictures) {
+            image = kw_new_packed_image(ctx, drawn.pixels);
+            const fz_rect bounds = fz_bound_display_list(ctx, list);
+            const fz_matrix place = { bounds.x1 - bounds.x0, 0, 0, bounds.y1 - bounds.y0, bounds.x0,
+                bounds.y0 };
+            fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
+        }
     }
     fz_always(ctx)
     {

@@ -50,8 +50,8 @@ void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz
 ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
 // Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
-// a picture of what the screen shows, over those letters that it shows beside the masks. `fields`, `annots`:
-// with the form fields and the annotations beside the masks.
+// a picture of what the screen shows, over those letters that it shows beside the masks; a device that takes
+// no pictures gets these alone. `fields`, `annots`: with the form fields and the annotations beside the masks.
 void kw_run_page_out(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true, bool annots = true);
 

@@ -233,13 +233,13 @@ void kw_pdf_label_copied(fz_context *ctx, pdf_document *pdf, int from, int to)
         [&](pdf_obj *ranges) { insertLabel(ctx, pdf, ranges, to, newLabelOf(ctx, pdf, ranges, from)); });
 }
 
-static pdf_obj *newLabelBeside(fz_context *ctx, pdf_document *pdf, fz_document *source, pdf_obj *ranges,
-    int page, const kw_covered_text &covered)
+static pdf_obj *newLabelBeside(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *ranges, int page, const kw_covered_text &covered)
 {
     pdf_obj *label = newLabelOf(ctx, pdf, ranges, page - 1);
     fz_try(ctx)
     {
-        if (kw_tells_covered(ctx, source, page, covered, pdf_dict_get_text_string(ctx, label, PDF_NAME(P))))
+        if (kw_tells_covered(ctx, covered, { page, page }, pdf_dict_get_text_string(ctx, label, PDF_NAME(P))))
             pdf_dict_del(ctx, label, PDF_NAME(P));
     }
     fz_catch(ctx)
@@ -258,8 +258,7 @@ void kw_pdf_labels_imported(fz_context *ctx, pdf_document *pdf, int to, pdf_docu
         for (size_t i = 0; i < pages.size(); ++i) {
             const int at = to + int(i);
             insertLabel(ctx, pdf, ranges, at,
-                theirs ? newLabelBeside(ctx, pdf, &source->super, theirs, pages[i], covered)
-                       : newPlaceLabel(ctx, pdf, at));
+                theirs ? newLabelBeside(ctx, pdf, theirs, pages[i], covered) : newPlaceLabel(ctx, pdf, at));
         }
     });
     fz_always(ctx) pdf_drop_obj(ctx, theirs);

@@ -305,8 +305,8 @@ void forgetLayers(
                         pdf_array_delete(ctx, all, place);
                 }
                 pdf_array_delete(ctx, layers, i);
-            } else if (kw_tells_covered(
-                           ctx, nullptr, 0, covered, pdf_dict_get_text_string(ctx, layer, PDF_NAME(Name)))) {
+            } else if (kw_tells_covered(ctx, covered, kw_whole_document,
+                           pdf_dict_get_text_string(ctx, layer, PDF_NAME(Name)))) {
                 char name[32];
                 fz_snprintf(name, sizeof name, "图层 %d", i + 1);
                 pdf_dict_put_text_string(ctx, layer, PDF_NAME(Name), name);
@@ -705,13 +705,13 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 if (added)
                     added(ctx, user);
             }
-        kw_add_covered_text(ctx, &source->super, pages, said);
+        kw_find_covered_text(ctx, &source->super, pages, said);
         kw_pdf_forget_covered(ctx, pdf, to, pages, *said);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)
             forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);
         if (covered)
-            covered->add(*said);
+            std::swap(*covered, *said);
         if (!whole)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
     }

@@ -1,29 +1,27 @@
-// What masks cover on the pages that leave their document.
+// What masks cover on the pages of one document that leave it. Letters are as they are compared, without
+// blanks and signs.
 #ifndef ENGINE_RECORDS_COVERED_TEXT_H
 #define ENGINE_RECORDS_COVERED_TEXT_H
 
-#include <cstdint>
+#include "engine/fitz/mupdf.h"
+
+#include <map>
+#include <set>
 #include <string>
-#include <unordered_set>
-#include <utility>
 #include <vector>
 
 struct kw_covered_text {
-    std::u32string runs; // each on a line of its own and without blanks
-    // Of them, but only those that nobody can read beside the masks: what words have in common that say the
-    // same.
-    std::unordered_set<uint64_t> pieces;
-    // Pages, from 1, on which a mask covers a part of a picture, with those around them up to the titles of
-    // the outline before and behind. Nobody knows what was covered there.
-    std::vector<std::pair<int, int>> unknown;
+    fz_document *source = nullptr;
+    std::set<int> pages, masked, pictures; // from 1: that leave; with masks; with a mask over a picture
+    std::u32string letters;
+    std::vector<size_t> order; // of all places in them, by what follows there
+    // What was asked for: the letters that a page shows, and whether any page without masks shows some.
+    mutable std::map<int, std::u32string> read;
+    mutable std::map<std::u32string, bool> shown;
 
-    bool empty() const { return runs.empty() && unknown.empty(); }
-    void add(const kw_covered_text &other)
-    {
-        runs += other.runs;
-        pieces.insert(other.pieces.begin(), other.pieces.end());
-        unknown.insert(unknown.end(), other.unknown.begin(), other.unknown.end());
-    }
+    kw_covered_text() = default;
+    kw_covered_text(kw_covered_text &&) = default; // a copy would have to read all pages again
+    kw_covered_text &operator=(kw_covered_text &&) = default;
 };
 
 #endif

@@ -82,15 +82,9 @@ static void importOutline(
     };
     kw_covered_text covered;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        fz_outline *outline = fz_load_outline(ctx, source);
-        fz_try(ctx)
-        {
-            if (outline)
-                kw_add_covered_text(ctx, source, pages, &covered);
-            kw_copy_outline(ctx, source, outline, nullptr, pages, covered, add);
-        }
-        fz_always(ctx) fz_drop_outline(ctx, outline);
-        fz_catch(ctx) fz_rethrow(ctx);
+        kw_find_covered_text(ctx, source, pages, &covered);
+        kw_with(ctx, kw_load_outline_beside(ctx, covered), fz_drop_outline,
+            [&](const fz_outline *outline) { kw_copy_outline(ctx, source, outline, nullptr, pages, add); });
     });
 }
 

@@ -47,8 +47,10 @@ static QString failure(int status, const QString &name, const QString &reason = 
     const bool locked = !isWebUrl(name) && file.exists() && !file.isReadable();
     // Most often a page on which to log in.
     const bool isOther = isWebUrl(name) && status == IKWDocManager::CannotLoad;
-    // As archives from other systems leave them: Qt knows no name for such a file.
-    const bool isGarbled = status == IKWDocManager::NoSuchFile && name.contains(QChar::ReplacementCharacter);
+    // As archives from other systems leave them: Qt knows no name for such a file. Hosts send half a
+    // character for each such byte, which counts as replaced here, too.
+    const bool isGarbled = status == IKWDocManager::NoSuchFile
+        && name.toUcs4().contains(QChar::ReplacementCharacter);
     const QString text = locked ? QStringLiteral("文件打开失败：没有读取权限")
         : status == IKWDocManager::NothingCame && !reason.isEmpty()
         ? QStringLiteral("文件下载失败：") + reason

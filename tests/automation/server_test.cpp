@@ -139,6 +139,7 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
     } calls[] = {
         { "openFile", { "/no/such.ofd", false }, false, "文件不存在" },
         { "openFile", { QStringLiteral("/no/\uFFFD\uFFFD.ofd"), false }, false, "请先重命名" },
+        { "openFile", { QString(QStringLiteral("/no/caf") + QChar(0xDCE9)), false }, false, "请先重命名" },
         { "openFile", { "a.ofd", false }, false, "完整路径" },
         { "OpenLocalDialog", {}, "", "打开文件" },
         { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "没有打开的文档" },

@@ -19,10 +19,10 @@ std::string line(int id, int top, const std::string &text, const std::string &ho
 class Masks : public TableTest {
 protected:
     // A page with "secret" and "public" below it, and a mask of that kind over the first.
-    void openMasked(const std::string &name, int kind)
+    void openMasked(const std::string &name, int kind, int number = 1)
     {
         open(name);
-        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_page *page = ops->load_page(doc, number);
         kwpw_annot *mask = ops->page_create_annot(page, kind);
         const float white[] = { 1, 1, 1, 1 }, right = 45 * px, bottom = 15 * px;
         EXPECT_EQ(ops->annot_set_rect(mask, 0, 0, right, bottom), KWPW_OK);
@@ -47,6 +47,14 @@ protected:
         EXPECT_EQ(ops->document_convert_file(plainPackage().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0),
             KWPW_OK);
         return pdf;
+    }
+    // Of the outline, each behind the one that it lies below.
+    std::string titles(kwpw_outline *entry)
+    {
+        std::string all;
+        for (; entry; entry = ops->outline_next(entry))
+            all += ops->outline_get_title(entry) + ("|" + titles(ops->outline_first_child(entry)));
+        return all;
     }
     // What can be selected and found on a page.
     std::string text(kwpw_document *of, int number = 1)
@@ -77,10 +85,7 @@ protected:
     std::string titlesOf(const std::string &name)
     {
         open(name);
-        std::string titles;
-        for (kwpw_outline *entry = ops->outline_first(doc); entry; entry = ops->outline_next(entry))
-            titles += ops->outline_get_title(entry);
-        return titles;
+        return titles(ops->outline_first(doc));
     }
     // Dark pixels between these heights.
     bool showsInk(kwpw_pixmap *pixmap, int top, int bottom)
@@ -565,8 +570,9 @@ TEST_F(Masks, LeaveTheTitlesThatStandBesideThem)
 TEST_F(Masks, TakeNoMoreFromRemarksThanTheyCover)
 {
     const struct {
-        const char *picture, *before, *behind; // remarks on the first page and on the second
-    } documents[] = { { "", "ask ****** first", "12 pages, public" }, { "/X Do ", "", "12 pages, public" } };
+        const char *picture, *remarks, *titles;
+    } documents[] = { { "", "ask ****** first|12 pages, public|", "a ******|Part 12|" },
+        { "/X Do ", "*** ****** *****|12 pages, public|", "* ******|Part 12|" } };
     for (const auto &document : documents) {
         const std::string font = "/Resources<</Font<</F 7 0 R>>/XObject<</X 8 0 R>>>>/Contents ";
         const auto remark = [](const char *text) {
@@ -595,37 +601,36 @@ TEST_F(Masks, TakeNoMoreFromRemarksThanTheyCover)
             const std::string target = testFolder() + "/out." + format;
             ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1-2", 0), KWPW_OK);
             open(target);
+            std::string remarks;
             for (int number : { 1, 2 }) {
                 kwpw_page *page = ops->load_page(doc, number);
-                std::string said; // the mask says nothing
                 for (kwpw_annot *annot = ops->page_first_annot(page); annot; annot = ops->annot_next(annot))
                     if (const char *remark = ops->annot_get_remark(annot))
-                        said += remark;
-                EXPECT_EQ(said, number == 1 ? document.before : document.behind);
+                        remarks += *remark ? remark + std::string("|") : ""; // the mask says nothing
                 ops->drop_page(page);
             }
-            kwpw_outline *const entry = ops->outline_first(doc);
-            ASSERT_TRUE(entry);
-            EXPECT_STREQ(ops->outline_get_title(entry), "Part 12");
+            EXPECT_EQ(remarks, document.remarks);
+            EXPECT_EQ(titlesOf(target), document.titles);
         }
     }
 }
 
-// A name stands among other words, and a title says something else of it. Words that can be read beside the
-// masks are no secret.
+// A name stands among other words, and a title says something else of it. What can be read beside the masks
+// is no secret, but it has to be all of the name or number.
 TEST_F(Masks, CoverEachWordOfTheirLine)
 {
     PackageBuilder package;
     package.size = "0 0 50 50";
-    package.page(line(8, 5, "姓名王小明Li Mei病历") + line(9, 25, "出院病历"));
-    for (const char *title : { "王小明出院小结", "LI ＭＥＩ", "病历目录" })
+    package.page(line(8, 5, "姓名王小明Li Mei病历") + line(10, -1, "8123")
+        + line(9, 25, "出院病历 张小明 王小红 48123"));
+    for (const char *title : { "王小明出院小结", "LI ＭＥＩ", "病历目录", "13981234567" })
         package.documentTail += std::string("<ofd:OutlineElem Title=\"") + title + "\"/>";
     package.documentTail = "<ofd:Outlines>" + package.documentTail + "</ofd:Outlines>";
     for (const std::string format : { "pdf", "ofd" }) {
         openMasked(package.file("named.ofd"), KWPW_ANNOT_SCREEN_MASK);
         const std::string target = testFolder() + "/named." + format;
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
-        EXPECT_EQ(titlesOf(target), "病历目录") << format;
+        EXPECT_EQ(titlesOf(target), "***出院小结|** ***|病历目录|139****4567|") << format;
     }
 }
 
@@ -654,8 +659,37 @@ TEST_F(Masks, CoverNamesThatAreReadFromTheRight)
         openMasked(source, KWPW_ANNOT_SCREEN_MASK);
         const std::string target = testFolder() + "/right_out." + format;
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
-        EXPECT_EQ(titlesOf(target), "public") << format;
+        EXPECT_EQ(titlesOf(target), "******** قاسىم|****|***小结|public|") << format;
     }
+}
+
+// Nobody knows what a mask on a scan covers: it may be what the titles say that stand for its page.
+TEST_F(Masks, LeaveTheTitlesOfOtherScans)
+{
+    const auto entry = [](const std::string &title, int page, const std::string &below = "") {
+        return "<ofd:OutlineElem Title=\"" + title
+            + "\"><ofd:Actions><ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"Fit\" PageID=\""
+            + std::to_string(page) + "\"/></ofd:Goto></ofd:Action></ofd:Actions>" + below
+            + "</ofd:OutlineElem>";
+    };
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
+              "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    package.part("Doc_0/a.png", rgbPicture(9, 9, { 1, 2, 3, 4, 5, 6, 7 }));
+    for (int page = 0; page < 5; ++page)
+        package.page("<ofd:ImageObject ID=\"" + std::to_string(10 + page)
+            + "\" Boundary=\"0 0 50 50\" CTM=\"50 0 0 50 0 0\" ResourceID=\"7\"/>");
+    package.documentTail = "<ofd:Outlines>"
+        + entry("archive", 100, entry("one", 100) + entry("two", 200) + entry("three", 400))
+        + entry("index", 500) + "</ofd:Outlines>";
+    openMasked(package.file("scans.ofd"), KWPW_ANNOT_SCREEN_MASK, 3);
+    const std::string target = testFolder() + "/scans.pdf";
+    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1-5", 0), KWPW_OK);
+    EXPECT_EQ(titlesOf(target), "*******|one|***|three|index|");
 }
 
 // However it lies.

@@ -945,6 +945,28 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
     EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down goes on from there";
 }
 
+// A host's work would wait for it, for minutes where a page is a plan.
+TEST_F(DocumentWindow, whatNobodySeesIsNotDrawnBeforeItShows)
+{
+    QImage picture(2000, 2000, QImage::Format_RGB32);
+    picture.fill(Qt::green);
+    ASSERT_TRUE(picture.save(folder.filePath("p.png")));
+    const auto show = [this](bool seen) {
+        window->hide();
+        window->setAttribute(Qt::WA_DontShowOnScreen, !seen);
+        window->show();
+    };
+    show(false);
+    ASSERT_TRUE(window->openFile(folder.filePath("p.png")));
+    auto *view = window->currentChildFrame()->findChild<IKWDocViewScene *>();
+    const auto isGreen = [=] {
+        return view->viewport()->grab().toImage().pixelColor(view->viewport()->rect().center()) == Qt::green;
+    };
+    EXPECT_FALSE(QTest::qWaitFor(isGreen, 300));
+    show(true);
+    EXPECT_TRUE(QTest::qWaitFor(isGreen));
+}
+
 TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
 {
     QImage picture(400, 200, QImage::Format_RGB32);

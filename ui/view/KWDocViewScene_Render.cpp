@@ -93,6 +93,12 @@ void KWDocViewScenePrivate::wantPictures()
     }
     if (delayRenderTimer.isActive())
         sharp.clear();
+    // A host's work would wait for pictures that nobody sees.
+    if (view->window()->testAttribute(Qt::WA_DontShowOnScreen)) {
+        small.clear();
+        sharp.clear();
+        ahead.clear();
+    }
     QVector<PagePicture> wanted = unmeasured + small + sharp + more;
     if (!delayRenderTimer.isActive())
         wanted += ahead;
