@@ -78,7 +78,8 @@ static Reading readingOf(const kwpw_text *text)
     const kwpw_char *latest = nullptr, *before = nullptr; // of the letters that tell, and of all
     int steps = 0;
     long right = 0, left = 0;
-    bool apart = false, tables = false;
+    float begin = 0, end = 0; // of the latest piece
+    bool apart = true, tables = false;
     for (const ofd_text_line &line : text->lines)
         for (int i = line.first; i < line.first + line.count; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
@@ -90,9 +91,11 @@ static Reading readingOf(const kwpw_text *text)
             ++(turned ? right : left);
             if (apart && latest && turned != isRight(*latest)) {
                 tables = true;
-                if (ofd_in_one_row(ofd_box_rect(latest->box), ofd_box_rect(letter.box)))
-                    steps += letter.box.x > latest->box.x ? 1 : -1;
+                const bool isBelow = letter.box.y + letter.box.h / 2 > latest->box.y + latest->box.h;
+                steps += isBelow ? 0 : int(letter.box.x > end) - int(letter.box.x < begin);
             }
+            begin = apart ? letter.box.x : std::min(begin, letter.box.x);
+            end = apart ? letter.box.x : std::max(end, letter.box.x);
             latest = &letter;
             apart = false;
         }
@@ -251,17 +254,41 @@ static bool drawsBlanks(const std::vector<kwpw_char> &chars)
 
 // ---- paragraphs ----
 
-// A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge.
+// Whether a number goes on below behind its hyphen, as in narrow cells: nobody reads such a line from the
+// right.
+static bool goesOnInNumber(const std::vector<Line> &lines, size_t number)
+{
+    const auto isNumber = [](const Line &line) {
+        return line.letters.size() > 1 && line.letters[0].kind == NUMBER
+            && std::all_of(line.letters.begin(), line.letters.end(),
+                [](const ofd_seen_letter &one) { return one.kind == NUMBER || one.kind == SIGN; });
+    };
+    if (number + 1 >= lines.size() || !isNumber(lines[number]) || !isNumber(lines[number + 1]))
+        return false;
+    const fz_rect &box = lines[number].box, &next = lines[number + 1].box;
+    return lines[number].letters.back().character.code == '-' && next.x0 < box.x1 && next.x1 > box.x0
+        && std::fabs(next.y0 - box.y1) < box.y1 - box.y0;
+}
+
+// A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge. Near ones
+// may be read from the right and stand at the left.
 static int directionOf(const std::vector<Line> &lines, size_t number)
 {
+    if (goesOnInNumber(lines, number))
+        return 1;
     const size_t furthest = 8; // there may be other columns between
     const fz_rect &box = lines[number].box;
     const float height = box.y1 - box.y0;
+    int turned = 0; // letters, less those that are not
+    for (const ofd_seen_letter &one : lines[number].letters)
+        turned += (one.kind == RIGHT) - (one.kind == LEFT);
     const auto isBeside = [&](const Line &other) {
         const float apart = std::max(other.box.y0 - box.y1, box.y0 - other.box.y1);
-        const float edge = other.direction < 0 ? other.box.x1 - box.x1 : other.box.x0 - box.x0;
-        return other.direction && apart > -height / 2 && apart < 1.5f * height
-            && std::fabs(edge) < height / 2;
+        const bool left = std::fabs(other.box.x0 - box.x0) < height / 2,
+                   right = std::fabs(other.box.x1 - box.x1) < height / 2;
+        return other.direction && apart > -height / 2
+            && ((left && turned >= 0 && apart < height)
+                || ((other.direction < 0 ? right : left) && apart < 1.5f * height));
     };
     for (size_t step = 1; step <= furthest && !lines[number].direction; ++step)
         for (const size_t other : { number - step, number + step })
@@ -422,12 +449,11 @@ void ofd_join_lines(kwpw_text *text, bool room)
         whole.first = int(all.size());
         if (line.letters.empty())
             all.insert(all.end(), first, first + whole.count);
-        for (const ofd_seen_letter &one : line.letters) {
+        for (const ofd_seen_letter &one : line.letters)
             all.push_back(one.character);
-            if (room) // who edits the objects of a package needs them
-                all.back().object_id = first->object_id;
-        }
         whole.count = int(all.size()) - whole.first;
+        for (int i = 0; room && i < whole.count; ++i) // who edits the objects of a package needs them
+            all[size_t(whole.first + i)].object_id = int(&whole - text->lines.data());
     }
     text->chars.swap(all);
 }

@@ -297,15 +297,11 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const struct {
         const char *seen, *read;
     } rows[] = {
-        { "םלוע םולש", "שלום עולם" },
-        { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
-        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" },
-        { "a word םולש (or) so", "a word שלום (or) so" },
-        { "ﻡﻼﺳ", "سلام" },
-        { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
-        { "17% 12-10 העש", "שעה 12-10 17%" },
-        { "X םולשהו PDF", "PDF והשלום X" },
-        { "«םולש»", "«שלום»" },
+        { "םלוע םולש", "שלום עולם" }, { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
+        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" }, { "a word םולש (or) so", "a word שלום (or) so" },
+        { "ﻡﻼﺳ", "سلام" }, { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
+        { "17% 12-10 העש", "שעה 12-10 17%" }, { "X םולשהו PDF", "PDF והשלום X" }, { "«םולש»", "«שלום»" },
+        { "םולש:", "שלום:" }, // in a paragraph from the left
     };
     for (const auto &row : rows) {
         const TextPage page(line(7, 10, 20, row.seen));
@@ -350,6 +346,8 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
+    // Nothing but marks for the direction of reading, which nobody sees.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "םולש") + line(2, 10, 60, "\u200e\u200f")).find("שלום").size(), 1u);
     // Vowels that were placed by themselves, higher than their letters.
     std::string vowels;
     for (int i = 0; i < 4; ++i)
@@ -407,6 +405,20 @@ TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
         + line(3, 10, 120, "םולש םולש םולש") + line(4, 10, 130, "םולש םולש םולש"))
                                  .string();
     EXPECT_EQ(read.substr(0, 18), "甲乙丙甲乙丙");
+}
+
+// "0990-8222560" in a narrow cell beside Hebrew: its hyphen stands at the end of the line.
+TEST(PageText, FindsNumbersThatGoOnInTheNextLineBesideWordsFromTheRight)
+{
+    const TextPage page(line(1, 60, 10, "םולש םולש") + line(2, 10, 10, "0990-") + line(3, 10, 17, "8222560"));
+    EXPECT_EQ(page.find("0990-8222560").size(), 1u) << page.string();
+}
+
+// Its labels have two lines, so that the next cell begins above the end of the latest one.
+TEST(PageText, ReadsAFormOfTwoScriptsAsItsCellsGo)
+{
+    const std::string form = line(1, 10, 10, "甲") + line(2, 10, 17, "םולש") + line(3, 60, 10, "乙 םולש");
+    EXPECT_EQ(TextPage(form).string(), "甲שלום乙 שלום");
 }
 
 TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
@@ -470,6 +482,7 @@ TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
     for (const kwpw_char &character : text.chars)
         read += char32_t(character.code);
     EXPECT_EQ(read, U"甲اب12");
+    EXPECT_EQ(ofd_find_in_text(&text, "甲 اب 12", false, false).size(), 1u); // as it is copied
 }
 
 // Blanks and vowel separators, which nobody sees, may have been drawn before all others, in another font.
