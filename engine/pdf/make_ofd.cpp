@@ -581,8 +581,9 @@ void addOutline(fz_context *ctx, const Making &making)
 }
 
 // Those of a package that lead to the new pages, each under a name of its own.
-void addBookmark(fz_context *ctx, ofd_document *doc, const char *title, const ofd_dest &place)
+void addBookmark(fz_context *ctx, const Making &making, const char *title, const ofd_dest &dest)
 {
+    ofd_document *const doc = ofd_written_document(making.writer);
     const ofd_document_part document(ctx, doc);
     ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
     std::string name = title;
@@ -590,6 +591,8 @@ void addBookmark(fz_context *ctx, ofd_document *doc, const char *title, const of
         name = title + ("_" + std::to_string(number));
     ofd_xml *const added = kw_xml_append_child(
         ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
+    ofd_dest place = kw_shown_dest(ctx, ofd_document_from_fz_document(making.source), dest);
+    place.page_id = making.idOf(place.page_id);
     ofd_write_dest(ctx, doc, added, place);
 }
 
@@ -598,13 +601,11 @@ void addBookmarks(fz_context *ctx, const Making &making)
     ofd_document *const source = ofd_document_from_fz_document(making.source);
     kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
-        ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
-        const int page = place.page_id;
-        place.page_id = making.idOf(page);
-        if (place.page_id)
+        const int page = kw_shown_dest(ctx, source, mark->dest).page_id;
+        if (making.idOf(page))
             kw_with(ctx, fz_strdup(ctx, mark->title.c_str()), fz_free, [&](char *title) {
                 kw_hide_covered(ctx, ofd_covered_text(making.writer), { page, page }, title);
-                addBookmark(ctx, ofd_written_document(making.writer), title, place);
+                addBookmark(ctx, making, title, mark->dest);
             });
     }
 }
