@@ -581,27 +581,32 @@ void addOutline(fz_context *ctx, const Making &making)
 }
 
 // Those of a package that lead to the new pages, each under a name of its own.
+void addBookmark(fz_context *ctx, const Making &making, const char *title, const ofd_dest &dest)
+{
+    ofd_document *const doc = ofd_written_document(making.writer);
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
+    std::string name = title;
+    for (int number = 2; kw_xml_find_child_by_attribute(list, "Name", name.c_str()); ++number)
+        name = title + ("_" + std::to_string(number));
+    ofd_xml *const added = kw_xml_append_child(
+        ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
+    ofd_dest place = kw_shown_dest(ctx, ofd_document_from_fz_document(making.source), dest);
+    place.page_id = making.idOf(place.page_id);
+    ofd_write_dest(ctx, doc, added, place);
+}
+
 void addBookmarks(fz_context *ctx, const Making &making)
 {
     ofd_document *const source = ofd_document_from_fz_document(making.source);
     kwpw_outline **const marks = ofd_get_bookmarks(ctx, source);
     for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next) {
-        ofd_dest place = kw_shown_dest(ctx, source, mark->dest);
-        const int page = place.page_id;
-        place.page_id = making.idOf(page);
-        if (!place.page_id)
-            continue;
-        std::string title = mark->title;
-        if (kw_hide_covered(ctx, ofd_covered_text(making.writer), { page, page }, title.data()))
-            title.resize(strlen(title.c_str()));
-        const ofd_document_part document(ctx, ofd_written_document(making.writer));
-        ofd_xml *const list = ofd_ensure_element(ctx, document.root(), "Bookmarks");
-        std::string name = title;
-        for (int number = 2; kw_xml_find_child_by_attribute(list, "Name", name.c_str()); ++number)
-            name = title + "_" + std::to_string(number);
-        ofd_xml *const added = kw_xml_append_child(
-            ctx, list, "Bookmark", kw_xml_new_attribute(ctx, "Name", name.c_str()));
-        ofd_write_dest(ctx, ofd_written_document(making.writer), added, place);
+        const int page = kw_shown_dest(ctx, source, mark->dest).page_id;
+        if (making.idOf(page))
+            kw_with(ctx, fz_strdup(ctx, mark->title.c_str()), fz_free, [&](char *title) {
+                kw_hide_covered(ctx, ofd_covered_text(making.writer), { page, page }, title);
+                addBookmark(ctx, making, title, mark->dest);
+            });
     }
 }
 

@@ -141,6 +141,15 @@ bool isInCoveredLine(const std::vector<fz_rect> &masks, fz_matrix letter, bool u
     });
 }
 
+// How far a letter reaches. Of large fonts, as Chinese ones are, MuPDF only tells it of their largest.
+fz_rect areaOf(fz_context *ctx, fz_font *font, int glyph, fz_matrix letter)
+{
+    fz_path *const shape = fz_font_t3_procs(ctx, font) ? nullptr : fz_outline_glyph(ctx, font, glyph, letter);
+    const fz_rect area = shape ? fz_bound_path(ctx, shape, nullptr, fz_identity) : fz_empty_rect;
+    fz_drop_path(ctx, shape);
+    return fz_is_empty_rect(area) ? fz_bound_glyph(ctx, font, glyph, letter) : area;
+}
+
 // Whether the picture shows it beside the masks. Other letters may repeat what is covered: white ones, those
 // cut off at the edge of their cell, or all that a program has read from a scan, put into its corner.
 bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, const fz_text_item &item,
@@ -156,7 +165,7 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
     } else {
         const bool drawing = fz_font_t3_procs(ctx, span->font); // it gets the looks of a letter as wide
         const float width = drawing ? fz_advance_glyph(ctx, span->font, item.gid, 0) : 0;
-        box = fz_include_point_in_rect(fz_bound_glyph(ctx, span->font, item.gid, letter), at);
+        box = fz_include_point_in_rect(areaOf(ctx, span->font, item.gid, letter), at);
         box = fz_include_point_in_rect(box, fz_transform_point_xy(width, 0, letter));
         if (isCovered(*device->masks, box))
             return false;

@@ -278,6 +278,7 @@ void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
             ++id;
             ofd_begin_text_line(
                 text, !line.vertical && line.direction.x > 0.999f, fz_transform_rect(place, matrix));
+            text->lines.back().direction = line.direction;
         }
         addLine(letters, line, place, comb);
         goesOn = comb;

@@ -47,7 +47,7 @@ static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piec
 static bool isOn(const kwpw_char &letter, const kwpw_char &other)
 {
     const ofd_box &a = letter.box, &b = other.box;
-    return letter.code != ' ' && std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
+    return std::min(a.x + a.w, b.x + b.w) - std::max(a.x, b.x) > std::min(a.w, b.w) / 2;
 }
 
 // The characters [first, end) of a line.
@@ -78,7 +78,8 @@ static Reading readingOf(const kwpw_text *text)
     const kwpw_char *latest = nullptr, *before = nullptr; // of the letters that tell, and of all
     int steps = 0;
     long right = 0, left = 0;
-    bool apart = false, tables = false;
+    float begin = 0, end = 0; // of the latest piece
+    bool apart = true, tables = false;
     for (const ofd_text_line &line : text->lines)
         for (int i = line.first; i < line.first + line.count; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
@@ -90,9 +91,11 @@ static Reading readingOf(const kwpw_text *text)
             ++(turned ? right : left);
             if (apart && latest && turned != isRight(*latest)) {
                 tables = true;
-                if (ofd_in_one_row(ofd_box_rect(latest->box), ofd_box_rect(letter.box)))
-                    steps += letter.box.x > latest->box.x ? 1 : -1;
+                const bool isBelow = letter.box.y + letter.box.h / 2 > latest->box.y + latest->box.h;
+                steps += isBelow ? 0 : int(letter.box.x > end) - int(letter.box.x < begin);
             }
+            begin = apart ? letter.box.x : std::min(begin, letter.box.x);
+            end = apart ? letter.box.x : std::max(end, letter.box.x);
             latest = &letter;
             apart = false;
         }
@@ -182,12 +185,11 @@ static ofd_seen_line withBlanks(const ofd_seen_line &letters, const Reading &how
     ofd_seen_line all;
     for (size_t i = 0; i < letters.size(); ++i) {
         const ofd_seen_letter &letter = letters[i];
-        const auto isFilled = [&](size_t by) {
-            return by < letters.size() && isOn(letters[by].character, letter.character);
-        };
         const int code = letter.character.code, before = all.empty() ? ' ' : all.back().character.code;
         const bool sameObject = !all.empty() && all.back().character.object_id == letter.character.object_id;
-        if (code == ' ' && (isFilled(i - 1) || isFilled(i + 1)))
+        if (code == ' '
+            && ((!all.empty() && isOn(all.back().character, letter.character))
+                || (i + 1 < letters.size() && isOn(letters[i + 1].character, letter.character))))
             continue;
         if (how.room && before != ' ' && code != ' ' && (turns || !sameObject)) {
             const ofd_box &latest = all.back().character.box, &box = letter.character.box;
@@ -252,17 +254,41 @@ static bool drawsBlanks(const std::vector<kwpw_char> &chars)
 
 // ---- paragraphs ----
 
-// A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge.
+// Whether a number goes on below behind its hyphen, as in narrow cells: nobody reads such a line from the
+// right.
+static bool goesOnInNumber(const std::vector<Line> &lines, size_t number)
+{
+    const auto isNumber = [](const Line &line) {
+        return line.letters.size() > 1 && line.letters[0].kind == NUMBER
+            && std::all_of(line.letters.begin(), line.letters.end(),
+                [](const ofd_seen_letter &one) { return one.kind == NUMBER || one.kind == SIGN; });
+    };
+    if (number + 1 >= lines.size() || !isNumber(lines[number]) || !isNumber(lines[number + 1]))
+        return false;
+    const fz_rect &box = lines[number].box, &next = lines[number + 1].box;
+    return lines[number].letters.back().character.code == '-' && next.x0 < box.x1 && next.x1 > box.x0
+        && std::fabs(next.y0 - box.y1) < box.y1 - box.y0;
+}
+
+// A line that doesn't tell its direction has that of its paragraph, whose lines begin at one edge. Near ones
+// may be read from the right and stand at the left.
 static int directionOf(const std::vector<Line> &lines, size_t number)
 {
+    if (goesOnInNumber(lines, number))
+        return 1;
     const size_t furthest = 8; // there may be other columns between
     const fz_rect &box = lines[number].box;
     const float height = box.y1 - box.y0;
+    int turned = 0; // letters, less those that are not
+    for (const ofd_seen_letter &one : lines[number].letters)
+        turned += (one.kind == RIGHT) - (one.kind == LEFT);
     const auto isBeside = [&](const Line &other) {
         const float apart = std::max(other.box.y0 - box.y1, box.y0 - other.box.y1);
-        const float edge = other.direction < 0 ? other.box.x1 - box.x1 : other.box.x0 - box.x0;
-        return other.direction && apart > -height / 2 && apart < 1.5f * height
-            && std::fabs(edge) < height / 2;
+        const bool left = std::fabs(other.box.x0 - box.x0) < height / 2,
+                   right = std::fabs(other.box.x1 - box.x1) < height / 2;
+        return other.direction && apart > -height / 2
+            && ((left && turned >= 0 && apart < height)
+                || ((other.direction < 0 ? right : left) && apart < 1.5f * height));
     };
     for (size_t step = 1; step <= furthest && !lines[number].direction; ++step)
         for (const size_t other : { number - step, number + step })
@@ -287,13 +313,17 @@ static bool goesOnBehindArabic(const std::vector<Line> &lines, size_t number)
         && above.x0 < box.x0 + near;
 }
 
-// What was printed over other text is no part of its line.
+// What was printed over other text is no part of its line, unless nobody sees it.
 static bool isOneLine(const Line &line)
 {
+    const auto isSeen = [](const kwpw_char &letter) {
+        return letter.code != ' '
+            && ucdn_get_general_category(uint32_t(letter.code)) != UCDN_GENERAL_CATEGORY_CF;
+    };
     return std::adjacent_find(line.letters.begin(), line.letters.end(),
-               [](const ofd_seen_letter &a, const ofd_seen_letter &b) {
+               [&](const ofd_seen_letter &a, const ofd_seen_letter &b) {
                    const kwpw_char &one = a.character, &next = b.character;
-                   return one.object_id != next.object_id && one.code != ' ' && isOn(next, one);
+                   return one.object_id != next.object_id && isSeen(one) && isSeen(next) && isOn(next, one);
                })
         == line.letters.end();
 }
@@ -312,12 +342,43 @@ static void see(const kwpw_text *text, Line *line, const Reading &how)
     line->direction = line->letters.empty() ? has(isLeft) : ofd_line_direction(line->letters);
 }
 
+// ---- lines that go down ----
+
+static bool goesDown(const ofd_text_line &line) { return !line.level && line.direction.y > 0.999f; }
+
+static void turn(fz_rect *box, bool back)
+{
+    const fz_rect a = *box;
+    *box = back ? fz_rect{ -a.y1, a.x0, -a.y0, a.x1 } : fz_rect{ a.y0, -a.x1, a.y1, -a.x0 };
+}
+
+static void turn(kwpw_char *letter, bool back)
+{
+    fz_rect box = ofd_box_rect(letter->box);
+    turn(&box, back);
+    letter->box = { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 };
+    const fz_point at = letter->baseline;
+    letter->baseline = back ? fz_point{ -at.y, at.x } : fz_point{ at.y, -at.x };
+}
+
+// They are joined as level ones are, and seen as these meanwhile.
+static void turnColumns(kwpw_text *text, bool back)
+{
+    for (ofd_text_line &line : text->lines) {
+        if (!goesDown(line))
+            continue;
+        turn(&line.box, back);
+        for (int i = line.first; i < line.first + line.count; ++i)
+            turn(&text->chars[size_t(i)], back);
+    }
+}
+
 // All lines of the page, in the order of the file.
 static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
 {
     const auto isBeside = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return a.level && b.level && !memcmp(&a.field, &b.field, sizeof a.field)
-            && ofd_in_one_row(a.box, b.box);
+        return ((a.level && b.level) || (goesDown(a) && goesDown(b)))
+            && !memcmp(&a.field, &b.field, sizeof a.field) && ofd_in_one_row(a.box, b.box);
     };
     const std::vector<ofd_text_line> pieces = partedCells(text, how);
     std::vector<Line> lines;
@@ -346,7 +407,18 @@ void ofd_join_lines(kwpw_text *text, bool room)
     how.room = room;
     how.blanks = how.page && drawsBlanks(chars);
     const int page = how.page;
+    if (room)
+        turnColumns(text, false);
     std::vector<Line> lines = linesOf(text, how);
+    for (Line &line : lines) {
+        if (!room || !goesDown(line.pieces[0]))
+            continue;
+        turn(&line.box, true);
+        for (ofd_seen_letter &one : line.letters)
+            turn(&one.character, true);
+    }
+    if (room)
+        turnColumns(text, true);
     std::vector<std::vector<int *>> turned;
     for (size_t i = 0; i < lines.size() && page; ++i) {
         ofd_seen_line &letters = lines[i].letters;
@@ -377,12 +449,11 @@ void ofd_join_lines(kwpw_text *text, bool room)
         whole.first = int(all.size());
         if (line.letters.empty())
             all.insert(all.end(), first, first + whole.count);
-        for (const ofd_seen_letter &one : line.letters) {
+        for (const ofd_seen_letter &one : line.letters)
             all.push_back(one.character);
-            if (room) // who edits the objects of a package needs them
-                all.back().object_id = first->object_id;
-        }
         whole.count = int(all.size()) - whole.first;
+        for (int i = 0; room && i < whole.count; ++i) // who edits the objects of a package needs them
+            all[size_t(whole.first + i)].object_id = int(&whole - text->lines.data());
     }
     text->chars.swap(all);
 }

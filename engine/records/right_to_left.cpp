@@ -56,10 +56,15 @@ int ofd_line_direction(const ofd_seen_line &line)
     };
     const bool areLatin = first->kind == LEFT && !kw_is_full_width(first->character.code)
         && !kw_is_full_width(last->character.code);
+    const auto left = std::find_if(line.begin(), line.end(), isSeen);
+    if (left == line.end()) // marks alone
+        return 0;
+    const auto right = std::find_if(line.rbegin(), line.rend(), isSeen);
+    const int stops = int(isStop(*right)) - int(isStop(*left));
+    const bool isLabel = left == first && last - right == 1 && stops > 0; // and its colon
     if (first->kind == last->kind && !(areLatin && count(RIGHT) > count(LEFT)))
-        return first->kind == RIGHT ? -1 : 1;
-    return int(isStop(*std::find_if(line.rbegin(), line.rend(), isSeen)))
-        - int(isStop(*std::find_if(line.begin(), line.end(), isSeen)));
+        return first->kind == LEFT || isLabel ? 1 : -1;
+    return stops;
 }
 
 // Whether the file goes from the right, too, where numbers or words from the left stand between the others.

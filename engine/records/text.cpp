@@ -92,7 +92,8 @@ static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)
 {
     const fz_point from = text->chars[size_t(line.first)].baseline;
     const fz_point to = text->chars[size_t(line.first + line.count - 1)].baseline;
-    const float x = to.x - from.x, y = to.y - from.y;
+    const bool tells = from.x != to.x || from.y != to.y; // more than a single letter
+    const float x = tells ? to.x - from.x : line.direction.x, y = tells ? to.y - from.y : line.direction.y;
     if (std::fabs(y) > std::fabs(x))
         return { 0, y < 0 ? -1.0f : 1.0f };
     return { x < 0 ? -1.0f : 1.0f, 0 };
@@ -315,8 +316,8 @@ std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_po
         const auto isBeside = [&](fz_point point) {
             return point.y > line.box.y0 - reach && point.y < line.box.y1 + reach;
         };
-        return line.level && range.first >= line.first && range.second <= line.first + line.count
-            && isBeside(from) && isBeside(to);
+        return line.level && line.direction.x && range.first >= line.first
+            && range.second <= line.first + line.count && isBeside(from) && isBeside(to);
     };
     const auto line = std::find_if(text->lines.begin(), text->lines.end(), isPassed);
     if (line == text->lines.end())

@@ -477,6 +477,18 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
     }
 }
 
+// A font of all Chinese letters has some that reach far.
+TEST_F(Masks, LeaveTheNextLineOfALargeFont)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.page(line(8, 5, "secret") + line(9, 16, "公开"));
+    openMasked(package.file("chinese.ofd"), KWPW_ANNOT_SCREEN_MASK);
+    const std::string target = testFolder() + "/chinese.pdf";
+    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+    EXPECT_EQ(textOfFile(target), "公开");
+}
+
 // Programs that read scans write all letters with one glyph that nobody sees.
 TEST_F(Masks, KeepLettersApartThatShareAGlyph)
 {

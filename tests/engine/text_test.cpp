@@ -297,15 +297,11 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     const struct {
         const char *seen, *read;
     } rows[] = {
-        { "םלוע םולש", "שלום עולם" },
-        { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
-        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" },
-        { "a word םולש (or) so", "a word שלום (or) so" },
-        { "ﻡﻼﺳ", "سلام" },
-        { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
-        { "17% 12-10 העש", "שעה 12-10 17%" },
-        { "X םולשהו PDF", "PDF והשלום X" },
-        { "«םולש»", "«שלום»" },
+        { "םלוע םולש", "שלום עולם" }, { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
+        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" }, { "a word םולש (or) so", "a word שלום (or) so" },
+        { "ﻡﻼﺳ", "سلام" }, { "%5 12-10 عاس", "ساع 10-12 5%" }, // behind Arabic letters
+        { "17% 12-10 העש", "שעה 12-10 17%" }, { "X םולשהו PDF", "PDF והשלום X" }, { "«םולש»", "«שלום»" },
+        { "םולש:", "שלום:" }, // in a paragraph from the left
     };
     for (const auto &row : rows) {
         const TextPage page(line(7, 10, 20, row.seen));
@@ -350,6 +346,8 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
     // A Chinese line below a Hebrew letter: no line begins with a stop.
     EXPECT_EQ(TextPage(line(1, 10, 10, "םולש םולש") + line(2, 10, 60, "附（םול）。")).string(),
         "שלום שלום附（לום）。");
+    // Nothing but marks for the direction of reading, which nobody sees.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "םולש") + line(2, 10, 60, "\u200e\u200f")).find("שלום").size(), 1u);
     // Vowels that were placed by themselves, higher than their letters.
     std::string vowels;
     for (int i = 0; i < 4; ++i)
@@ -407,6 +405,20 @@ TEST(PageText, ReadsTheCellsOfChineseRowsFromTheLeft)
         + line(3, 10, 120, "םולש םולש םולש") + line(4, 10, 130, "םולש םולש םולש"))
                                  .string();
     EXPECT_EQ(read.substr(0, 18), "甲乙丙甲乙丙");
+}
+
+// "0990-8222560" in a narrow cell beside Hebrew: its hyphen stands at the end of the line.
+TEST(PageText, FindsNumbersThatGoOnInTheNextLineBesideWordsFromTheRight)
+{
+    const TextPage page(line(1, 60, 10, "םולש םולש") + line(2, 10, 10, "0990-") + line(3, 10, 17, "8222560"));
+    EXPECT_EQ(page.find("0990-8222560").size(), 1u) << page.string();
+}
+
+// Its labels have two lines, so that the next cell begins above the end of the latest one.
+TEST(PageText, ReadsAFormOfTwoScriptsAsItsCellsGo)
+{
+    const std::string form = line(1, 10, 10, "甲") + line(2, 10, 17, "םולש") + line(3, 60, 10, "乙 םולש");
+    EXPECT_EQ(TextPage(form).string(), "甲שלום乙 שלום");
 }
 
 TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
@@ -470,6 +482,38 @@ TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
     for (const kwpw_char &character : text.chars)
         read += char32_t(character.code);
     EXPECT_EQ(read, U"甲اب12");
+    EXPECT_EQ(ofd_find_in_text(&text, "甲 اب 12", false, false).size(), 1u); // as it is copied
+}
+
+// Blanks and vowel separators, which nobody sees, may have been drawn before all others, in another font.
+TEST(PageText, HasWhatAnotherFontDrewInItsPlace)
+{
+    const struct {
+        int code;
+        float from, to;
+    } lines[][5] = { { { ' ', 20, 24 }, { 0x180e, 34, 37 } },
+        { { U'ᠨ', 0, 10 }, { U'ᠠ', 10, 20 }, { ' ', 20, 24 }, { U'ᠷ', 24, 34 }, { U'ᠠ', 34, 48 } } };
+    for (const bool level : { true, false }) { // or turned, so that the line goes down
+        kwpw_text text;
+        int object = 0;
+        for (const auto &line : lines) {
+            ofd_begin_text_line(&text, level, fz_empty_rect);
+            text.lines.back().direction = { float(level), float(!level) };
+            const fz_matrix matrix = fz_rotate(level ? 0 : 90);
+            ++object;
+            for (const auto &letter : line)
+                if (letter.code)
+                    ofd_add_text_char(&text, letter.code, object,
+                        fz_transform_rect({ letter.from, 0, letter.to, 10 }, matrix),
+                        fz_transform_point_xy(letter.from, 10, matrix));
+        }
+        ofd_finish_text(&text, true);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, U"ᠨᠠ ᠷ\u180eᠠ");
+        EXPECT_EQ(text.lines.at(0).direction.y, float(!level));
+    }
 }
 
 // A list of offsets would part such letters, so what is typed has none: their font places them.
@@ -721,6 +765,20 @@ TEST(PageSelection, TakesTheWholeNumberThatThePointerPasses)
     EXPECT_EQ(between(60, 9), std::pair(0, 9));
     EXPECT_EQ(between(13, 14).second - between(13, 14).first, 0);
     EXPECT_EQ(between(60, 15, 23), std::pair(0, 10)); // into the next line
+}
+
+TEST(PageSelection, GoesDownColumns)
+{
+    for (const char *const letters : { "0", "90" }) { // upright, or turned with the line
+        const TextPage page(
+            textObject("ID=\"7\" Boundary=\"10 10 20 60\" Font=\"3\" Size=\"5\" ReadDirection=\"90\""
+                       " CharDirection=\""
+                    + std::string(letters) + "\"",
+                "<ofd:TextCode X=\"5\" Y=\"5\" DeltaY=\"5 5 5 5\">一二三四五</ofd:TextCode>"));
+        const ofd_box &from = page.text->chars[1].box, &to = page.text->chars[3].box;
+        const float x = from.x + from.w / 2;
+        EXPECT_EQ(ofd_text_between(page.text, { x, from.y + 1 }, { x, to.y + 4 }), std::pair(1, 4));
+    }
 }
 
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)

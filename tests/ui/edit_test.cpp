@@ -968,6 +968,8 @@ TEST(EditText, TextStaysAtItsSideOfACell)
         bool atRight;
     } cases[] = {
         { "a name that is read from the right", "41 20 12 7", "سالام", { "ئا", "ئالىم سالام" }, false },
+        { "an address that is read from the right", "41 20 48 7", "سالام سالام سالام سالام سالام سالام",
+            { "سالام سالام سالام سالام سالام سالام ئا", "ئا" }, false },
         { "an amount", "75 20 12 7", "900", { "12,345.67", "8" }, true },
         { "a line of a paragraph", "49 20 40 7", "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己",
             { "甲乙丙丁戊己庚辛壬癸甲乙丙丁戊己庚", "甲乙" }, false },

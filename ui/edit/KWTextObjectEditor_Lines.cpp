@@ -554,7 +554,9 @@ void KWTextObjectEditor::findRoom()
     // at its side, such as a date. Amounts stand at the right of their cells, and who writes Uyghur into a
     // table may begin all at the left.
     const bool isLong = m_width > 15 * em;
-    const double before = isLong ? 0 : qMax(0.0, qMin(behind.room - behind.apart, behind.text));
+    const double before = isLong && (followed || !fromRight)
+        ? 0
+        : qMax(0.0, qMin(behind.room - behind.apart, behind.text));
     const bool endsThere = !isNew && std::abs(ahead.text) < em / 4 && before > em;
     if (((isLong && followed) || endsThere) && ahead.room > ahead.text)
         ahead.room = ahead.text, ahead.apart = 0;

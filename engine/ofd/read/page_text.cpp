@@ -64,7 +64,9 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     ofd_begin_text_line(reader.text,
         layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0
             && !matrix.b); // slanted letters are level, too
-    fz_rect sign = {};     // the latest glyph, and the letters that it shows
+    reader.text->lines.back().direction = fz_transform_vector(
+        { 1, 0 }, fz_concat(fz_rotate(float(layout->style.char_direction)), matrix));
+    fz_rect sign = {}; // the latest glyph, and the letters that it shows
     int part = 0, parts = 1;
     bool seen = false;
     for (size_t i = 0; i < layout->glyphs.size(); ++i) {
