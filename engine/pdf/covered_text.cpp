@@ -33,6 +33,22 @@ void addLetter(std::u32string *letters, int code)
 
 // ---- what the pages say ----
 
+// Runs `read(page)`; a scanned page says in its unseen text what it shows.
+template <class Read> void readPage(fz_context *ctx, fz_document *source, int number, const Read &read)
+{
+    ofd_document *const package = ofd_document_from_fz_document(source);
+    const int flags = package ? package->run_flags : 0;
+    if (package)
+        package->run_flags |= RUN_UNSEEN_TEXT;
+    fz_try(ctx) kw_with(ctx, fz_load_page(ctx, source, number - 1), fz_drop_page, read);
+    fz_always(ctx)
+    {
+        if (package)
+            package->run_flags = flags;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 struct PageDevice {
     fz_device super;
     const std::vector<fz_rect> *masks;
@@ -137,7 +153,7 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
     fz_try(ctx)
     {
         if (isNew)
-            kw_with(ctx, fz_load_page(ctx, covered.source, number - 1), fz_drop_page, [=](fz_page *page) {
+            readPage(ctx, covered.source, number, [=](fz_page *page) {
                 readLetters(
                     ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
                     [=](const kw_letter &letter) { addLetter(letters, letter.code); });
@@ -236,23 +252,9 @@ void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered)
 {
     *covered = { source, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {}, {} };
-    ofd_document *const package = ofd_document_from_fz_document(source);
-    const int flags = package ? package->run_flags : 0;
-    if (package)
-        package->run_flags |= RUN_UNSEEN_TEXT; // a scanned page says there what it shows
-    fz_try(ctx)
-    {
-        for (int number : covered->pages)
-            if (kw_may_be_masked(ctx, source, number))
-                kw_with(ctx, fz_load_page(ctx, source, number - 1), fz_drop_page,
-                    [=](fz_page *page) { addCovered(ctx, page, number, covered); });
-    }
-    fz_always(ctx)
-    {
-        if (package)
-            package->run_flags = flags;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    for (int number : covered->pages)
+        if (kw_may_be_masked(ctx, source, number))
+            readPage(ctx, source, number, [=](fz_page *page) { addCovered(ctx, page, number, covered); });
     const std::u32string &letters = covered->letters;
     for (size_t at = 0; at < letters.size(); ++at)
         covered->order.push_back(at);

@@ -696,17 +696,19 @@ TEST_F(Masks, LeaveTheTitlesOfOtherScans)
         PackageBuilder::root("Res")
             + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
               "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
-    package.part("Doc_0/a.png", rgbPicture(9, 9, { 1, 2, 3, 4, 5, 6, 7 }));
+    package.part("Doc_0/a.png", rgbPicture(50, 50, { 1, 222, 3, 99 }));
     for (int page = 0; page < 5; ++page)
-        package.page("<ofd:ImageObject ID=\"" + std::to_string(10 + page)
+        package.page((page == 2 ? line(20, 25, "read") : "") + "<ofd:ImageObject ID=\""
+            + std::to_string(10 + page)
             + "\" Boundary=\"0 0 50 50\" CTM=\"50 0 0 50 0 0\" ResourceID=\"7\"/>");
     package.documentTail = "<ofd:Outlines>"
-        + entry("archive", 100, entry("one", 100) + entry("two", 200) + entry("three", 400))
+        + entry(
+            "archive", 100, entry("one", 100) + entry("two", 200, entry("read", 300)) + entry("three", 400))
         + entry("index", 500) + "</ofd:Outlines>";
     openMasked(package.file("scans.ofd"), KWPW_ANNOT_SCREEN_MASK, 3);
     const std::string target = testFolder() + "/scans.pdf";
     ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1-5", 0), KWPW_OK);
-    EXPECT_EQ(titlesOf(target), "*******|one|***|three|index|");
+    EXPECT_EQ(titlesOf(target), "*******|one|***|read|three|index|");
 }
 
 // However it lies.
