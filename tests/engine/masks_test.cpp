@@ -698,7 +698,7 @@ TEST_F(Masks, LeaveTheTitlesOfOtherScans)
               "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
     package.part("Doc_0/a.png", rgbPicture(50, 50, { 1, 222, 3, 99 }));
     for (int page = 0; page < 5; ++page)
-        package.page((page == 2 ? line(20, 25, "read") : "") + "<ofd:ImageObject ID=\""
+        package.page((page == 2 ? line(20, 25, "read", " Fill=\"false\"") : "") + "<ofd:ImageObject ID=\""
             + std::to_string(10 + page)
             + "\" Boundary=\"0 0 50 50\" CTM=\"50 0 0 50 0 0\" ResourceID=\"7\"/>");
     package.documentTail = "<ofd:Outlines>"
