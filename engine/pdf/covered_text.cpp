@@ -19,6 +19,8 @@ namespace {
 
 bool isDigit(char32_t letter) { return letter < 0x80 && isdigit(int(letter)); }
 
+bool isChinese(char32_t letter) { return letter >= 0x3000; }
+
 void addLetter(std::u32string *letters, int code)
 {
     uint32_t typed[kw_most_typed_letters];
@@ -59,22 +61,14 @@ bool isPictureCovered(fz_context *ctx, fz_display_list *list, const std::vector<
     });
 }
 
-// Runs `draw(device)` and adds the letters, or those below the masks alone.
-template <class Draw>
-void addLetters(fz_context *ctx, const std::vector<fz_rect> *masks, std::u32string *to, const Draw &draw)
+// Runs `draw(device)` and `add(letter)` for what it draws.
+template <class Draw, class Add> void readLetters(fz_context *ctx, const Draw &draw, const Add &add)
 {
     kw_with_new<kw_letters>(ctx, [&](kw_letters *letters) {
         kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [&](fz_device *device) {
             draw(device);
             fz_close_device(ctx, device);
         });
-        const auto add = [=](const kw_letter &letter) {
-            const fz_rect box = letter.box();
-            if (!masks || ofd_is_covered(*masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
-                addLetter(to, letter.code);
-            else if (letter.code != ' ')
-                *to += U'\n';
-        };
         std::for_each(letters->all.begin(), letters->all.end(), add);
         // Most programs draw from the left what is read from the right.
         for (const kw_letter_line &line : letters->lines) {
@@ -89,6 +83,35 @@ void addLetters(fz_context *ctx, const std::vector<fz_rect> *masks, std::u32stri
     });
 }
 
+// The letters below the masks, and where they go on beside them.
+void addLettersBelow(
+    fz_context *ctx, fz_display_list *list, const std::vector<fz_rect> &masks, kw_covered_text *covered)
+{
+    std::u32string &letters = covered->letters;
+    bool wasCovered = false;
+    char32_t latest = 0;
+    readLetters(
+        ctx,
+        [=](fz_device *device) {
+            fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        },
+        [&](const kw_letter &letter) {
+            if (letter.code == ' ')
+                return;
+            const fz_rect box = letter.box();
+            const bool isCovered = ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 });
+            const size_t place = letters.size();
+            addLetter(&letters, letter.code);
+            const char32_t next = place < letters.size() ? letters[place] : 0;
+            if (isCovered != wasCovered && !isDigit(latest) && !isDigit(next))
+                covered->edges.insert({ latest, next });
+            latest = next;
+            wasCovered = isCovered;
+            if (!isCovered)
+                letters.replace(place, letters.npos, 1, U'\n');
+        });
+}
+
 void addCovered(fz_context *ctx, fz_page *page, int number, kw_covered_text *covered)
 {
     const auto drop = [](fz_context *, std::vector<fz_rect> *masks) { delete masks; };
@@ -99,9 +122,7 @@ void addCovered(fz_context *ctx, fz_page *page, int number, kw_covered_text *cov
         kw_with(ctx, kw_record_whole_page(ctx, page), fz_drop_display_list, [=](fz_display_list *list) {
             if (isPictureCovered(ctx, list, *masks))
                 covered->pictures.insert(number);
-            addLetters(ctx, masks, &covered->letters, [=](fz_device *device) {
-                fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
-            });
+            addLettersBelow(ctx, list, *masks, covered);
         });
     });
 }
@@ -117,8 +138,9 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
     {
         if (isNew)
             kw_with(ctx, fz_load_page(ctx, covered.source, number - 1), fz_drop_page, [=](fz_page *page) {
-                addLetters(ctx, nullptr, letters,
-                    [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); });
+                readLetters(
+                    ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
+                    [=](const kw_letter &letter) { addLetter(letters, letter.code); });
             });
     }
     fz_catch(ctx)
@@ -168,7 +190,7 @@ struct Said {
 // Whether a word in other than Chinese letters goes on there.
 bool isInWord(const Said &said, size_t at)
 {
-    const auto isSpelt = [&](size_t i) { return said.all[i] < 0x3000 && !isDigit(said.all[i]); };
+    const auto isSpelt = [&](size_t i) { return !isChinese(said.all[i]) && !isDigit(said.all[i]); };
     int code = 0;
     return at > 0 && at < said.all.size() && isSpelt(at - 1) && isSpelt(at)
         && said.places[at - 1] + fz_chartorune(&code, said.places[at - 1]) >= said.places[at];
@@ -179,10 +201,15 @@ const size_t longWord = 6; // shorter ones stand by chance within others, and in
 // One Chinese letter tells nothing, nor do two others or a short number.
 bool isTelling(const std::u32string &run, bool isPart)
 {
-    const auto chinese = std::count_if(
-        run.begin(), run.end(), [](char32_t letter) { return letter >= 0x3000; });
+    const auto chinese = std::count_if(run.begin(), run.end(), isChinese);
     const size_t least = isPart ? longWord : std::any_of(run.begin(), run.end(), isDigit) ? 4 : 3;
     return chinese > 1 || run.size() >= least;
+}
+
+// Whether the page goes on so from below a mask, or to there: often one letter of a name is covered, no more.
+bool isEdge(const kw_covered_text &covered, const std::u32string &said, size_t at)
+{
+    return at > 0 && at < said.size() && covered.edges.count({ said[at - 1], said[at] });
 }
 
 // These letters with the rest of a number at their ends: others have the same digits within them.
@@ -208,7 +235,7 @@ void hideLetter(char *at)
 void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered)
 {
-    *covered = { source, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {} };
+    *covered = { source, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {}, {} };
     ofd_document *const package = ofd_document_from_fz_document(source);
     const int flags = package ? package->run_flags : 0;
     if (package)
@@ -248,12 +275,15 @@ bool kw_hide_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pa
         bool any = false;
         for (size_t first = 0, count = 0; first < said->all.size(); first += count) {
             count = isUnknown ? said->all.size() : countCovered(covered, said->all, first);
-            while (count && count < longWord && isInWord(*said, first + count))
+            while (count && count < longWord && isInWord(*said, first + count)
+                && !isEdge(covered, said->all, first + count))
                 --count;
-            said->run = said->all.substr(first, count);
-            bool isHidden = isTelling(said->run, !pages.first || isInWord(*said, first));
+            const size_t from = first - isEdge(covered, said->all, first),
+                         end = first + count + isEdge(covered, said->all, first + count);
+            said->run = said->all.substr(from, count ? end - from : 0);
+            bool isHidden = isTelling(said->run, !pages.first || (from == first && isInWord(*said, first)));
             if (isHidden) {
-                said->run = withWholeNumbers(said->all, first, first + count);
+                said->run = withWholeNumbers(said->all, from, end);
                 isHidden = !shows(ctx, covered, pages.first, said->run)
                     && (isUnknown || !isShownAnywhere(ctx, covered, said->run));
             }

@@ -14,7 +14,8 @@ struct kw_covered_text {
     fz_document *source = nullptr;
     std::set<int> pages, masked, pictures; // from 1: that leave; with masks; with a mask over a picture
     std::u32string letters;
-    std::vector<size_t> order; // of all places in them, by what follows there
+    std::vector<size_t> order;                     // of all places in them, by what follows there
+    std::set<std::pair<char32_t, char32_t>> edges; // letters side by side, one of them covered
     // What was asked for: the letters that a page shows, and whether any page without masks shows some.
     mutable std::map<int, std::u32string> read;
     mutable std::map<std::u32string, bool> shown;

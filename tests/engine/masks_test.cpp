@@ -628,21 +628,26 @@ TEST_F(Masks, TakeNoMoreFromRemarksThanTheyCover)
 }
 
 // A name stands among other words, and a title says something else of it. What can be read beside the masks
-// is no secret, but it has to be all of the name or number.
+// is no secret, but it has to be all of the name or number. Often one letter of a name is covered, no more.
 TEST_F(Masks, CoverEachWordOfTheirLine)
 {
     PackageBuilder package;
     package.size = "0 0 50 50";
     package.page(line(8, 5, "姓名王小明Li Mei病历") + line(10, -1, "8123")
+        + "<ofd:TextObject ID=\"11\" Boundary=\"40 5 10 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\" "
+          "DeltaX=\"5\">赵敏</ofd:TextCode></ofd:TextObject>"
+          "<ofd:TextObject ID=\"12\" Boundary=\"25 5 25 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\" "
+          "DeltaX=\"g 4 5\">Jonas</ofd:TextCode></ofd:TextObject>"
         + line(9, 25, "出院病历 张小明 王小红 48123"));
-    for (const char *title : { "王小明出院小结", "LI ＭＥＩ", "病历目录", "13981234567" })
+    for (const char *title :
+        { "王小明出院小结", "LI ＭＥＩ", "病历目录", "13981234567", "赵敏", "赵州", "Jonas" })
         package.documentTail += std::string("<ofd:OutlineElem Title=\"") + title + "\"/>";
     package.documentTail = "<ofd:Outlines>" + package.documentTail + "</ofd:Outlines>";
     for (const std::string format : { "pdf", "ofd" }) {
         openMasked(package.file("named.ofd"), KWPW_ANNOT_SCREEN_MASK);
         const std::string target = testFolder() + "/named." + format;
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
-        EXPECT_EQ(titlesOf(target), "***出院小结|** ***|病历目录|139****4567|") << format;
+        EXPECT_EQ(titlesOf(target), "***出院小结|** ***|病历目录|139****4567|*敏|赵州|****s|") << format;
     }
 }
 
