@@ -7,6 +7,8 @@
 #include <QTimer>
 
 #include "document/IKWDocObjectManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/ui/painted.h"
 #include "tests/ui/view.h"
@@ -198,6 +200,26 @@ TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
         EXPECT_EQ(view.pageText().toStdString(), "anothernew");
         EXPECT_NEAR(view.characters().last().rect.top(), place.top(), 3);
     }
+}
+
+TEST(EditText, TheOutlineSaysWhatTheHeadingSays)
+{
+    EditedView view;
+    IKWDocOutline *root = view.doc->outlineManager()->root();
+    IKWDocOutline *other = root->addDown("another"), *heading = other->addDown("one line");
+    ASSERT_TRUE(other->relocate(1, {}) && heading->relocate(1, {}));
+    view.open();
+    view.typeAtEnd("r");
+    view.finishAnnotDrawing()();
+    EXPECT_EQ(heading->title(), "one liner");
+    view.typeAtEnd(" more");
+    view.finishAnnotDrawing()();
+    EXPECT_EQ(heading->title(), "one liner more");
+    QTest::keyClick(view.text->edit(), Qt::Key_Z, Qt::ControlModifier);
+    view.finishAnnotDrawing();
+    EXPECT_EQ(heading->title(), "one liner");
+    EXPECT_EQ(view.pageText().toStdString(), "one lineranother");
+    EXPECT_EQ(other->title(), "another");
 }
 
 TEST(EditText, RaisedLettersStayWithTheirLine)

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
 
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocument.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWTextEdit.h"
@@ -279,7 +282,9 @@ void KWTextObjectEditor::undoSaved()
     m_edit->disconnect(this);
     m_edit->hide();
     m_edit->deleteLater(); // it is handling the key
+    const QString saved = m_text;
     openAgain(m_past.takeLast());
+    renameEntries(saved, m_text);
     m_wasModified = m_noted = true; // whatever comes now
     scene()->docView()->document()->changeDocStatus(true);
     scene()->setEditIndex(m_index);
@@ -363,6 +368,31 @@ void KWTextObjectEditor::findAgain()
     }
 }
 
+// The outline repeats the headings: it would go on telling what they said before.
+void KWTextObjectEditor::renameEntries(const QString &before, const QString &now)
+{
+    const auto bare = [](const QString &text) { return text.simplified().remove(' '); };
+    const QString old = bare(before), title = now.simplified();
+    IKWDocOutlineManager *outline = scene()->docView()->document()->outlineManager();
+    IKWDocOutline *root = outline ? outline->root() : nullptr;
+    if (!root || old.isEmpty() || title.isEmpty() || before == now)
+        return;
+    bool renamed = false;
+    const std::function<void(IKWDocOutline *)> visit = [&](IKWDocOutline *parent) {
+        for (int i = 0; i < parent->childCount(); ++i) {
+            IKWDocOutline *entry = parent->child(i);
+            if (!entry)
+                continue;
+            if (bare(entry->title()) == old && entry->page() == m_page)
+                renamed = entry->rename(title) || renamed;
+            visit(entry);
+        }
+    };
+    visit(root);
+    if (renamed)
+        emit outline->entriesChanged();
+}
+
 // What was typed, into the page. False when that did not take it.
 bool KWTextObjectEditor::write()
 {
@@ -378,7 +408,13 @@ bool KWTextObjectEditor::write()
         const int index = indexNow();
         if (index >= 0)
             moveRest(runs);
-        return index >= 0 && objects->replaceText(m_page, index, runs);
+        if (index < 0 || !objects->replaceText(m_page, index, runs))
+            return false;
+        QString typed;
+        for (const stTextObjectInfo &run : qAsConst(runs))
+            typed += run.text;
+        renameEntries(m_text, typed);
+        return true;
     }
     bool done = true;
     for (const stTextObjectInfo &run : qAsConst(runs))

@@ -85,6 +85,7 @@ private:
     void openAgain(const KWTypedText &text);
     void forgetPast();
     void undoSaved();
+    void renameEntries(const QString &before, const QString &now);
     bool write();
     void hideOnceSeen();
     void noteEdit();
