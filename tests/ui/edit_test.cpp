@@ -222,6 +222,20 @@ TEST(EditText, TheOutlineSaysWhatTheHeadingSays)
     EXPECT_EQ(other->title(), "another");
 }
 
+TEST(EditText, OfHeadingsOfTheSameWordsOneEntryChanges)
+{
+    EditedView view(ofdOf({ "reason\nbetween\nreason" }));
+    IKWDocOutline *root = view.doc->outlineManager()->root();
+    const stTextChars characters = view.characters();
+    for (const stTextChar &first : { characters.first(), characters.last() })
+        ASSERT_TRUE(root->addDown("reason")->relocate(1, first.rect.topLeft()));
+    view.open(characters.size() - 1);
+    view.typeAtEnd("s");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(root->child(0)->title(), "reason");
+    EXPECT_EQ(root->child(1)->title(), "reasons");
+}
+
 TEST(EditText, RaisedLettersStayWithTheirLine)
 {
     const auto text = [](const char *id, const char *place, const char *size, const char *letters) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include <QMultiMap>
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTimer>
@@ -368,27 +369,31 @@ void KWTextObjectEditor::findAgain()
     }
 }
 
-// The outline repeats the headings: it would go on telling what they said before.
+// The outline repeats the headings: it would go on telling what they said before. Of several headings of the
+// same words on a page, the entry that leads nearest to this one is its own.
 void KWTextObjectEditor::renameEntries(const QString &before, const QString &now)
 {
     const auto bare = [](const QString &text) { return text.simplified().remove(' '); };
     const QString old = bare(before), title = now.simplified();
     IKWDocOutlineManager *outline = scene()->docView()->document()->outlineManager();
     IKWDocOutline *root = outline ? outline->root() : nullptr;
-    if (!root || old.isEmpty() || title.isEmpty() || before == now)
+    if (!root || old.isEmpty() || title.isEmpty() || old == bare(now))
         return;
-    bool renamed = false;
+    QMultiMap<double, IKWDocOutline *> found; // by their distance
     const std::function<void(IKWDocOutline *)> visit = [&](IKWDocOutline *parent) {
         for (int i = 0; i < parent->childCount(); ++i) {
             IKWDocOutline *entry = parent->child(i);
             if (!entry)
                 continue;
             if (bare(entry->title()) == old && entry->page() == m_page)
-                renamed = entry->rename(title) || renamed;
+                found.insert(std::abs(entry->position().y() - m_start.y()), entry);
             visit(entry);
         }
     };
     visit(root);
+    bool renamed = false;
+    for (IKWDocOutline *entry : found.values(found.isEmpty() ? 0 : found.firstKey()))
+        renamed = entry->rename(title) || renamed;
     if (renamed)
         emit outline->entriesChanged();
 }
