@@ -489,56 +489,48 @@ TEST_F(Masks, LeaveTheNextLineOfALargeFont)
     EXPECT_EQ(textOfFile(target), "公开");
 }
 
+// What a masked copy says of a page whose letters have this font. `map`: of its codes, behind their range.
+class MaskedFont : public Masks {
+protected:
+    std::string textOfCopy(const std::string &drawing, const std::string &font, const std::string &map)
+    {
+        const std::string codes = "1 begincodespacerange<00><ff>endcodespacerange ";
+        const std::string source = writeFile("font.pdf",
+            revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
+                { { 3,
+                      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R"
+                      "/Resources<</Font<</F 5 0 R>>>>>>" },
+                    { 4, pdfStream("", "BT /F 10 Tf 9 120 Td " + drawing + " ET") },
+                    { 5, "<</Type/Font" + font + "/ToUnicode 6 0 R>>" },
+                    { 6, pdfStream("", codes + map + " endcmap") },
+                    { 7, pdfStream("", "1 0 0 0 1 1 d1 0 0 .9 .7 re f") } }));
+        openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/copy.pdf";
+        EXPECT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+        return textOfFile(target);
+    }
+};
+
 // Programs that read scans write all letters with one glyph that nobody sees.
-TEST_F(Masks, KeepLettersApartThatShareAGlyph)
+TEST_F(MaskedFont, KeepsLettersApartThatShareAGlyph)
 {
-    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 2 beginbfrange<61><79><0061>"
-                            "<7a><7a><fb03>endbfrange endcmap";
-    const std::string source = writeFile("read.pdf",
-        revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
-            { { 3,
-                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
-                  "R>>>>>>" },
-                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (secret) Tj 0 -80 Td (public ozce) Tj ET") },
-                { 5,
-                    "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R/Encoding<</Differences[97"
-                        +
-                        [] {
-                            std::string names;
-                            for (char letter = 'a'; letter <= 'z'; ++letter)
-                                names += "/x";
-                            return names;
-                        }()
-                        + "]>>>>" },
-                { 6, pdfStream("", map) } }));
-    openMasked(source, KWPW_ANNOT_SCREEN_MASK);
-    const std::string target = testFolder() + "/apart.pdf";
-    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
-    const std::string text = textOfFile(target);
+    std::string names;
+    for (char letter = 'a'; letter <= 'z'; ++letter)
+        names += "/x";
+    const std::string text = textOfCopy("(secret) Tj 0 -80 Td (public ozce) Tj",
+        "/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[97" + names + "]>>",
+        "2 beginbfrange<61><79><0061><7a><7a><fb03>endbfrange");
     EXPECT_TRUE(has(text, "public") && has(text, "office")) << text;
     EXPECT_FALSE(has(text, "secret")) << text;
 }
 
 // Browsers draw bold letters so that the font has none of.
-TEST_F(Masks, KeepTheLettersThatADrawingStandsFor)
+TEST_F(MaskedFont, KeepsTheLettersThatADrawingStandsFor)
 {
-    const std::string map = "1 begincodespacerange<00><ff>endcodespacerange 3 beginbfchar<61><06440627>"
-                            "<62><0f660f92><63><fb03>endbfchar endcmap";
-    const std::string source = writeFile("drawn.pdf",
-        revisedPdf(readFile(PdfFile({ "" }, 142, 142).name),
-            { { 3,
-                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 142 142]/Contents 4 0 R/Resources<</Font<</F 5 0 "
-                  "R>>>>>>" },
-                { 4, pdfStream("", "BT /F 10 Tf 9 120 Td (c) Tj 0 -80 Td (a) Tj 0 -20 Td (bc) Tj ET") },
-                { 5,
-                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
-                    "/LastChar 99/Widths[1 1 1]/Encoding<</Differences[97/a/a/a]>>/CharProcs<</a 7 0 R>>"
-                    "/ToUnicode 6 0 R>>" },
-                { 6, pdfStream("", map) }, { 7, pdfStream("", "1 0 0 0 1 1 d1 0 0 .9 .7 re f") } }));
-    openMasked(source, KWPW_ANNOT_SCREEN_MASK);
-    const std::string target = testFolder() + "/drawn_out.pdf";
-    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
-    const std::string text = textOfFile(target);
+    const std::string text = textOfCopy("(c) Tj 0 -80 Td (a) Tj 0 -20 Td (bc) Tj",
+        "/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 99/Widths[1 1 1]"
+        "/Encoding<</Differences[97/a/a/a]>>/CharProcs<</a 7 0 R>>",
+        "3 beginbfchar<61><06440627><62><0f660f92><63><fb03>endbfchar");
     EXPECT_TRUE(has(text, "\u0644\u0627") && has(text, "\u0f66\u0f92") && has(text, "ffi")) << text;
 }
 
