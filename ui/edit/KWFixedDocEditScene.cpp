@@ -179,6 +179,7 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
         return false;
     m_editPage = page;
     m_editIndex = index;
+    m_isNew = index < 0 || (goesOn && m_isNew);
     m_editPlace = placeOfEdit();
     if (!(goesOn ? editor->goOn(page, index, place) : editor->begin(page, index, place)))
         return false;
@@ -307,7 +308,7 @@ bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
     } else if (m_open->takeBackStep()) {
         showChanged(m_editPage);
     } else {
-        endEdit(false);
+        endEdit(m_isNew);
     }
     m_pressed = nullptr;
     view()->updateLayers();

@@ -13,6 +13,7 @@
 #include "ui/view/KeyPointer.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/Composed.h"
+#include "ui/widgets/Fingers.h"
 #include "ui/widgets/KWTools.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
@@ -72,6 +73,11 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_text = new KWDocViewText(this));
     addLayer(m_search = new KWDocViewSearch(this));
     m_keys = new KeyPointer(this);
+    auto *fingers = new Fingers(this, [this](QPoint distance) {
+        if (d && !d->locked)
+            d->dragBy(distance);
+    });
+    fingers->draws = [this] { return anyLayer(&ViewLayer::draws); };
     makeAccessible(this);
     watchCopies();
     PageByPage::of(this); // while events go through the layers none may come
