@@ -62,13 +62,19 @@ bool KWDocumentHandle::answersSoon(int page)
     }
     const bool loaded = m_pages.count(page); // reading it may take long, too
     m_lock.unlock();
-    kwEngine()->stay_out(m_handle, 1); // others may work on the handle alone
-    const bool isFree = kwEngine()->get_show_params(m_handle, nullptr, nullptr) == KWPW_OK;
-    kwEngine()->stay_out(m_handle, 0);
+    const bool isFree = !isHeld(); // others may work on the handle alone
     if (!isFree)
         m_refusedAt = now();
     m_askedAt = now();
     return loaded && isFree;
+}
+
+bool KWDocumentHandle::isHeld() const
+{
+    kwEngine()->stay_out(m_handle, 1);
+    const bool isFree = kwEngine()->get_show_params(m_handle, nullptr, nullptr) != KWPW_TRY_LATER;
+    kwEngine()->stay_out(m_handle, 0);
+    return !isFree;
 }
 
 std::function<void()> KWDocumentHandle::stayOut(bool asksSomebody)

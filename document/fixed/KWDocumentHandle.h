@@ -41,6 +41,7 @@ public:
     std::function<void()> stayOut(bool asksSomebody);
     bool staysOut() const { return m_out->times > 0; }
     bool asksSomebody() const { return m_out->asking > 0; }
+    bool isHeld() const; // by another thread, for longer than nobody notices
     void breakOff(QThread *thread); // IKWDocument::breakOffDrawing
     // On the UI thread, before a question about a page that it can do without: false while others take long
     // over the document, and before anybody has read this page.

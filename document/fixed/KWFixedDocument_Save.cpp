@@ -13,6 +13,7 @@
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "base/KWWaiting.h"
 #include "base/ProcessFolder.h"
 #include "document/AnnotRecords.h"
 #include "document/fixed/KWDocAnnotManager.h"
@@ -62,7 +63,10 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
     const std::function<void()> comeBack = staysOut ? d->stayOut(asksSomebody) : nullptr;
     const QPointer<QObject> alive(this);
     const int changes = m_changes;
-    runner(text, steps, progress);
+    {
+        const KWHolding holding([&] { return alive && !asksSomebody && d->isHeld(); });
+        runner(text, steps, progress);
+    }
     if (comeBack)
         comeBack();
     if (alive && m_changes != changes) // a host's, while this thread stayed out

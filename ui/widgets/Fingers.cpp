@@ -21,6 +21,7 @@ Fingers::Fingers(QAbstractScrollArea *area, const Scroll &scroll)
     , m_scroll(scroll)
 {
     area->viewport()->setAttribute(Qt::WA_AcceptTouchEvents);
+    area->viewport()->ungrabGesture(Qt::PanGesture); // two fingers would scroll twice as far
     area->viewport()->installEventFilter(this);
     m_rests.setSingleShot(true);
     connect(&m_rests, &QTimer::timeout, this, &Fingers::rest);
