@@ -35,6 +35,18 @@ protected:
                 return view;
         return nullptr;
     }
+    IKWFixedChildFrame *typing() // "!" behind the first line
+    {
+        IKWFixedChildFrame *frame = openPages(1);
+        click(frame, "ribb_edit_edittxt");
+        const QPointF letter = frame->getDoc()->textManager()->getText(1).first().rect.center();
+        QTest::mouseDClick(frame->getView()->viewport(), Qt::LeftButton, {},
+            frame->getView()->pagePointToViewport(1, letter).toPoint());
+        EXPECT_TRUE(editor(frame));
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_End);
+        press('!');
+        return frame;
+    }
     // As the keyboard does: to who has the keys now.
     void press(char letter) { QTest::keyClick(window->windowHandle(), letter); }
     QStringList offered(IKWFixedChildFrame *frame)
@@ -66,14 +78,7 @@ protected:
 
 TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
 {
-    IKWFixedChildFrame *frame = openPages(1);
-    click(frame, "ribb_edit_edittxt");
-    const QPointF letter = frame->getDoc()->textManager()->getText(1).first().rect.center();
-    QTest::mouseDClick(frame->getView()->viewport(), Qt::LeftButton, {},
-        frame->getView()->pagePointToViewport(1, letter).toPoint());
-    ASSERT_TRUE(editor(frame));
-    QTest::keyClick(editor(frame), Qt::Key_End);
-    press('!');
+    IKWFixedChildFrame *frame = typing();
     QString typed;
     EXPECT_TRUE(saveWhile(frame, [&] {
         typed += QChar('a' + typed.size());
@@ -85,6 +90,35 @@ TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
     ASSERT_TRUE(editor(frame)) << "who saves goes on typing";
     QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {}, QPoint(5, 5));
     EXPECT_EQ(text(frame), "page 1!" + typed + ".");
+    frame->getDoc()->changeDocStatus(false);
+}
+
+// The window closes by itself when the work is done, if nothing is lost by that.
+TEST_F(SlowDrive, AsksBeforeItClosesOverWhatWasTypedMeanwhile)
+{
+    const QPointer<IKWFixedChildFrame> frame = typing();
+    int typed = 0;
+    bool asked = false;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+        auto *text = box ? box->findChild<QLabel *>("messageText") : nullptr;
+        if (text) puts(qUtf8Printable(text->text()));
+        if (text && text->text().startsWith("是否保存")) {
+            asked = true;
+            box->reject();
+        }
+    });
+    answers.start(20);
+    saveWhile(frame, [&] {
+        if (typed++ < 3)
+            press('x');
+        else if (typed == 4)
+            QMetaObject::invokeMethod(window.get(), &QWidget::close, Qt::QueuedConnection);
+    });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return asked; }));
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(text(frame), "page 1!xxx");
     frame->getDoc()->changeDocStatus(false);
 }
 

@@ -15,6 +15,7 @@
 #include "ui/widgets/Composed.h"
 #include "ui/widgets/Fingers.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
     : view(view)
@@ -130,6 +131,7 @@ QVariant KWDocViewScene::setting(const char *name) const
 
 std::function<void()> KWDocViewScene::finishAnnotDrawing()
 {
+    TypedAhead::handOver(this);
     takeComposed();
     std::function<void()> typing;
     for (ViewLayer *layer : layersOf(mouseMode()))

@@ -71,6 +71,20 @@ void TypedAhead::timerEvent(QTimerEvent *)
         m_looks.start(20, this);
         return;
     }
+    handOver();
+}
+
+void TypedAhead::handOver(QWidget *widget)
+{
+    for (; widget; widget = widget->parentWidget()) {
+        TypedAhead *const typed = in(widget);
+        if (typed && typed->m_loopLevel >= 0 && !typed->m_hands)
+            return typed->handOver();
+    }
+}
+
+void TypedAhead::handOver()
+{
     m_looks.stop();
     m_hands = true;
     const QPointer<TypedAhead> alive(this); // a key may close the window

@@ -18,6 +18,8 @@
 class KW_EXPORT TypedAhead : public QObject {
 public:
     static TypedAhead *in(QWidget *part); // null: nothing waits
+    // Before what is typed in the widget is kept: nobody waits for the rest of it.
+    static void handOver(QWidget *widget);
     explicit TypedAhead(QWidget *part);
 
     bool keep(QObject *receiver, QEvent *event); // false: it is nothing that is typed
@@ -28,6 +30,7 @@ protected:
     void timerEvent(QTimerEvent *event) override;
 
 private:
+    void handOver();
     QWidget *takerOf(QObject *receiver) const;
 
     QWidget *const m_part;

@@ -57,9 +57,7 @@ void KWFixedChildFrame::goOn(const std::function<void()> &typing)
     typing();
     if (!alive)
         return;
-    const QWidget *const field = focusWidget();
-    if (!field
-        || !field->testAttribute(Qt::WA_InputMethodEnabled)) // its text has gone: keys would hit others
+    if (!m_view->viewport()->isAncestorOf(focusWidget())) // his text has gone: the keys would hit others
         delete TypedAhead::in(this);
     if (elsewhere)
         elsewhere->setFocus();
