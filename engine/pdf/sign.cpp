@@ -385,7 +385,7 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
-        return refused(provider, (std::string("签章组件返回的签名值无效：") + ofd_verify_text(code)).c_str());
+        return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
     value.resize(job.marks.room, '\0');
     file.put(place.contents + 1, hexadecimal(der_from(value)));
     return 0;

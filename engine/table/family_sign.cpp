@@ -206,7 +206,7 @@ kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *
     ofd_provider checker(provider);
     const int code = kwpw_ask(doc, __func__, -1, ofd_verify_integrity, &checker);
     if (code)
-        doc->last_error = checker.message.empty() ? ofd_verify_text(code) : checker.message;
+        doc->last_error = checker.message.empty() ? kw_verdict_text(code) : checker.message;
     return kwpw_answer(doc, code);
 }
 
