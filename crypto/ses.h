@@ -41,7 +41,7 @@ struct ses_signature {
     const seal_standard *standard = nullptr; // its seal may follow another one
     int version = 0;
     der_bytes to_sign, seal, hash, property;
-    int64_t time = 0;
+    int64_t time = 0;  // 0: nobody here can read it
     bool zoned = true; // else it may be that of any place, and is taken as local time
     der_bytes signer, method, signature;
     der_bytes timestamp; // without data when there is none

@@ -314,6 +314,8 @@ int ofd_provider::check_certificate(
         *words = answer == TRUST_UNSURE_REVOKED ? doubt : refusal + "。" + trust_unproven_time;
         return SIGN_IN_DOUBT;
     }
+    if (answer == TRUST_NOT_FOR_SIGNING)
+        refusal = "证书不能用于签署文档";
     const x509_ptr read = x509_read(der_from(certificate));
     const bool isOpen = !trust_is_refused(answer);
     if (isOpen && (!read || x509_valid_at(read.get(), time.stated)))

@@ -263,7 +263,10 @@ bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_requ
     if (!ses_read_seal(der_from(request.seal), &stated))
         return true; // nothing to be seen
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
-        return kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image,
-            [&](fz_image *picture) { return showsAlone(ctx, doc, &signature, picture, stated); });
+        return kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image, [&](fz_image *picture) {
+            return request.annot
+                ? isPictureOf(ctx, request.annot, picture, ofd_annot_get_boundary(request.annot, true))
+                : showsAlone(ctx, doc, &signature, picture, stated);
+        });
     }).value;
 }
