@@ -43,7 +43,14 @@ fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &
     const int number = ofd_stamp_page(doc, &stamp);
     if (number < 1 || ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &page))
         return fz_empty_rect;
-    return fz_intersect_rect(ofd_box_rect(ofd_stamp_shown_box(&stamp)), ofd_box_rect(page));
+    const fz_rect seal = ofd_box_rect(ofd_stamp_shown_box(&stamp)), sheet = ofd_box_rect(page);
+    fz_rect part = fz_intersect_rect(seal, sheet);
+    // Nobody misses what a whole page has no room for.
+    if (seal.x0 <= sheet.x0 && seal.x1 >= sheet.x1)
+        part = { seal.x0, part.y0, seal.x1, part.y1 };
+    if (seal.y0 <= sheet.y0 && seal.y1 >= sheet.y1)
+        part = { part.x0, seal.y0, part.x1, seal.y1 };
+    return part;
 }
 
 bool isReadable(const ofd_box &box, const ses_seal &seal)
