@@ -3,6 +3,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/fitz/progress.h"
+#include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
@@ -20,8 +21,6 @@
 #include <cstring>
 #include <functional>
 #include <optional>
-#include <system_error>
-#include <thread>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -29,7 +28,7 @@
 struct kw_pdf_checked_value {
     kw_pdf_signature_value value;
     kw_pdf_value_info info;
-    int code;
+    int code = 0;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
     // How the document differs from what was signed, and the later signatures that show something; `edited`:
     // as it was changed here meanwhile.
@@ -75,45 +74,20 @@ int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned ch
     return count;
 }
 
-std::string fileBytes(fz_context *ctx, pdf_document *pdf, int64_t offset, int64_t length)
-{
-    std::string bytes(size_t(length), '\0');
-    const int64_t count = readFile(
-        ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
-    bytes.resize(size_t(std::max<int64_t>(count, 0)));
-    return bytes;
-}
-
-int digitValue(char digit)
-{
-    return digit >= '0' && digit <= '9' ? digit - '0'
-        : digit >= 'a' && digit <= 'f'  ? digit - 'a' + 10
-        : digit >= 'A' && digit <= 'F'  ? digit - 'A' + 10
-                                        : -1;
-}
-
-// Nothing but the Contents string may stand in the gap between the ranges: what is there is not signed.
-bool isContents(const std::string &gap, const std::string &contents)
-{
-    if (gap.size() != 2 * contents.size() + 2 || gap.front() != '<' || gap.back() != '>')
-        return false;
-    for (size_t i = 0; i < contents.size(); ++i) {
-        const int high = digitValue(gap[2 * i + 1]), low = digitValue(gap[2 * i + 2]);
-        if (high < 0 || low < 0 || (unsigned char)contents[i] != high * 16 + low)
-            return false;
-    }
-    return true;
-}
-
 // What stands in the gap is not signed: nothing but the value may be read from there.
 bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
     const kw_pdf_signature_value &value)
 {
     const int64_t *range = value.range, size = pdf->file_size;
     const int64_t longest = 1 << 26; // no signature fills that
+    const auto isContents = [&](std::string gap) {
+        return readFile(ctx, pdf, range[1], reinterpret_cast<unsigned char *>(gap.data()), gap.size())
+            == int64_t(gap.size())
+            && kw_ascii_lower(gap) == "<" + kw_pdf_hexadecimal(der_from(value.contents)) + ">";
+    };
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
-        && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
+        && isContents(std::string(size_t(range[2] - range[1]), '\0'))
         && checked->places.is_string(range[1], range[2]);
 }
 
@@ -131,32 +105,27 @@ std::string methodName(const kw_pdf_value_info &info)
                                           : method->digest + std::string("WithRSA");
 }
 
-// False when they cannot all be read.
-bool passOnSignedBytes(const kw_pdf_signature_value &value, const byte_sink &sink, const kw_pdf_read &read)
+// Whether the signer has signed these bytes. False when they cannot all be read.
+bool verifyValue(kw_pdf_checked_value *one, const kw_pdf_read &read)
 {
-    std::vector<unsigned char> block(1 << 16);
-    for (int part = 0; part < 4; part += 2)
-        for (int64_t done = 0, count = 0; done < value.range[part + 1]; done += count) {
-            const int64_t left = value.range[part + 1] - done;
-            count = read(value.range[part] + done, block.data(),
-                size_t(std::min<int64_t>(left, int64_t(block.size()))));
-            if (count <= 0)
-                return false;
-            sink({ block.data(), size_t(count) });
-        }
-    return true;
-}
-
-int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
-    const kw_pdf_signature_value &value, kw_pdf_value_info *info)
-{
-    const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
-        return readFile(ctx, pdf, place, bytes, length);
+    const kw_pdf_signature_value &value = one->value;
+    bool whole = true;
+    const byte_source data = [&](const byte_sink &sink) {
+        std::vector<unsigned char> block(1 << 16);
+        for (int part = 0; part < 4; part += 2)
+            for (int64_t done = 0, count = 0; done < value.range[part + 1]; done += count) {
+                const int64_t left = value.range[part + 1] - done;
+                count = read(value.range[part] + done, block.data(),
+                    size_t(std::min<int64_t>(left, int64_t(block.size()))));
+                if (count <= 0)
+                    return whole = false;
+                sink({ block.data(), size_t(count) });
+            }
+        return true;
     };
-    const byte_source data = [&](const byte_sink &sink) { return passOnSignedBytes(value, sink, read); };
-    return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
-               value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
-                                                : int(SES_BAD_SIGNATURE);
+    one->code = kw_pdf_value_verify(
+        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &one->info);
+    return whole;
 }
 
 bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
@@ -165,17 +134,18 @@ bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
         && a.sub_filter == b.sub_filter && a.certificate == b.certificate;
 }
 
-int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int id,
-    const kw_pdf_signature_value &value, kw_pdf_value_info *info)
+kw_pdf_checked_value &checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int id,
+    const kw_pdf_signature_value &value)
 {
-    const auto known = checked->by_id.find(id);
-    if (known == checked->by_id.end() || !isSame(known->second.value, value)) {
-        const int code = checkAnew(ctx, pdf, checked, value, info);
-        checked->by_id[id] = { value, *info, code };
-        return code;
-    }
-    *info = known->second.info;
-    return known->second.code;
+    kw_pdf_checked_value &one = checked->by_id[id];
+    if (isSame(one.value, value))
+        return one;
+    one = { value, {}, SES_BAD_SIGNATURE };
+    if (coversFile(ctx, pdf, checked, value))
+        verifyValue(&one, [=](int64_t place, unsigned char *bytes, size_t length) {
+            return readFile(ctx, pdf, place, bytes, length);
+        });
+    return one;
 }
 
 // Whoever signs later answers for his picture, but not for what it hides. Of these signatures, which are in
@@ -231,10 +201,9 @@ void compareFrom(fz_context *ctx, pdf_document *pdf, const char *password, kw_pd
     std::vector<std::pair<int64_t, int>> ends;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
-        kw_pdf_value_info info;
         if ((edited || !checked->by_id.count(signature->id))
             && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() >= from)
-            checkValue(ctx, pdf, checked, signature->id, value, &info);
+            checkValue(ctx, pdf, checked, signature->id, value);
         const auto known = checked->by_id.find(signature->id);
         if (known != checked->by_id.end() && known->second.value.end() >= from
             && (known->second.code == 0 || isForeign(known->second.code)))
@@ -284,9 +253,8 @@ bool isOpenForm(
         return kw_pdf_opens_form(ctx, pdf, first);
     }).value;
     kw_pdf_signature_value value;
-    kw_pdf_value_info info;
     return opens && kw_pdf_read_signature_value(ctx, pdf, first, &value) && value.end() < end
-        && checkValue(ctx, pdf, checked, first, value, &info) == 0
+        && checkValue(ctx, pdf, checked, first, value).code == 0
         && !isStranger(checked->by_id[first], provider);
 }
 
@@ -480,51 +448,6 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     return checked;
 }
 
-// Digests the signed bytes of a small file while the calling thread reads its objects.
-class DigestBeside {
-public:
-    DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
-    {
-        const int64_t least = 1 << 17,
-                      most = 16 << 20; // for a larger one nobody waits with the document locked
-        kw_pdf_signature_value value;
-        if (!pdf->file || pdf->file_size < least || pdf->file_size > most
-            || kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value)
-            || !value.has_range)
-            return;
-        work = { id, pdf->file, { value, {}, 0 }, false };
-        try {
-            helper = std::thread([this] {
-                try {
-                    kw_pdf_digest(&work);
-                } catch (const std::bad_alloc &) { // it is not done
-                }
-            });
-        } catch (const std::system_error &) { // there are no more threads
-        }
-    }
-    ~DigestBeside()
-    {
-        if (helper.joinable())
-            helper.join();
-    }
-    DigestBeside(const DigestBeside &) = delete;
-    DigestBeside &operator=(const DigestBeside &) = delete;
-
-    void keep(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked)
-    {
-        if (!helper.joinable())
-            return;
-        helper.join();
-        if (work.done && coversFile(ctx, pdf, checked, work.result.value))
-            checked->by_id[work.id] = work.result;
-    }
-
-private:
-    kw_pdf_digesting work = {};
-    std::thread helper;
-};
-
 // `meanwhile` runs while the signature is digested and the file is read, if this is the first check.
 void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked,
     const std::function<void()> *meanwhile = nullptr)
@@ -533,9 +456,16 @@ void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
-    DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf, meanwhile);
-    digest.keep(ctx, pdf, *checked);
+    const int64_t least = 1 << 17, most = 16 << 20; // for a larger one nobody waits with the document locked
+    kw_pdf_signature_value value;
+    const bool beside = pdf->file && pdf->file_size >= least && pdf->file_size <= most
+        && kw_steady_descriptor(pdf->file) >= 0 && kw_pdf_read_signature_value(ctx, pdf, id, &value)
+        && value.has_range;
+    kw_pdf_digesting work = { id, pdf->file, { value, {}, 0 }, false };
+    kw_share_work(
+        beside, [&] { kw_pdf_digest(&work); }, [&] { *checked = newValues(ctx, pdf, meanwhile); });
+    if (work.done && coversFile(ctx, pdf, *checked, value))
+        (*checked)->by_id[id] = work.result;
 }
 
 } // namespace
@@ -556,17 +486,13 @@ kw_pdf_digesting *kw_pdf_begin_digesting(
 
 void kw_pdf_digest(kw_pdf_digesting *work)
 {
-    const kw_pdf_signature_value &value = work->result.value;
-    bool whole = true;
-    const kw_pdf_read read = [&](int64_t place, unsigned char *bytes, size_t length) -> int64_t {
-        return kw_may_go_on(0, 0) ? pread(kw_steady_descriptor(work->file), bytes, length, place) : -1;
-    };
-    const byte_source data = [&](const byte_sink &sink) {
-        return whole = passOnSignedBytes(value, sink, read);
-    };
-    work->result.code = kw_pdf_value_verify(
-        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
-    work->done = whole && kw_is_steady(work->file);
+    work->done = verifyValue(&work->result,
+                     [=](int64_t place, unsigned char *bytes, size_t length) -> int64_t {
+                         return kw_may_go_on(0, 0)
+                             ? pread(kw_steady_descriptor(work->file), bytes, length, place)
+                             : -1;
+                     })
+        && kw_is_steady(work->file);
 }
 
 void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked)
@@ -591,11 +517,11 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     signature->open_parts = 0;
     signature->timestamp_state = -1;
     kw_pdf_signature_value value;
-    kw_pdf_value_info info;
     const bool isRead = pdf->file && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value);
-    int code = isRead ? checkValue(ctx, pdf, *checked, signature->id, value, &info) : int(VALUE_REMOVED);
-    if (code == SES_UNUSABLE_KEY) // its number means changed pages here
-        code = SES_UNSUPPORTED;
+    const kw_pdf_checked_value own = isRead ? checkValue(ctx, pdf, *checked, signature->id, value)
+                                            : kw_pdf_checked_value{ {}, {}, VALUE_REMOVED };
+    const kw_pdf_value_info &info = own.info;
+    const int code = own.code == SES_UNUSABLE_KEY ? int(SES_UNSUPPORTED) : own.code; // else changed pages
     if (isRead)
         keepValue(value, info, signature);
     if (code)
