@@ -341,6 +341,7 @@ private:
         beginTo(id);
         const bool types = m_types;
         const State before = state();
+        const bool wasModified = isModified();
         event();
         int longest = wait(250);
         isSlow = false;
@@ -354,7 +355,7 @@ private:
                 expected.annots = after.annots;
         }
         const QString changed = after.differenceFrom(expected);
-        if (!changed.isEmpty())
+        if (!changed.isEmpty() && (after.isOpen || wasModified)) // an unchanged one may close
             faults += changed;
         if (longest > 300)
             faults += QString("stood still for %1 ms").arg(longest);

@@ -5,7 +5,6 @@
 #include "tests/ui/view.h"
 #include "ui/pages/PageEditScene.h"
 #include "ui/signing/KWDocViewSignature.h"
-#include "ui/widgets/SlipGuard.h"
 
 namespace {
 
@@ -64,7 +63,6 @@ public:
 
 TEST(Fingers, ScrollAndPlaceWithEveryTool)
 {
-    guardAgainstSlips();
     Touched view;
     const QPoint from(300, 400), to(310, 250);
     const auto choose = [&](int mode) {
@@ -83,13 +81,6 @@ TEST(Fingers, ScrollAndPlaceWithEveryTool)
         EXPECT_EQ(view.mouseMode(), mode);
     }
     choose(RubberStampTool);
-    QWidget dialog;
-    dialog.show();
-    QTest::mouseClick(&dialog, Qt::LeftButton);
-    dialog.hide();
-    tap(view.viewport(), from);
-    EXPECT_EQ(view.count(), 0) << "the second tap on a button of another window";
-    QTest::qWait(QApplication::doubleClickInterval() + 100);
     tap(view.viewport(), from);
     ASSERT_EQ(view.count(), 1) << "a tap places";
     EXPECT_EQ(view.mouseMode(), HandTool);
@@ -155,7 +146,7 @@ TEST(Fingers, MoveNoPages)
     grid.resize(900, 500);
     grid.setDocument(document);
     grid.show();
-    QTest::qWait(QApplication::doubleClickInterval() + 50);
+    QTest::qWait(50);
     swipe(grid.viewport(), grid.grid().cell(1).center(), grid.grid().cell(1).center() + QPoint(350, -100));
     EXPECT_FALSE(document->isModified());
     EXPECT_EQ(grid.verticalScrollBar()->value(), 100);

@@ -139,6 +139,10 @@ TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
     dialog.show();
     QTest::mouseClick(ok, Qt::LeftButton);
     ASSERT_FALSE(dialog.isVisible());
+    QTouchDevice *const screen = QTest::createTouchDevice(); // which tells of no double tap
+    QTest::touchEvent(&behind, screen).press(0, QPoint(5, 5), &behind);
+    QTest::touchEvent(&behind, screen).release(0, QPoint(5, 5), &behind);
+    EXPECT_EQ(clicks, 0);
     for (int wanted = 0; wanted < 2; ++wanted) { // the second one is a click of its own
         QTest::mouseDClick(&behind, Qt::LeftButton);
         QTest::mouseRelease(&behind, Qt::LeftButton);
