@@ -448,16 +448,24 @@ private:
 
     void open()
     {
-        atWindow([this] {
-            for (QPointer<IKWChildFrame> frame = m_window->currentChildFrame(); frame;) {
-                auto *view = frame->findChild<KWDocViewScene *>();
-                if (view && view->document())
+        for (bool isOpen = true; isOpen;) {
+            start([this] {
+                IKWChildFrame *frame = m_window->currentChildFrame();
+                auto *view = frame ? frame->findChild<KWDocViewScene *>() : nullptr;
+                if (view && view->document()) {
                     view->document()->changeDocStatus(false);
-                if (!frame->closeTab() || m_window->currentChildFrame() == frame)
-                    break;
-                frame = m_window->currentChildFrame();
-            }
-        });
+                    frame->closeTab();
+                }
+            });
+            atWindow([&] {
+                QWidget *question = QApplication::activeModalWidget(); // about what is there beside the
+                                                                       // document
+                if (auto *loses = question ? question->findChild<QPushButton *>("NoBtn") : nullptr)
+                    loses->click();
+                IKWChildFrame *frame = m_window->currentChildFrame();
+                isOpen = frame && frame->findChild<KWDocViewScene *>();
+            });
+        }
         wait(50);
         static int number = 0;
         m_path = QString::fromStdString(slowFolder) + QString("/%1.").arg(++number)

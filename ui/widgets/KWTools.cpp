@@ -283,7 +283,7 @@ void replaceWhole(QLineEdit *pin)
             pin->selectAll();
     };
     QObject::connect(pin, &QLineEdit::textChanged, pin, take);
-    QObject::connect(pin, &QLineEdit::cursorPositionChanged, pin, take);
+    QObject::connect(pin, &QLineEdit::selectionChanged, pin, take);
 }
 
 bool keepsEscape(QEvent *event)
