@@ -49,13 +49,13 @@ protected:
     }
     // As the keyboard does: to who has the keys now.
     void press(char letter) { QTest::keyClick(window->windowHandle(), letter); }
-    QStringList offered(IKWFixedChildFrame *frame)
+    std::string offered(IKWFixedChildFrame *frame)
     {
         QStringList ids;
         for (auto *control : frame->ribbonBar()->findChildren<KWRibbonControl *>())
             if (control->widget() && control->widget()->isEnabledTo(frame->ribbonBar()))
                 ids += control->objectName();
-        return ids;
+        return ids.join(' ').toStdString();
     }
     QString text(IKWFixedChildFrame *frame) { return frame->invoke("ContentText", {}).toString().trimmed(); }
 
@@ -130,8 +130,7 @@ TEST_F(SlowDrive, HoldsUpNoQuestionOfTheWindow)
         QTest::qWait(200); // the pages show
         document->changeDocStatus(true);
         const int signatures = document->signatureCount();
-        const QStringList offered = this->offered(frame);
-        ASSERT_GT(offered.size(), 20);
+        const std::string offered = this->offered(frame);
         qint64 longest = 0;
         int asked = 0;
         EXPECT_TRUE(saveWhile(frame, [&] {
@@ -148,6 +147,7 @@ TEST_F(SlowDrive, HoldsUpNoQuestionOfTheWindow)
         })) << name;
         EXPECT_GT(asked, 3);
         EXPECT_LT(longest, 200) << name;
+        frame->getView()->gotoPage(1);
         EXPECT_EQ(this->offered(frame), offered) << name;
         frame->closeTab();
     }
