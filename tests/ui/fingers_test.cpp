@@ -120,6 +120,7 @@ TEST(Fingers, ARestingOneOpensTheMenu)
     touch.release(0, QPoint(300, 300), view.viewport());
     touch.commit();
     ASSERT_TRUE(QApplication::activePopupWidget()) << "it stays";
+    EXPECT_EQ(QApplication::activePopupWidget()->pos(), view.viewport()->mapToGlobal(QPoint(300, 300)));
     QApplication::activePopupWidget()->close();
 }
 

@@ -282,5 +282,5 @@ void KWDocViewScene::createContextMenu()
                 add(below, entry);
         }
     }
-    menu->popup(viewport()->mapToGlobal(m_keys->place()));
+    menu->popup(pointerPlace());
 }

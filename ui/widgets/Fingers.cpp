@@ -52,6 +52,7 @@ bool Fingers::eventFilter(QObject *watched, QEvent *event)
         if (m_state == Draws)
             send(QEvent::MouseButtonRelease, m_last, Qt::LeftButton);
         m_state = Away;
+        m_typing = nullptr;
         m_rests.stop();
         break;
     default:

@@ -87,10 +87,11 @@ void TypedAhead::handOver()
 {
     m_looks.stop();
     m_hands = true;
+    setObjectName(QString()); // what is typed from now on goes its own way
     const QPointer<TypedAhead> alive(this); // a key may close the window
     for (const auto &typed : std::exchange(m_typed, {}))
         if (QWidget *taker = alive ? takerOf(typed.first) : nullptr)
             QCoreApplication::sendEvent(taker, typed.second.get());
     if (alive)
-        delete this;
+        deleteLater();
 }
