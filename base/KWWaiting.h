@@ -24,8 +24,8 @@ private:
     const QObject *m_where;
 };
 
-// Work that holds a document for as long as a drive takes. The user's window does without answers meanwhile; a
-// host would take them for the document's.
+// Work that holds a document for as long as a drive takes. The user's window does without answers meanwhile;
+// a host would take them for the document's.
 class KW_EXPORT KWHolding {
 public:
     explicit KWHolding(const std::function<bool()> &isHeld);
