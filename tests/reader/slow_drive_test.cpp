@@ -83,6 +83,7 @@ TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
     EXPECT_TRUE(saveWhile(frame, [&] {
         typed += QChar('a' + typed.size());
         press(typed.back().toLatin1());
+        window->resize(window->width() - 20, window->height()); // the page lies elsewhere
     }));
     press('.'); // behind it, although it comes first
     QTest::qWait(50);

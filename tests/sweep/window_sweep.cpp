@@ -27,7 +27,7 @@
 #include <QTreeView>
 
 #include "document/IKWDocAnnotManager.h"
-#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWChildFrame.h"
@@ -126,9 +126,9 @@ public:
         });
         ids.removeDuplicates();
         ids.sort();
-        ids = QStringList({ "nothing", "saves", "types text", "types a remark", "types, saves", "panel",
-                  "full screen", "seal" })
-            + ids;
+        ids = QStringList({ "nothing", "saves", "panel", "full screen", "seal" }) + ids;
+        for (const char *what : { "text", "a remark", "a note", "a revision" })
+            ids += { QString("types %1").arg(what), QString("types %1, saves").arg(what) };
         const auto events = this->events();
         int number = 0, shown = 0;
         for (const QString &id : qAsConst(ids))
@@ -266,31 +266,60 @@ private:
         return all;
     }
 
-    void beginTo(const QString &id)
+    void beginToType(const QString &id)
     {
-        const auto tool = [this](const char *control, QPoint by) {
+        const QPoint place = onPage(-100, -100);
+        const auto choose = [this](const char *control) {
             press(control);
             wait(100);
-            by.isNull() ? click(onPage(-100, -100)) : drag(onPage(-100, -100), by);
-            wait(150);
-            xdo("type --delay 10 typed");
-            wait(50);
-            m_types = isTyping();
         };
-        if (id == "saves" || id == "types, saves") {
-            if (id == "saves")
-                atWindow([this] { document()->changeDocStatus(true); });
-            else
-                tool("ribb_btn_annot_free_text", QPoint(200, 80));
+        if (id.contains("text")) {
+            choose("ribb_btn_insertText");
+            click(place);
+        } else if (id.contains("remark")) {
+            choose("ribb_btn_annot_free_text");
+            drag(place, QPoint(200, 80));
+        } else if (id.contains("note")) {
+            choose("ribb_btn_annot_note_box");
+            click(place);
+            wait(500); // two clicks are none that is double
+            click(place + QPoint(60, 60));
+        } else {
+            choose("ribb_btn_review_annotrevise");
+            drag(onText(), QPoint(80, 0));
+        }
+        wait(150);
+        xdo("type --delay 10 typed");
+        wait(50);
+        m_types = isTyping();
+    }
+    QPoint onText()
+    {
+        QPoint place;
+        atWindow([&] {
+            const int page = m_view->firstVisiblePage();
+            for (const stTextChar &letter : document()->textManager()->getText(page)) {
+                place = m_view->pagePointToViewport(page, letter.rect.center()).toPoint();
+                if (letter.code > 32 && m_view->viewport()->rect().contains(place))
+                    break;
+            }
+            place = m_view->viewport()->mapToGlobal(place);
+        });
+        return place;
+    }
+    void beginTo(const QString &id)
+    {
+        const bool saves = id.endsWith("saves");
+        if (id.startsWith("types"))
+            beginToType(id);
+        else if (saves)
+            atWindow([this] { document()->changeDocStatus(true); });
+        if (saves) {
             isSlow = true;
             xdo("key ctrl+s");
             wait(400);
-            if (id != "saves")
+            if (m_types)
                 xdo("type --delay 10 more");
-        } else if (id == "types text") {
-            tool("ribb_btn_insertText", QPoint());
-        } else if (id == "types a remark") {
-            tool("ribb_btn_annot_free_text", QPoint(200, 80));
         } else if (id == "panel") {
             atWindow([this] {
                 m_frame->invoke("showNaviPanel", { true });
@@ -318,7 +347,7 @@ private:
                     ok->click();
             });
             wait(700); // it does not trust the first moment
-        } else if (id != "nothing") {
+        } else if (!id.startsWith("types") && id != "nothing") {
             press(id);
         }
         wait(150);
@@ -348,6 +377,8 @@ private:
         dismiss();
         const State after = state();
         QStringList faults;
+        if (id.startsWith("types") && !types)
+            faults += "nothing could be typed";
         State expected = before;
         if (types) { // and nothing else
             expected.text = after.text;
@@ -361,7 +392,8 @@ private:
             faults += QString("stood still for %1 ms").arg(longest);
         if (types && after.isOpen && !(after.text.contains("typ") || after.annots.contains("typ")))
             faults += "what was typed is gone";
-        else if (types && id.contains("saves") && after.isOpen && !after.annots.contains("typedmor"))
+        else if (types && id.contains("saves") && after.isOpen
+            && !(after.text.contains("typedmor") || after.annots.contains("typedmor")))
             faults += "what was typed while it saved is gone: " + after.annots.simplified().right(80);
         m_spoiled = !after.differenceFrom(fresh).isEmpty() || isModified();
         return faults.join("; ");

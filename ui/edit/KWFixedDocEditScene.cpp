@@ -369,10 +369,11 @@ std::function<void()> KWFixedDocEditScene::finish()
     if (!m_open)
         return {};
     const int type = m_open->objectType(), page = m_editPage, index = m_editIndex;
-    const QPoint caret = m_open->caret();
+    const QPointF letter = toPage(page, m_open->caret()); // the window may have another size by then
     const bool keepsPlace = m_open->staysOpen();
     endEdit();
     return [=] {
+        const QPoint caret = view()->pagePointToViewport(page, letter).toPoint();
         // Lines and pictures may lie there, too.
         const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret, type);
         const bool isThere = text && text->page() == page;
