@@ -436,7 +436,8 @@ private:
                                       .arg(annot.rect.y())
                                       .arg(document->annotManager()
                                                ->getAnnotProperty(annot.handle, AnnotProperty::Text)
-                                               .toString());
+                                               .toString()
+                                          + annot.remark);
         });
         return now;
     }
