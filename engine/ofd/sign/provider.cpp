@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
-#include <functional>
+#include <tuple>
 
 #define IN(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
 
@@ -112,124 +112,93 @@ int ofd_provider::cannot_verify()
     return table ? int(SES_UNSUPPORTED) : int(SIGN_UNKNOWN_SIGNER);
 }
 
-// Asks for the length, then for the bytes.
-template <class Entry, class Call> int ofd_provider::ask(Entry entry, std::string *answer, const Call &call)
+// Entries take texts as pointer and length.
+static auto given(const std::string &text)
+{
+    return std::make_tuple(reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
+}
+static auto given(void *session) { return std::make_tuple(session); }
+
+// The first call asks for the lengths, the second one for the bytes.
+template <size_t... Places, class Entry, class... Inputs>
+static int askAll(
+    std::string *const *answers, std::index_sequence<Places...>, Entry entry, const Inputs &...inputs)
+{
+    int lengths[sizeof...(Places)] = {};
+    const auto call = [&](auto... out) {
+        return std::apply(entry, std::tuple_cat(given(inputs)..., std::make_tuple(out, &lengths[Places])...));
+    };
+    const auto none = [](size_t) -> unsigned char * { return nullptr; };
+    int code = call(none(Places)...);
+    for (size_t i = 0; i < sizeof...(Places); ++i)
+        answers[i]->assign(code ? 0 : size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
+    code = code ? code : call(reinterpret_cast<unsigned char *>(answers[Places]->data())...);
+    for (size_t i = 0; i < sizeof...(Places); ++i)
+        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
+    return code;
+}
+
+template <class Entry, class... Inputs>
+int ofd_provider::ask(std::string *answer, Entry entry, const Inputs &...inputs)
 {
     answer->clear();
     if (!entry)
         return missing();
-    int length = 0;
-    int code = call(nullptr, &length);
-    if (code || length < 1 || length > answerLimit)
-        return failed(code);
-    std::string bytes(size_t(length) + 1, '\0');
-    code = call(reinterpret_cast<unsigned char *>(bytes.data()), &length);
-    if (code || length < 1)
-        return failed(code);
-    bytes.resize(std::min(size_t(length), bytes.size() - 1));
-    answer->swap(bytes);
-    return 0;
-}
-
-// The same for an entry with several answers, which may be empty.
-static int askAll(
-    std::string **answers, int count, const std::function<int(unsigned char **out, int *lengths)> &call)
-{
-    unsigned char *out[11] = {};
-    int lengths[11] = {};
-    int code = call(out, lengths);
-    for (int i = 0; !code && i < count; ++i) {
-        answers[i]->assign(size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
-        out[i] = reinterpret_cast<unsigned char *>(answers[i]->data());
-    }
-    code = code ? code : call(out, lengths);
-    for (int i = 0; i < count; ++i)
-        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
-    return code;
+    const int code = askAll(&answer, std::index_sequence<0>(), entry, inputs...);
+    return code || answer->empty() ? failed(code) : 0;
 }
 
 int ofd_provider::info(ofd_provider_info *info)
 {
     const auto entry = ENTRY(OES_GetProviderInfo) ? table->OES_GetProviderInfo : ENTRY(OESV4_GetProviderInfo);
-    if (!entry)
-        return missing();
-    std::string extend;
-    std::string *answers[] = { &info->name, &info->company, &info->version, &extend };
-    const int code = askAll(answers, 4, [&](unsigned char **out, int *n) {
-        return entry(out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3]);
-    });
-    return code ? failed(code) : 0;
+    std::string extend, *const answers[] = { &info->name, &info->company, &info->version, &extend };
+    const int code = entry ? askAll(answers, std::make_index_sequence<4>(), entry) : missing();
+    return code && entry ? failed(code) : code;
 }
 
 int ofd_provider::seal_info(const std::string &seal, ofd_seal_info *info)
 {
-    if (!table || !table->OES_GetSealInfo)
-        return missing();
-    std::string *answers[] = { &info->id, &info->version, &info->vendor, &info->type, &info->name,
+    const auto entry = ENTRY(OES_GetSealInfo);
+    std::string *const answers[] = { &info->id, &info->version, &info->vendor, &info->type, &info->name,
         &info->certificate, &info->from, &info->to, &info->made, &info->maker, &info->method };
-    const int code = askAll(answers, 11, [&](unsigned char **out, int *n) {
-        return table->OES_GetSealInfo(IN(seal), out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3],
-            out[4], &n[4], out[5], &n[5], out[6], &n[6], out[7], &n[7], out[8], &n[8], out[9], &n[9], out[10],
-            &n[10]);
-    });
-    return code ? failed(code) : 0;
+    const int code = entry ? askAll(answers, std::make_index_sequence<11>(), entry, seal) : missing();
+    return code && entry ? failed(code) : code;
 }
 
 int ofd_provider::digest_method(std::string *oid)
 {
-    if (!ENTRY(OES_GetDigestMethod))
-        return ask(ENTRY(OESV4_GetDigestMethod), oid, [&](unsigned char *out, int *length) {
-            return table->OESV4_GetDigestMethod(table->session, out, length);
-        });
-    return ask(ENTRY(OES_GetDigestMethod), oid,
-        [&](unsigned char *out, int *length) { return table->OES_GetDigestMethod(out, length); });
+    return ENTRY(OES_GetDigestMethod) ? ask(oid, table->OES_GetDigestMethod)
+                                      : ask(oid, ENTRY(OESV4_GetDigestMethod), ENTRY(session));
 }
 
 int ofd_provider::sign_method(std::string *oid)
 {
-    if (!ENTRY(OES_GetSignMethod) && ENTRY(OESV4_Sign)) {
-        *oid = sm2_with_sm3; // its standard has no other
-        return 0;
-    }
-    return ask(ENTRY(OES_GetSignMethod), oid,
-        [&](unsigned char *out, int *length) { return table->OES_GetSignMethod(out, length); });
+    if (ENTRY(OES_GetSignMethod) || !ENTRY(OESV4_Sign))
+        return ask(oid, ENTRY(OES_GetSignMethod));
+    *oid = sm2_with_sm3; // its standard has no other
+    return 0;
 }
 
-int ofd_provider::sign_time(std::string *time)
-{
-    return ask(ENTRY(OES_GetSignDateTime), time,
-        [&](unsigned char *out, int *length) { return table->OES_GetSignDateTime(out, length); });
-}
+int ofd_provider::sign_time(std::string *time) { return ask(time, ENTRY(OES_GetSignDateTime)); }
 
 int ofd_provider::digest(const std::string &method, const std::string &data, std::string *digest)
 {
-    if (!ENTRY(OES_Digest))
-        return ask(ENTRY(OESV4_Digest), digest, [&](unsigned char *out, int *length) {
-            return table->OESV4_Digest(table->session, IN(data), IN(method), out, length);
-        });
-    return ask(ENTRY(OES_Digest), digest, [&](unsigned char *out, int *length) {
-        return table->OES_Digest(IN(data), IN(method), out, length);
-    });
+    return ENTRY(OES_Digest) ? ask(digest, table->OES_Digest, data, method)
+                             : ask(digest, ENTRY(OESV4_Digest), ENTRY(session), data, method);
 }
 
 int ofd_provider::sign(const std::string &seal_id, const std::string &property, const std::string &digest,
     const std::string &method, const std::string &time, std::string *signed_value)
 {
-    if (!ENTRY(OES_Sign))
-        return ask(ENTRY(OESV4_Sign), signed_value, [&](unsigned char *out, int *length) {
-            return table->OESV4_Sign(table->session, IN(seal_id), IN(property), IN(digest), out, length);
-        });
-    return ask(ENTRY(OES_Sign), signed_value, [&](unsigned char *out, int *length) {
-        return table->OES_Sign(IN(seal_id), IN(property), IN(digest), IN(method), IN(time), out, length);
-    });
+    return ENTRY(OES_Sign) ? ask(signed_value, table->OES_Sign, seal_id, property, digest, method, time)
+                           : ask(signed_value, ENTRY(OESV4_Sign), ENTRY(session), seal_id, property, digest);
 }
 
 int ofd_provider::raw_sign(const std::string &certificate_id, const std::string &property,
     const std::string &digest, std::string *signed_value)
 {
-    return ask(ENTRY(OESV4_RawSign), signed_value, [&](unsigned char *out, int *length) {
-        return table->OESV4_RawSign(nullptr, IN(certificate_id), IN(property), IN(digest), out, length);
-    });
+    void *const none = nullptr;
+    return ask(signed_value, ENTRY(OESV4_RawSign), none, certificate_id, property, digest);
 }
 
 int ofd_provider::verify(const std::string &seal, const std::string &property, const std::string &digest,

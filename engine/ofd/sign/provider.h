@@ -66,7 +66,8 @@ struct ofd_provider {
     void look_again(const std::string &certificate, int64_t stated, kw_findings *found);
 
 private:
-    template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
+    template <class Entry, class... Inputs>
+    int ask(std::string *answer, Entry entry, const Inputs &...inputs);
     long ask_status(const trust_question &question, std::string *words);
     std::string text_of(int code);                // the provider's; "" without one
     int failed(int code, long *status = nullptr); // fetches its words
