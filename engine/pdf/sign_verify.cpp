@@ -313,15 +313,11 @@ void judgeMaker(ofd_provider *provider, const std::string &contents, int64_t sin
         found->push_back({ code, words });
 }
 
-void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
+void keepValue(ofd_provider *provider, const kw_pdf_signature_value &value, const kw_pdf_value_info &info,
+    ofd_signature *signature)
 {
-    if (info.time)
-        signature->time = der_time_as_known(info.time, info.zoned);
-    signature->signer = info.signer;
+    ofd_keep_value(provider, info, signature);
     signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
-    signature->timestamp_state = info.timestamp_state;
-    signature->timestamp_authority = info.timestamp.authority;
-    signature->timestamp_time = info.timestamp.time;
     signature->seal.method = methodName(info);
 }
 
@@ -351,28 +347,6 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
             && ofd_judge_timestamp(provider, one.info.timestamp_state, one.info.timestamp) == 0)
             first = first ? std::min(first, one.info.time) : one.info.time;
     return first;
-}
-
-// `since`: when the signature was there, whatever it states.
-void judgeSigner(
-    ofd_provider *provider, const kw_pdf_value_info &info, int64_t since, ofd_signature *signature)
-{
-    int64_t stated = info.time;
-    if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
-        stated = time(nullptr);
-    const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
-    kw_findings found;
-    provider->judge_signer(signature->signer, info.carried,
-        stamped ? signing_time(stamped, stamped) : signing_time(stated, since), stated, &found);
-    for (kw_found &one : found) {
-        if (kw_is_wrong(one.code) && trust_ended_between(der_from(info.signer), stated, stamped))
-            one.rule += std::string("。") + trust_stamped_later;
-        if (info.is_timestamp && one.code == SIGN_UNKNOWN_SIGNER) // that says nothing of who signed
-            one = { UNKNOWN_CLOCK };
-        if (info.is_timestamp && one.code == SIGNER_TRUSTED)
-            one = { STAMPED };
-        signature->findings.push_back(one);
-    }
 }
 
 // Its method stays that of the signature.
@@ -523,18 +497,17 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const kw_pdf_value_info &info = own.info;
     const int code = own.code == SES_UNUSABLE_KEY ? int(SES_UNSUPPORTED) : own.code; // else changed pages
     if (isRead)
-        keepValue(value, info, signature);
+        keepValue(provider, value, info, signature);
     if (code)
         found->push_back({ code });
     if (!kw_is_wrong(code)) {
         compareFrom(ctx, pdf, password.c_str(), *checked, signature->id, value.end());
         judgeChanges(ctx, pdf, provider, *checked, signature);
     }
-    signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
     if (!code) {
         const int64_t since = stampedSince(provider, *checked, value.end());
         judgeMaker(provider, value.contents, since, found);
-        judgeSigner(provider, info, since, signature);
+        ofd_judge_signer(provider, info, since, signature);
         if (info.weak_digest)
             found->push_back({ WEAK_DIGEST });
     }
@@ -555,11 +528,12 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
 void kw_pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature)
 {
-    ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
-    files.date_time = signature->time;
-    ofd_describe_signature(provider, files, signature);
     kw_pdf_signature_value value;
-    if (signature->signer.empty() && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value))
-        signature->stated_signer = value.stated_signer;
-    readSeal(provider, files, signature);
+    kw_pdf_value_info info;
+    if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
+        kw_pdf_value_verify(value.sub_filter, der_from(value.contents), source_of(der_bytes()),
+            der_from(value.certificate), &info);
+        keepValue(provider, value, info, signature);
+    }
+    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
 }

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_VERIFY_H
 #define ENGINE_OFD_SIGN_VERIFY_H
 
-#include "crypto/timestamp.h"
+#include "crypto/pdf_value.h"
 #include "engine/ofd/sign/coverage.h"
 
 // 0 when the signature is valid, else a code of verdicts.def; signature->findings tell why. Time, signer and
@@ -14,10 +14,11 @@ int ofd_verify_signature(
 // is checked.
 int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);
 
-// Time, signer and timestamp, as the signed value has them.
-void ofd_describe_signature(
-    ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature);
-
+// What a value of either format says of its signer goes to the signature. His certificate is judged for the
+// time when he has signed; `since`: when the signature was there, whatever it states.
+void ofd_keep_value(ofd_provider *provider, const kw_pdf_value_info &info, ofd_signature *signature);
+void ofd_judge_signer(
+    ofd_provider *provider, const kw_pdf_value_info &info, int64_t since, ofd_signature *signature);
 // What becomes of timestamp_verify's answer: anybody can make a sound timestamp.
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp);
 
@@ -25,9 +26,8 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
 // code.
 int ofd_conclude(fz_context *ctx, ofd_signature *signature);
 
-// Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
-int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);
-// The same, and whether the signer has made the value.
+// Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it,
+// and whether the signer has made it.
 ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest);
 ofd_value_state ofd_judge_value(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files);
