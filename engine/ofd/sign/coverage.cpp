@@ -142,16 +142,17 @@ static bool isSealedElsewhere(
 
 static std::string openPartsText(int open)
 {
-    std::vector<std::string> parts;
-    if (open & KWPW_OPEN_ANNOTATIONS)
-        parts.emplace_back("批注");
-    if (open & KWPW_OPEN_ATTACHMENTS)
-        parts.emplace_back("附件");
-    if (open & KWPW_OPEN_TAGS)
-        parts.emplace_back("语义标签");
+    static const std::pair<int, const char *> names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" },
+        { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
     std::string text;
-    for (size_t i = 0; i < parts.size(); ++i)
-        text += (i == 0 ? "" : i + 1 < parts.size() ? "、" : "和") + parts[i];
+    for (const auto &[part, name] : names)
+        if (open & part) {
+            open &= ~part;
+            text += (text.empty()                                             ? ""
+                            : open & (KWPW_OPEN_ATTACHMENTS | KWPW_OPEN_TAGS) ? "、"
+                                                                              : "和")
+                + std::string(name);
+        }
     return text;
 }
 
@@ -230,87 +231,47 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 
 // ---- what must not change ----
 
-struct FoundDigest {
-    int code;
-    std::string digest;
-};
-using FoundDigests = std::unordered_map<std::string, FoundDigest>; // by path and method
-
-static bool fitsPart(fz_context *ctx, ofd_document *doc, const std::string &path, const std::string &method,
-    const char *value, FoundDigests *digests)
-{
-    const auto [found, isNew] = digests->emplace(path + '\n' + method, FoundDigest());
-    ofd_provider none(nullptr);
-    if (isNew)
-        found->second.code = ofd_digest_part(
-            ctx, doc, &none, method, ofd_find_saved_part(doc, path), &found->second.digest);
-    const auto &[code, digest] = found->second;
-    return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it does
-}
-
 // By the part's one name; the first one that a signature states counts.
 static void readStatedDigests(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *sought)
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *stated)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *references = fz_xml_find_down(info, "References");
+    ofd_xml *references = fz_xml_find_down(
+        fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References");
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
-        const char *file = fz_xml_att(node, "FileRef");
-        const char *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
-        const auto found = file && value
-            ? sought->find(ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)))
-            : sought->end();
-        if (found != sought->end() && !found->second.is_stated)
-            found->second = { true, ofd_check_method(references), value };
+        const char *file = fz_xml_att(node, "FileRef"),
+                   *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        if (file && value)
+            stated->emplace(ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)),
+                ofd_stated_digest{ ofd_check_method(references), value });
     }
     ofd_drop_entry(ctx, entry);
 }
 
-// What is asked of all signatures when a window opens and before the first change: one reading finds it all.
-static std::vector<std::string> partsAskedFirst(const ofd_document *doc)
+static bool coversOneOf(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::vector<std::string> &paths)
 {
-    const auto *body = doc->active;
-    std::vector<std::string> paths = { "/OFD.xml", body->doc_root, body->signatures, body->annotations };
-    for (const std::string &file : body->resource_files())
-        paths.push_back(file);
-    return paths;
-}
-
-static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
-    const std::vector<std::string> &paths, FoundDigests *digests)
-{
-    const size_t few = 8; // windows ask for those with every change
-    ofd_stated_digests *kept = paths.size() <= few ? ofd_keep_stated_digests(ctx, doc, signature->path)
-                                                   : nullptr;
-    ofd_stated_digests stated;
-    bool known = kept;
-    for (const std::string &path : paths) {
-        const std::string name = ofd_part_name(doc, path);
-        known = known && kept->count(name);
-        stated[name] = known ? kept->at(name) : ofd_stated_digest();
-    }
-    if (!known) {
-        for (auto &[name, digest] : stated)
-            digest = {};
-        for (const std::string &path : kept ? partsAskedFirst(doc) : std::vector<std::string>())
-            if (!path.empty())
-                stated[ofd_part_name(doc, path)] = {};
+    ofd_stated_digests own, *kept = ofd_keep_stated_digests(ctx, doc, signature->path),
+                            &stated = kept ? *kept : own;
+    if (stated.empty())
         readStatedDigests(ctx, doc, signature, &stated);
-    }
-    if (kept)
-        kept->insert(stated.begin(), stated.end());
     return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
-        const ofd_stated_digest &digest = stated[ofd_part_name(doc, path)];
-        return digest.is_stated && fitsPart(ctx, doc, path, digest.method, digest.value.c_str(), digests);
+        const auto found = stated.find(ofd_part_name(doc, path));
+        if (found == stated.end())
+            return false;
+        ofd_provider none(nullptr);
+        std::string digest;
+        const int code = ofd_digest_part(
+            ctx, doc, &none, found->second.method, ofd_find_saved_part(doc, path), &digest);
+        // When in doubt, it does.
+        return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, found->second.value.c_str()));
     });
 }
 
 bool ofd_closes_document(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    FoundDigests digests;
-    return coversOneOf(ctx, doc, signature, { doc->active->signatures }, &digests);
+    return coversOneOf(ctx, doc, signature, { doc->active->signatures });
 }
 
 bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
@@ -318,9 +279,8 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
     const auto isThere = [&](const std::string &path) { return ofd_has_part(ctx, doc, path); };
     if (std::none_of(paths.begin(), paths.end(), isThere)) // else every signature would be read in vain
         return false;
-    FoundDigests digests;
     return std::any_of(doc->signatures.begin(), doc->signatures.end(),
-        [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths, &digests); });
+        [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths); });
 }
 
 static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
@@ -338,9 +298,8 @@ static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *sig
 
 bool ofd_is_held(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
 {
-    FoundDigests digests;
     return std::any_of(doc->signatures.begin(), doc->signatures.end(), [&](const ofd_signature *signature) {
-        return coversOneOf(ctx, doc, signature, paths, &digests) && fitsAll(ctx, doc, signature);
+        return coversOneOf(ctx, doc, signature, paths) && fitsAll(ctx, doc, signature);
     });
 }
 
