@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <string_view>
 #include <strings.h>
 #include <unordered_set>
 
@@ -47,47 +46,6 @@ void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
             stamp.clip = ofd_parse_box(clip);
         signature->stamps.push_back(stamp);
     }
-}
-
-// Number of "<" with that character behind it, which is rare in these long parts.
-static int countTags(std::string_view text, char sign)
-{
-    int count = 0;
-    for (size_t at = text.find(sign); at != std::string_view::npos; at = text.find(sign, at + 1))
-        count += at > 0 && text[at - 1] == '<';
-    return count;
-}
-
-// Where a signature shows is said behind the list of what it protects, which may name thousands of parts: the
-// part is read without it. Null where it could be something else than it seems.
-static ofd_xml *parseWithoutReferences(fz_context *ctx, std::string_view text)
-{
-    const std::string_view name = "References";
-    const size_t first = text.find(name), last = text.rfind(name), begin = text.rfind('<', first);
-    const size_t close = last == std::string_view::npos ? last : text.rfind('<', last);
-    const size_t end = last == std::string_view::npos ? last : text.find('>', last);
-    const bool sure = end != std::string_view::npos && close != std::string_view::npos
-        && text[close + 1] == '/' && begin < close && text[begin + 1] != '/' && countTags(text, '!') == 0
-        && countTags(text, '?') < 2 && text.substr(0, close).find(name, first + 1) == std::string_view::npos;
-    if (!sure)
-        return nullptr;
-    const std::string rest = std::string(text.substr(0, begin)) + std::string(text.substr(end + 1));
-    return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(rest.data()), rest.size());
-}
-
-static void readStampsQuickly(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
-{
-    const char *path = signature->path.c_str();
-    fz_buffer *bytes = ofd_cache_has_entry(doc, path) ? nullptr : ofd_read_archive_part(ctx, doc, path);
-    unsigned char *data = nullptr;
-    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-    ofd_xml *root = length ? parseWithoutReferences(ctx, { reinterpret_cast<char *>(data), length })
-                           : nullptr;
-    fz_drop_buffer(ctx, bytes);
-    ofd_entry *entry = root ? nullptr : ofd_read_entry(ctx, doc, path);
-    ofd_read_stamps(root ? root : entry ? entry->xml : nullptr, signature);
-    kw_drop_xml_tree(ctx, root);
-    ofd_drop_entry(ctx, entry);
 }
 
 // Nobody signs the list, so its word alone does not make a seal disappear from the pages.
@@ -135,8 +93,10 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
         signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
         signature->path = place;
         signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), place);
-        if (!signature->plain) // it vouches for no picture
-            readStampsQuickly(ctx, doc, signature);
+        ofd_entry *entry = signature->plain ? nullptr : ofd_read_entry(ctx, doc, place.c_str());
+        if (entry) // a plain one vouches for no picture
+            ofd_read_stamps(entry->xml, signature);
+        ofd_drop_entry(ctx, entry);
         doc->signatures.push_back(signature);
     }
     ofd_drop_entry(ctx, list);
