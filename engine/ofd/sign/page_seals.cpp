@@ -1,4 +1,5 @@
 // The seals of a page, drawn as stamp annotations that no file holds.
+#include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/run/annot_run.h"
@@ -86,41 +87,14 @@ void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const
 // Takes the element over.
 static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml *element, fz_image *picture)
 {
-    auto *annot = new ofd_annot;
-    annot->page = page;
-    annot->element = element;
-    annot->seal = picture;
-    fz_try(ctx) ofd_run_annot(ctx, annot, run);
-    fz_always(ctx)
-    {
-        delete annot;
-        kw_drop_xml_tree(ctx, element);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// Null when the picture cannot be read.
-static fz_image *antifakePicture(fz_context *ctx, const ofd_signature *signature)
-{
-    fz_buffer *bytes = signature->antifake.empty() ? nullptr : ofd_new_bytes(ctx, signature->antifake);
-    fz_image *image = nullptr;
-    fz_var(image);
-    fz_try(ctx) image = bytes ? fz_new_image_from_buffer(ctx, bytes) : nullptr;
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) image = nullptr;
-    return image;
-}
-
-// It fills what shows of the seal.
-static void drawAntifake(
-    fz_context *ctx, ofd_run_context *run, ofd_page *page, const ofd_page_signature *stamp, fz_image *image)
-{
-    ofd_page_signature whole = *stamp;
-    whole.box = ofd_stamp_shown_box(stamp);
-    whole.clip.x = whole.clip.y = 0;
-    whole.clip.w = whole.box.w;
-    whole.clip.h = whole.box.h;
-    draw(ctx, run, page, newPicture(ctx, whole), image);
+    kw_with(ctx, element, kw_drop_xml_tree, [=](ofd_xml *) {
+        kw_with_new<ofd_annot>(ctx, [=](ofd_annot *annot) {
+            annot->page = page;
+            annot->element = element;
+            annot->seal = picture;
+            ofd_run_annot(ctx, annot, run);
+        });
+    });
 }
 
 static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
@@ -129,20 +103,15 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
     // What cannot be made gray is not printed at all: in colour it would pass for an original.
-    fz_image *shown = gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
-    fz_image *antifake = antifakePicture(ctx, signature);
-    fz_try(ctx)
-    {
-        draw(ctx, run, page, newPicture(ctx, *stamp), shown);
-        if (antifake)
-            drawAntifake(ctx, run, page, stamp, antifake);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_image(ctx, shown);
-        fz_drop_image(ctx, antifake);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_with(ctx, gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture), fz_drop_image,
+        [=](fz_image *shown) { draw(ctx, run, page, newPicture(ctx, *stamp), shown); });
+    fz_image *const antifake = ofd_read_picture(ctx, der_from(signature->antifake));
+    const ofd_box box = ofd_stamp_shown_box(stamp); // it fills what shows of the seal
+    if (antifake)
+        kw_with(ctx, antifake, fz_drop_image, [=](fz_image *above) {
+            draw(ctx, run, page,
+                newPicture(ctx, { stamp->owner, stamp->page_id, box, { 0, 0, box.w, box.h } }), above);
+        });
 }
 
 static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,

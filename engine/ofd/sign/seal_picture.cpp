@@ -38,11 +38,16 @@ fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
         fz_drop_buffer, [=](fz_buffer *bytes) { return ofd_new_seal_picture(ctx, bytes); });
 }
 
-static fz_image *readPicture(fz_context *ctx, fz_buffer *bytes)
+fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture)
 {
     fz_image *image = nullptr;
     fz_var(image);
-    fz_try(ctx) image = ofd_new_seal_picture(ctx, bytes);
+    fz_try(ctx)
+    {
+        if (picture.size)
+            image = kw_with(ctx, fz_new_buffer_from_copied_data(ctx, picture.data, picture.size),
+                fz_drop_buffer, [=](fz_buffer *bytes) { return ofd_new_seal_picture(ctx, bytes); });
+    }
     fz_catch(ctx)
     {
         fz_warn(ctx, "cannot read the picture of a seal: %s", fz_caught_message(ctx));
@@ -70,8 +75,6 @@ fz_image *ofd_seal_picture(
     if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
         || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
-    fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
-    signature->picture = bytes ? readPicture(ctx, bytes) : nullptr;
-    fz_drop_buffer(ctx, bytes);
+    signature->picture = ofd_read_picture(ctx, data);
     return signature->picture;
 }

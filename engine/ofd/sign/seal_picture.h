@@ -17,5 +17,7 @@ void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
 fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes);
 fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal);
+// Null when they are none.
+fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture);
 
 #endif
