@@ -9,7 +9,6 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
@@ -313,23 +312,4 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     if (reference.kept && request.annot)
         ofd_stamp_by_annot(ctx, request.annot);
     return code;
-}
-
-int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
-    ofd_entry *entry, const char *signed_value_path)
-{
-    fz_buffer *buffer = entry ? ofd_entry_to_buffer(ctx, doc, entry) : nullptr;
-    if (!buffer)
-        return OFD_ERROR_ARGUMENT;
-    unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, buffer, &data);
-    std::string digest, value;
-    int code = ofd_digest_bytes(provider, sm3_oid, { data, length }, &digest);
-    fz_drop_buffer(ctx, buffer);
-    code = code ? code : provider->raw_sign(cert_id, "", digest, &value);
-    if (code)
-        return code;
-    ofd_entry *signedValue = ofd_put_entry(ctx, doc, nullptr, signed_value_path, ofd_new_bytes(ctx, value));
-    ofd_drop_entry(ctx, signedValue);
-    return signedValue ? 0 : int(OFD_ERROR_RESOURCE);
 }
