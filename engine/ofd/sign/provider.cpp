@@ -29,37 +29,53 @@ enum {
     STATUS_OPEN = 12053
 };
 
-// Takes the number off; -1 without one.
-static long takeStatus(std::string *words)
+// Entries take texts as pointer and length.
+static auto given(const std::string &text)
 {
-    const size_t line = words->find('_');
-    const long number = line == std::string::npos ? -1 : strtol(words->c_str(), nullptr, 10);
-    if (line != std::string::npos)
-        words->erase(0, line + 1);
-    return number;
+    return std::make_tuple(reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
 }
+static auto given(void *session) { return std::make_tuple(session); }
 
-// Nothing speaks against the certificate, but nobody here can vouch for it.
-static bool isOpenStatus(long status)
+// The first call asks for the lengths, the second one for the bytes.
+template <size_t... Places, class Entry, class... Inputs>
+static int askAll(
+    std::string *const *answers, std::index_sequence<Places...>, Entry entry, const Inputs &...inputs)
 {
-    return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_OPEN;
-}
-
-std::string ofd_provider::text_of(int code)
-{
-    int length = 0;
-    const auto number = (unsigned long)(unsigned(code));
-    const auto words = [&](unsigned char *out) {
-        return ENTRY(OES_GetErrMessage)  ? table->OES_GetErrMessage(number, out, &length)
-            : ENTRY(OESV4_GetErrMessage) ? table->OESV4_GetErrMessage(table->session, number, out, &length)
-                                         : -1;
+    int lengths[sizeof...(Places)] = {};
+    const auto call = [&](auto... out) {
+        return std::apply(entry, std::tuple_cat(given(inputs)..., std::make_tuple(out, &lengths[Places])...));
     };
-    // Without a code the provider gave no answer, and its words for that would tell of success.
-    if (!code || words(nullptr) != 0 || length <= 0 || length >= answerLimit)
-        return {};
-    std::string text(size_t(length) + 1, '\0');
-    return words(reinterpret_cast<unsigned char *>(text.data())) == 0 ? kw_utf8_or_gbk(text.c_str())
-                                                                      : std::string();
+    const auto none = [](size_t) -> unsigned char * { return nullptr; };
+    int code = call(none(Places)...);
+    for (size_t i = 0; i < sizeof...(Places); ++i)
+        answers[i]->assign(code ? 0 : size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
+    code = code ? code : call(reinterpret_cast<unsigned char *>(answers[Places]->data())...);
+    for (size_t i = 0; i < sizeof...(Places); ++i)
+        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
+    return code;
+}
+
+// The number; -1 without one. Without a code the provider gave no answer, and its words for that would tell
+// of success.
+long ofd_provider::explain(int code, std::string *words)
+{
+    const auto number = (unsigned long)(unsigned(code));
+    words->clear();
+    if (!code || code == OES_NO_ANSWER || !(ENTRY(OES_GetErrMessage) || ENTRY(OESV4_GetErrMessage)))
+        return -1;
+    const auto old = [=](unsigned char *out, int *n) { return table->OES_GetErrMessage(number, out, n); };
+    const auto newer = [=](unsigned char *out, int *n) {
+        return table->OESV4_GetErrMessage(table->session, number, out, n);
+    };
+    const int failed = table->OES_GetErrMessage ? askAll(&words, std::index_sequence<0>(), old)
+                                                : askAll(&words, std::index_sequence<0>(), newer);
+    *words = failed ? "" : kw_utf8_or_gbk(words->c_str());
+    const size_t digits = words->find_first_not_of("0123456789");
+    if (!digits || digits == std::string::npos || (*words)[digits] != '_')
+        return -1;
+    const long status = strtol(words->c_str(), nullptr, 10);
+    words->erase(0, digits + 1);
+    return status;
 }
 
 int ofd_provider::failed(int code, long *status)
@@ -71,9 +87,7 @@ int ofd_provider::failed(int code, long *status)
         message = OES_NO_ANSWER_TEXT;
         return SIGN_NO_ANSWER;
     }
-    message = text_of(code);
-    const size_t digits = std::min(message.find_first_not_of("0123456789"), message.size());
-    const long number = digits && message[digits] == '_' ? takeStatus(&message) : -1;
+    const long number = explain(code, &message);
     if (status)
         *status = number;
     if (message.empty())
@@ -110,32 +124,6 @@ int ofd_provider::cannot_verify()
     if (!table) // nobody says whom to trust
         message = unknownSigner;
     return table ? int(SES_UNSUPPORTED) : int(SIGN_UNKNOWN_SIGNER);
-}
-
-// Entries take texts as pointer and length.
-static auto given(const std::string &text)
-{
-    return std::make_tuple(reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
-}
-static auto given(void *session) { return std::make_tuple(session); }
-
-// The first call asks for the lengths, the second one for the bytes.
-template <size_t... Places, class Entry, class... Inputs>
-static int askAll(
-    std::string *const *answers, std::index_sequence<Places...>, Entry entry, const Inputs &...inputs)
-{
-    int lengths[sizeof...(Places)] = {};
-    const auto call = [&](auto... out) {
-        return std::apply(entry, std::tuple_cat(given(inputs)..., std::make_tuple(out, &lengths[Places])...));
-    };
-    const auto none = [](size_t) -> unsigned char * { return nullptr; };
-    int code = call(none(Places)...);
-    for (size_t i = 0; i < sizeof...(Places); ++i)
-        answers[i]->assign(code ? 0 : size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
-    code = code ? code : call(reinterpret_cast<unsigned char *>(answers[Places]->data())...);
-    for (size_t i = 0; i < sizeof...(Places); ++i)
-        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
-    return code;
 }
 
 template <class Entry, class... Inputs>
@@ -245,52 +233,51 @@ long ofd_provider::ask_status(const trust_question &question, std::string *words
         base64_standard_encode(der_from(asked).data, asked.size()).c_str(), text);
     if (!code)
         return STATUS_GOOD;
-    *words = code != OES_NO_ANSWER ? text_of(code) : std::string();
-    if (words->empty())
-        return STATUS_UNKNOWN;
-    const long number = takeStatus(words);
-    return number >= 0 ? number : long(unsigned(code) & 0x0fffffff);
+    const long status = explain(code, words);
+    return words->empty() ? long(STATUS_UNKNOWN) : status >= 0 ? status : long(unsigned(code) & 0x0fffffff);
 }
 
-int ofd_provider::check_certificate(
-    const std::string &certificate, const certificate_list &carried, signing_time time, std::string *words)
+kw_found ofd_provider::judge_certificate(
+    const std::string &certificate, const certificate_list &carried, signing_time time)
 {
-    *words = !table                   ? "OES加载失败,证书有效性未知"
-        : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
-                                      : unknownSigner;
     std::string refusal, doubt;
     const auto ask = [&](const trust_question &question) {
         std::string said;
         const long status = ask_status(question, &said);
         if (status == STATUS_GOOD || status == STATUS_NO_AUTHORITY)
             return status == STATUS_GOOD ? TRUST_GOOD : TRUST_NO_AUTHORITY;
-        if (status == STATUS_OPEN && !said.empty()) {
+        if (status == STATUS_OPEN) {
             doubt = said;
             return TRUST_UNSURE_REVOKED;
         }
         // Not every provider understands the question with an issuer.
-        if (isOpenStatus(status) || status == untrusted || (question.issuer.size && status != STATUS_REFUSED))
+        if (status == STATUS_UNKNOWN || status == untrusted
+            || (question.issuer.size && status != STATUS_REFUSED))
             return TRUST_OPEN;
         refusal = said;
         return TRUST_REVOKED;
     };
-    const trust_answer answer = trust_judge(der_from(certificate), carried, time, ask);
-    if (answer == TRUST_GOOD) {
-        *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
-        return 0;
+    switch (trust_judge(der_from(certificate), carried, time, ask)) {
+    case TRUST_GOOD:
+        return { SIGNER_TRUSTED };
+    case TRUST_UNSURE_REVOKED:
+        return { SIGN_IN_DOUBT, doubt };
+    case TRUST_REVOKED_LATER:
+        return { SIGN_IN_DOUBT, refusal + "。" + trust_unproven_time };
+    case TRUST_REVOKED:
+        return { SIGN_PROVIDER_FAILED, refusal };
+    case TRUST_NOT_FOR_SIGNING:
+        return { SIGN_PROVIDER_FAILED, "证书不能用于签署文档" };
+    default:
+        break;
     }
-    if (answer == TRUST_REVOKED_LATER || answer == TRUST_UNSURE_REVOKED) {
-        *words = answer == TRUST_UNSURE_REVOKED ? doubt : refusal + "。" + trust_unproven_time;
-        return SIGN_IN_DOUBT;
-    }
-    if (answer == TRUST_NOT_FOR_SIGNING)
-        refusal = "证书不能用于签署文档";
     const x509_ptr read = x509_read(der_from(certificate));
-    const bool isOpen = !trust_is_refused(answer);
-    if (isOpen && (!read || x509_valid_at(read.get(), time.stated)))
-        return SIGN_UNKNOWN_SIGNER;
-    *words = isOpen ? "证书不在有效期内" : refusal; // whoever has issued it
-    return SIGN_PROVIDER_FAILED;
+    if (read && !x509_valid_at(read.get(), time.stated)) // whoever has issued it
+        return { SIGN_PROVIDER_FAILED, "证书不在有效期内" };
+    return { SIGN_UNKNOWN_SIGNER,
+        !table                            ? "OES加载失败,证书有效性未知"
+            : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
+                                          : unknownSigner };
 }
 
 std::string ofd_name_text(const certificate_attribute &entry)
@@ -323,8 +310,6 @@ void ofd_provider::look_again(const std::string &certificate, int64_t stated, kw
 void ofd_provider::judge_signer(const std::string &certificate, const certificate_list &carried,
     signing_time time, int64_t stated, kw_findings *found)
 {
-    std::string words;
-    const int code = check_certificate(certificate, carried, time, &words);
-    found->push_back({ code ? code : int(SIGNER_TRUSTED), code ? words : "" });
+    found->push_back(judge_certificate(certificate, carried, time));
     look_again(certificate, stated, found);
 }

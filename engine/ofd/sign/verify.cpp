@@ -33,13 +33,13 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
 {
-    std::string words;
-    const int authority = state == SES_VALID ? provider->check_certificate(
-                              stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time), &words)
-                                             : 0;
+    const int authority = state == SES_VALID
+        ? provider->judge_certificate(stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time))
+              .code
+        : int(SIGNER_TRUSTED);
     if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
         return KWPW_TIMESTAMP_UNCONFIRMED;
-    return authority ? int(SES_UNTRUSTED) : state;
+    return authority == SIGNER_TRUSTED ? state : int(SES_UNTRUSTED);
 }
 
 void ofd_judge_signer(
