@@ -8,7 +8,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/save.h"

@@ -249,10 +249,8 @@ public:
     {
         if (!entry)
             return;
-        newList = !fz_xml_find_down(annot->element, "Parameters");
         list = ofd_ensure_element(ctx, annot->element, "Parameters");
         parameter = kw_xml_find_child_by_attribute(list, "Name", "SignRef");
-        newParameter = !parameter;
         if (!parameter)
             parameter = kw_xml_append_child(
                 ctx, list, "Parameter", kw_xml_new_attribute(ctx, "Name", "SignRef"));
@@ -263,12 +261,9 @@ public:
     ~AnnotReference()
     {
         if (entry && !kept) {
-            if (newList)
-                kw_xml_remove(ctx, list);
-            else if (newParameter)
-                kw_xml_remove(ctx, parameter);
-            else
-                kw_xml_set_text(ctx, parameter, before.c_str());
+            kw_xml_set_text(ctx, parameter, before.c_str());
+            if (before.empty())
+                kw_xml_remove(ctx, fz_xml_next(fz_xml_down(list)) ? parameter : list);
             entry->state = state;
         }
         ofd_drop_entry(ctx, entry);
@@ -282,7 +277,6 @@ private:
     ofd_entry *entry;
     int state;
     ofd_xml *list = nullptr, *parameter = nullptr;
-    bool newList = false, newParameter = false;
     std::string before;
 };
 
