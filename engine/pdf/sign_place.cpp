@@ -61,11 +61,8 @@ pdf_obj *kw_pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsig
 {
     if (!data || !length)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal has no picture");
-    return kw_with(
-        ctx, fz_new_buffer_from_copied_data(ctx, data, length), fz_drop_buffer, [=](fz_buffer *bytes) {
-            return kw_with(ctx, ofd_new_seal_picture(ctx, bytes), fz_drop_image,
-                [=](fz_image *image) { return pdf_add_image(ctx, pdf, image); });
-        });
+    return kw_with(ctx, ofd_new_seal_picture(ctx, { data, length }), fz_drop_image,
+        [=](fz_image *image) { return pdf_add_image(ctx, pdf, image); });
 }
 
 pdf_obj *kw_pdf_add_stamp_appearance(

@@ -1,12 +1,17 @@
 #include "tests/engine/signed_document.h"
 #include <chrono>
-static double now() { return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+static double now()
+{
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
+}
 TEST(ZzTime, Open)
 {
     TestProvider provider;
     PackageBuilder package = threePages();
     for (int i = 0; i < 1500; ++i)
-        package.page("<ofd:PathObject ID=\"9\" Boundary=\"1 1 9 9\"><ofd:AbbreviatedData>M 0 0 L 9 9</ofd:AbbreviatedData></ofd:PathObject>");
+        package.page("<ofd:PathObject ID=\"9\" Boundary=\"1 1 9 9\"><ofd:AbbreviatedData>M 0 0 L 9 "
+                     "9</ofd:AbbreviatedData></ofd:PathObject>");
     const std::string path = "/tmp/zz-many.ofd";
     if (!std::filesystem::exists(path)) {
         Signed document(package.file());

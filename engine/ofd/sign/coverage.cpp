@@ -249,13 +249,29 @@ static void readStatedDigests(
     ofd_drop_entry(ctx, entry);
 }
 
+// Where they can be kept, `own` stays empty.
+static const ofd_stated_digests &statedBy(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
+{
+    ofd_stated_digests *const kept = ofd_keep_stated_digests(ctx, doc, signature->path),
+                              *const stated = kept ? kept : own;
+    if (stated->empty())
+        readStatedDigests(ctx, doc, signature, stated);
+    return *stated;
+}
+
+bool ofd_names_part(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path)
+{
+    ofd_stated_digests own;
+    return !path.empty() && statedBy(ctx, doc, signature, &own).count(ofd_part_name(doc, path));
+}
+
 static bool coversOneOf(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::vector<std::string> &paths)
 {
-    ofd_stated_digests own, *kept = ofd_keep_stated_digests(ctx, doc, signature->path),
-                            &stated = kept ? *kept : own;
-    if (stated.empty())
-        readStatedDigests(ctx, doc, signature, &stated);
+    ofd_stated_digests own;
+    const ofd_stated_digests &stated = statedBy(ctx, doc, signature, &own);
     return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
         const auto found = stated.find(ofd_part_name(doc, path));
         if (found == stated.end())

@@ -15,6 +15,9 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
 // Whether that is the document shown, and the whole of it. The signature gets what it leaves open.
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Whether it states what the part was like.
+bool ofd_names_part(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path);
 // Pages with annotations that none of the signatures covers, as far as these were checked; answers their
 // number.
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);

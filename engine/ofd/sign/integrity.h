@@ -23,8 +23,8 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root); // 0
 int ofd_verify_plain_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry, const char *method);
 
-// Signatures whose files lie in the package though no list names them: somebody may have taken them out of the
-// list, so that nobody checks them. Some programs also leave the files of revoked ones behind.
+// Signatures whose files lie in the package though no list names them: somebody may have taken them out of
+// the list, so that nobody checks them. Some programs also leave the files of revoked ones behind.
 int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -2,6 +2,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
@@ -10,47 +11,39 @@
 
 #include <cstring>
 
-static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, ofd_xml **appearance)
+static std::string textOf(const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); }
+
+static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, const std::string &objects)
 {
-    ofd_xml *annot = kw_xml_new_element(
-        ctx, "ofd", "Annot", kw_xml_new_attribute_list(ctx, 3, "ID", "0", "Type", type, "Subtype", "None"));
-    *appearance = kw_xml_append_child(ctx, annot, "Appearance",
-        kw_xml_new_attribute(ctx, "Boundary", ofd_numbers_text({ box.x, box.y, box.w, box.h }).c_str()));
-    return annot;
+    const std::string xml = "<ofd:Annot ID=\"0\" Subtype=\"None\" Type=\"" + std::string(type)
+        + "\"><ofd:Appearance Boundary=\"" + textOf(box) + "\">" + objects + "</ofd:Appearance></ofd:Annot>";
+    return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
 }
 
 static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
 {
     const ofd_box &box = stamp.box, &clip = stamp.clip;
-    ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Stamp", box, &appearance);
-    kw_xml_append_child(ctx, appearance, "ImageObject",
-        kw_xml_new_attribute_list(ctx, 3, "SealAnnot", "true", "CTM",
-            ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }).c_str(), "Boundary",
-            ofd_numbers_text({ clip.x, clip.y, clip.w, clip.h }).c_str()));
-    return annot;
+    return newAnnot(ctx, "Stamp", box,
+        "<ofd:ImageObject SealAnnot=\"true\" CTM=\""
+            + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }) + "\" Boundary=\"" + textOf(clip)
+            + "\"/>");
 }
 
-// The place of a seal that is not shown.
-static void addFrame(fz_context *ctx, ofd_xml *appearance, const ofd_box &shown)
+static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
 {
-    const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
-    ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
-        kw_xml_new_attribute_list(ctx, 3, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
-            "Stroke", "true", "LineWidth", ofd_numbers_text({ width }).c_str()));
-    kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "255 0 0"));
-    kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr),
-        ("M " + ofd_numbers_text({ width, width }) + " L " + ofd_numbers_text({ right, width }) + " L "
-            + ofd_numbers_text({ right, bottom }) + " L " + ofd_numbers_text({ width, bottom }) + " C")
-            .c_str());
+    return "<ofd:PathObject Stroke=\"true\" Boundary=\"" + textOf({ 0, 0, shown.w, shown.h }) + "\" "
+        + attributes + "<ofd:AbbreviatedData>" + path + " C</ofd:AbbreviatedData></ofd:PathObject>";
 }
 
-// Over what shows of the seal. One that is not called wrong is in doubt.
+// Over what shows of the seal. One that is not called wrong is in doubt. Where the seal itself is not shown,
+// a frame tells its place.
 static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool wrong, bool framed)
 {
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
-    ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Path", shown, &appearance);
-    if (framed)
-        addFrame(ctx, appearance, shown);
+    const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
+    const std::string frame = "M " + ofd_numbers_text({ width, width }) + " L "
+        + ofd_numbers_text({ right, width }) + " L " + ofd_numbers_text({ right, bottom }) + " L "
+        + ofd_numbers_text({ width, bottom });
     const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(shown.w, shown.h);
     std::string path;
     for (int i = 0; i < mark.count; ++i)
@@ -59,14 +52,12 @@ static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool w
                                          : "M ")
             + ofd_numbers_text({ mark.corners[i].at.x, mark.corners[i].at.y });
     const std::string color = ofd_numbers_text({ float(mark.red), float(mark.green), float(mark.blue) });
-    ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
-        kw_xml_new_attribute_list(ctx, 5, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
-            "Stroke", "true", "Fill", "true", "LineWidth", "0.01", "Alpha",
-            std::to_string(mark.alpha).c_str()));
-    kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "64 64 64"));
-    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", color.c_str()));
-    kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
-    return annot;
+    return newAnnot(ctx, "Path", shown,
+        (framed ? pathObject(shown, "LineWidth=\"0.5\"><ofd:StrokeColor Value=\"255 0 0\"/>", frame) : "")
+            + pathObject(shown,
+                "Fill=\"true\" LineWidth=\"0.01\" Alpha=\"" + std::to_string(mark.alpha)
+                    + "\"><ofd:StrokeColor Value=\"64 64 64\"/><ofd:FillColor Value=\"" + color + "\"/>",
+                path));
 }
 
 void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,

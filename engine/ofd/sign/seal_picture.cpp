@@ -23,31 +23,22 @@ static fz_image *drawFirstPage(fz_context *ctx, fz_document *seal)
     });
 }
 
-fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes)
+fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture)
 {
-    unsigned char *data = nullptr;
-    const bool isPackage = fz_buffer_storage(ctx, bytes, &data) > 4 && memcmp(data, "PK\3\4", 4) == 0;
-    return isPackage ? kw_with(ctx, &ofd_open_document_with_buffer(ctx, bytes)->super, fz_drop_document,
-               [=](fz_document *seal) { return drawFirstPage(ctx, seal); })
-                     : fz_new_image_from_buffer(ctx, bytes);
-}
-
-fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
-{
-    return kw_with(ctx, fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size),
-        fz_drop_buffer, [=](fz_buffer *bytes) { return ofd_new_seal_picture(ctx, bytes); });
+    return kw_with(ctx, fz_new_buffer_from_copied_data(ctx, picture.data, picture.size), fz_drop_buffer,
+        [=](fz_buffer *bytes) {
+            const bool isPackage = picture.size > 4 && memcmp(picture.data, "PK\3\4", 4) == 0;
+            return isPackage ? kw_with(ctx, &ofd_open_document_with_buffer(ctx, bytes)->super,
+                       fz_drop_document, [=](fz_document *seal) { return drawFirstPage(ctx, seal); })
+                             : fz_new_image_from_buffer(ctx, bytes);
+        });
 }
 
 fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture)
 {
     fz_image *image = nullptr;
     fz_var(image);
-    fz_try(ctx)
-    {
-        if (picture.size)
-            image = kw_with(ctx, fz_new_buffer_from_copied_data(ctx, picture.data, picture.size),
-                fz_drop_buffer, [=](fz_buffer *bytes) { return ofd_new_seal_picture(ctx, bytes); });
-    }
+    fz_try(ctx) image = picture.size ? ofd_new_seal_picture(ctx, picture) : nullptr;
     fz_catch(ctx)
     {
         fz_warn(ctx, "cannot read the picture of a seal: %s", fz_caught_message(ctx));

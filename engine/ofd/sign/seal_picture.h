@@ -15,8 +15,11 @@ void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const
     bool wrong, bool framed);
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
-fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes);
-fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal);
+fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture);
+inline fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
+{
+    return ofd_new_seal_picture(ctx, seal.picture);
+}
 // Null when they are none.
 fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture);
 

@@ -7,6 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
@@ -124,24 +125,6 @@ int ofd_signature_number(const char *id)
 
 // ---- stamps ----
 
-// Anybody could add an annotation that calls itself the seal.
-static bool coversAnnots(fz_context *ctx, const ofd_page *page, const ofd_signature *signature)
-{
-    const std::string &path = page->annotation_path;
-    const std::string name = path.empty() ? path : ofd_part_name(page->doc, path);
-    ofd_entry *entry = ofd_read_entry(ctx, page->doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *node = fz_xml_find_down(fz_xml_find_down(info, "References"), "Reference");
-    const auto names = [&](const char *file) {
-        return file && !name.empty()
-            && ofd_part_name(page->doc, ofd_referenced_part(ctx, page->doc, signature->path, file)) == name;
-    };
-    while (node && !names(fz_xml_att(node, "FileRef")))
-        node = fz_xml_find_next(node, "Reference");
-    ofd_drop_entry(ctx, entry);
-    return node;
-}
-
 bool ofd_is_named_by(const ofd_signature *signature, const ofd_annot *annot)
 {
     const char *reference = ofd_annot_get_parameter(annot, "SignRef");
@@ -153,7 +136,8 @@ void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot)
     const ofd_page *page = annot->page;
     for (ofd_signature *signature : page->doc->signatures) {
         if (signature->plain || !signature->stamps.empty() || !ofd_is_named_by(signature, annot)
-            || !coversAnnots(ctx, page, signature))
+            || !ofd_names_part(
+                ctx, page->doc, signature, page->annotation_path)) // anybody could call it the seal
             continue;
         fz_rect rect = ofd_annot_get_boundary(annot, true);
         if (fz_is_empty_rect(rect))
