@@ -28,30 +28,18 @@ static bool isDigest(const std::string &digest, const char *stated)
 
 struct Reference {
     const char *file, *value; // as they are stated
+    std::string path;
 };
-
-// Nearly always the part has the stated name.
-static ofd_saved_part findStatedPart(
-    fz_context *ctx, ofd_document *doc, const std::string &path, const char *file, bool as_archived)
-{
-    const ofd_zip_entry *entry = as_archived && *file == '/' ? ofd_find_archive_entry(doc->archive, file)
-                                                             : nullptr;
-    return entry ? ofd_saved_part{ "", entry }
-                 : ofd_find_saved_part(doc, ofd_referenced_part(ctx, doc, path, file));
-}
 
 // Answers what speaks against it; the code is 0 where nothing does.
 static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const std::string &path, const Reference &reference, const ofd_saved_part &part,
-    const std::string &method, ofd_covered_parts *covered)
+    const Reference &reference, const std::string &method, ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
-    const bool hasOneName = part.unchanged && part.unchanged->stored_name.empty();
-    const auto [place, isNew] = covered->emplace(hasOneName
-            ? "/" + part.unchanged->name
-            : ofd_part_name(doc, ofd_referenced_part(ctx, doc, path, reference.file)),
-        std::string());
-    const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
+    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, reference.path), std::string());
+    const int code = isNew ? ofd_digest_part(
+                         ctx, doc, provider, method, ofd_find_saved_part(doc, reference.path), &place->second)
+                           : 0;
     const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
     if (code) {
         covered->erase(place);
@@ -74,17 +62,17 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
-    const bool asArchived = ofd_is_as_archived(doc);
     for (; node; node = fz_xml_find_next(node, "Reference")) {
-        const Reference reference = { fz_xml_att(node, "FileRef"),
-            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")) };
+        Reference reference = { fz_xml_att(node, "FileRef"),
+            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
         if (!reference.file || !reference.value)
             found->push_back({ OFD_ERROR_NO_NODE });
         else if (*reference.file == '/' && strstr(reference.file, "/../"))
             found->push_back({ KWPW_PART_CHANGED, "不是文件中的部分", reference.file });
         else {
-            stated.push_back(reference);
-            parts.push_back(findStatedPart(ctx, doc, path, reference.file, asArchived));
+            reference.path = ofd_referenced_part(ctx, doc, path, reference.file);
+            parts.push_back(ofd_find_saved_part(doc, reference.path));
+            stated.push_back(std::move(reference));
         }
         if (kw_any_wrong(*found))
             return;
@@ -97,9 +85,9 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     }
     ofd_digest_ahead(ctx, doc, method, parts);
     const size_t most = 20; // nobody reads more
-    for (size_t i = 0; i < stated.size() && found->size() < most; ++i) {
-        kw_found one = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered);
-        if (one.code)
+    for (const Reference &reference : stated) {
+        kw_found one = checkReference(ctx, doc, provider, reference, method, covered);
+        if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
 }
