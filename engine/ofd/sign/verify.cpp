@@ -93,14 +93,13 @@ static int checkSealed(const ofd_signature_files &files, const std::string &dige
 
 static bool isOfAnotherTime(int code) { return code == SES_EXPIRED || code == SES_OUTSIDE_PERIOD; }
 
-// Whoever names a digest that nobody knows could have a published value vouch for anything.
+// Whoever names a digest that nobody knows could have a published value vouch for anything: by one that is
+// known.
 static std::string digestAsStated(const std::string &xml, der_bytes stated)
 {
-    for (const algorithm &row : algorithms()) {
-        const std::string digest = row.key ? "" : digest_of(row.oid, der_from(xml));
-        if (!digest.empty() && der_from(digest) == stated)
+    for (const algorithm &row : algorithms())
+        if (std::string digest = row.key ? "" : digest_of(row.oid, der_from(xml)); der_from(digest) == stated)
             return digest;
-    }
     return {};
 }
 
@@ -117,15 +116,10 @@ ofd_value_state ofd_judge_value(
 {
     if (files.signed_value_path.empty())
         return VALUE_MISSING;
-    ofd_provider none(nullptr);
-    std::string digest;
-    const int code = ofd_digest_part(
-        ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
-    if (code != SIGN_PROVIDER_FAILED)
-        return code ? VALUE_WRONG : ofd_judge_value(files, digest);
-    digest = digestAsStated(
+    const std::string digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    return digest.empty() || ofd_judge_value(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
+    const ofd_value_state state = digest.empty() ? VALUE_WRONG : ofd_judge_value(files, digest);
+    return state == VALUE_SOUND && !digest_method(files.check_method) ? VALUE_UNKNOWN : state;
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
