@@ -63,15 +63,10 @@ namespace {
 // Up to `length` bytes of the document's own file; -1 when it cannot be read.
 int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned char *bytes, size_t length)
 {
-    int64_t count = -1;
-    fz_var(count);
-    fz_try(ctx)
-    {
+    return kw_find_out(ctx, "what was signed", int64_t(-1), [=] {
         fz_seek(ctx, pdf->file, offset, SEEK_SET);
-        count = int64_t(fz_read(ctx, pdf->file, bytes, length));
-    }
-    fz_catch(ctx) fz_warn(ctx, "cannot read the signed file: %s", fz_caught_message(ctx));
-    return count;
+        return int64_t(fz_read(ctx, pdf->file, bytes, length));
+    }).value;
 }
 
 // What stands in the gap is not signed: nothing but the value may be read from there.

@@ -12,6 +12,7 @@
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/save.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 
@@ -46,18 +47,13 @@ static fz_image *inkOf(fz_context *ctx, fz_image *picture)
 // Null without a picture, or when it cannot be written.
 static fz_buffer *pngOf(fz_context *ctx, fz_image *picture, bool gray)
 {
-    fz_buffer *png = nullptr;
-    fz_var(png);
-    fz_try(ctx)
-    {
-        if (picture)
-            png = kw_with(
-                ctx, (gray ? kw_gray_image : inkOf)(ctx, picture), fz_drop_image, [=](fz_image *shown) {
-                    return fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params);
-                });
-    }
-    fz_catch(ctx) png = nullptr;
-    return png;
+    fz_buffer *const none = nullptr;
+    return !picture ? none : kw_find_out(ctx, "what a seal looks like", none, [=] {
+        return kw_with(
+            ctx, (gray ? kw_gray_image : inkOf)(ctx, picture), fz_drop_image, [=](fz_image *shown) {
+                return fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params);
+            });
+    }).value;
 }
 
 // Without a picture the seal is only struck out.
@@ -123,11 +119,11 @@ int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_documen
 int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *path)
 {
     fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
-    ofd_document *copy = nullptr;
-    fz_var(copy);
-    fz_try(ctx) copy = bytes ? ofd_open_document_with_buffer(ctx, bytes) : nullptr;
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) copy = nullptr;
+    ofd_document *const none = nullptr;
+    ofd_document *const copy = !bytes ? none : kw_find_out(ctx, "what was written", none, [=] {
+        return ofd_open_document_with_buffer(ctx, bytes);
+    }).value;
+    fz_drop_buffer(ctx, bytes);
     if (!copy || !copy->active) {
         fz_drop_document(ctx, copy ? &copy->super : nullptr);
         return OFD_ERROR_RESOURCE;

@@ -5,6 +5,7 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
 #include "engine/ofd/write/page_ids.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,16 +22,14 @@ static bool sharesId(const ofd_document *doc, const fixpage *fix)
 // Null for a page that there is not, that cannot be read, or whose seal would stand on another one.
 static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
 {
-    fixpage *fix = ofd_find_page(doc, number);
-    fz_var(fix);
-    fz_try(ctx)
-    {
-        if (fix)
-            ofd_complete_page(ctx, doc, fix);
-        if (fix && sharesId(doc, fix))
+    fixpage *const found = ofd_find_page(doc, number), *const none = nullptr;
+    const fixpage *fix = kw_find_out(ctx, "the place on a page", none, [=] {
+        if (found)
+            ofd_complete_page(ctx, doc, found);
+        if (found && sharesId(doc, found))
             ofd_part_page_ids(ctx, doc);
-    }
-    fz_catch(ctx) fix = nullptr;
+        return found;
+    }).value;
     return fix && ofd_page_number_from_id(doc, fix->id) == number ? fix : nullptr;
 }
 

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/records/find_out.h"
 
 #include <cstring>
 
@@ -36,15 +37,10 @@ fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture)
 
 fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture)
 {
-    fz_image *image = nullptr;
-    fz_var(image);
-    fz_try(ctx) image = picture.size ? ofd_new_seal_picture(ctx, picture) : nullptr;
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot read the picture of a seal: %s", fz_caught_message(ctx));
-        image = nullptr;
-    }
-    return image;
+    fz_image *const none = nullptr;
+    return kw_find_out(ctx, "what a seal looks like", none, [=] {
+        return picture.size ? ofd_new_seal_picture(ctx, picture) : none;
+    }).value;
 }
 
 fz_image *ofd_seal_picture(
