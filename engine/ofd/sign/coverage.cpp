@@ -182,38 +182,31 @@ void ofd_judge_coverage(
         found->push_back({ PARTS_OPEN, parts });
 }
 
-static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    const std::string name = path.empty() ? path : ofd_part_name(doc, path);
-    const auto &all = doc->signatures;
-    // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
-    // somebody has signed who is known.
-    const bool anyFriend = std::any_of(all.begin(), all.end(),
-        [](const ofd_signature *one) { return one->coverage_known && !one->by_stranger; });
-    bool known = false;
-    for (const ofd_signature *signature : all) {
-        if (!signature->coverage_known || (signature->by_stranger && anyFriend))
-            continue;
-        known = true;
-        if (!signature->open_annotations.count(name))
-            return false;
-    }
-    if (path.empty() || !known)
-        return false;
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
-    ofd_drop_entry(ctx, entry);
-    return any;
-}
-
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages)
 {
-    if (doc->signatures.empty())
-        return int(pages->size());
+    // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
+    // somebody has signed who is known.
+    std::vector<const ofd_signature *> good, known;
+    for (const ofd_signature *signature : doc->signatures)
+        if (signature->coverage_known) {
+            good.push_back(signature);
+            if (!signature->by_stranger)
+                known.push_back(signature);
+        }
+    const auto &protecting = known.empty() ? good : known;
+    if (protecting.empty())
+        return 0;
     auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages)
-        if (hasOpenAnnots(ctx, doc, paths[page->id]))
+    for (const fixpage *page : doc->pages) {
+        const std::string &path = paths[page->id], name = path.empty() ? path : ofd_part_name(doc, path);
+        const bool isOpen = !path.empty()
+            && std::all_of(protecting.begin(), protecting.end(),
+                [&](const ofd_signature *one) { return one->open_annotations.count(name); });
+        ofd_entry *entry = isOpen ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+        if (entry && fz_xml_find_down(entry->xml, "Annot"))
             pages->push_back(page->number);
+        ofd_drop_entry(ctx, entry);
+    }
     return int(pages->size());
 }
 

@@ -16,8 +16,6 @@
 
 #include <algorithm>
 
-static const char alpha[] = "190";
-
 // As ink: what was white lets the text below through, in every program.
 static fz_image *inkOf(fz_context *ctx, fz_image *picture)
 {
@@ -69,20 +67,10 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
     if (content && !layer)
         layer = kw_xml_append_child(ctx, content, "Layer",
             kw_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
-    const ofd_box &box = stamp.box, &clip = stamp.clip;
-    const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
-                      ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
-                      boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    ofd_xml *seal = layer && picture ? kw_xml_append_child(ctx, layer, "ImageObject",
-                        kw_xml_new_attribute_list(ctx, 4, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
-                            boundary.c_str(), "ResourceID", resource.c_str()))
-                                     : nullptr;
-    if (seal && gray)
-        kw_xml_set_attribute(ctx, seal, "Alpha", alpha);
-    if (layer && (crossed || doubtful))
-        ofd_put_seal_mark(ctx, doc, layer, stamp, crossed, !picture);
-    if (layer)
+    if (layer) {
+        ofd_put_seal(ctx, doc, layer, stamp, picture, gray, crossed, doubtful);
         ofd_set_entry_state(entry, ENTRY_CHANGED);
+    }
     ofd_drop_entry(ctx, entry);
 }
 

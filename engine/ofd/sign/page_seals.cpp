@@ -20,13 +20,13 @@ static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, 
     return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
 }
 
-static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
+static ofd_xml *newPicture(
+    fz_context *ctx, const ofd_page_signature &stamp, const std::string &picture = "SealAnnot=\"true\"")
 {
     const ofd_box &box = stamp.box, &clip = stamp.clip;
     return newAnnot(ctx, "Stamp", box,
-        "<ofd:ImageObject SealAnnot=\"true\" CTM=\""
-            + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }) + "\" Boundary=\"" + textOf(clip)
-            + "\"/>");
+        "<ofd:ImageObject " + picture + " CTM=\"" + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y })
+            + "\" Boundary=\"" + textOf(clip) + "\"/>");
 }
 
 static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
@@ -60,19 +60,28 @@ static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool w
                 path));
 }
 
-void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
-    bool wrong, bool framed)
+// Takes the annotation over: its objects come onto the page.
+static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_box &shown, ofd_xml *annot)
 {
-    const ofd_box shown = ofd_stamp_shown_box(&stamp);
-    ofd_xml *annot = newMark(ctx, stamp, wrong, framed);
     for (ofd_xml *object = fz_xml_down(fz_xml_find_down(annot, "Appearance")); object;
          object = fz_xml_next(object)) {
         ofd_xml *copy = kw_xml_copy(ctx, layer, object);
         kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
-        kw_xml_set_attribute(
-            ctx, copy, "Boundary", ofd_numbers_text({ shown.x, shown.y, shown.w, shown.h }).c_str());
+        kw_xml_set_attribute(ctx, copy, "Boundary", textOf(shown).c_str());
     }
     kw_drop_xml_tree(ctx, annot);
+}
+
+void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
+    int picture, bool gray, bool wrong, bool doubtful)
+{
+    const ofd_box shown = ofd_stamp_shown_box(&stamp);
+    if (picture)
+        put(ctx, doc, layer, shown,
+            newPicture(
+                ctx, stamp, "ResourceID=\"" + std::to_string(picture) + (gray ? "\" Alpha=\"190\"" : "\"")));
+    if (wrong || doubtful)
+        put(ctx, doc, layer, shown, newMark(ctx, stamp, wrong, !picture));
 }
 
 // Takes the element over.

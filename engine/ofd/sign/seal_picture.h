@@ -10,9 +10,10 @@
 fz_image *ofd_seal_picture(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known = nullptr);
 
-// Puts the mark of a wrong or doubtful seal onto a layer of the page, for copies that have no signatures.
-void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
-    bool wrong, bool framed);
+// Puts the picture, a resource, and the mark of a wrong or doubtful seal onto a layer of the page, for copies
+// that have no signatures.
+void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
+    int picture, bool gray, bool wrong, bool doubtful);
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
 fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture);
