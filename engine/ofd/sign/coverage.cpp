@@ -1,4 +1,4 @@
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/verify.h"
 
 #include "crypto/base64.h"
 #include "crypto/ses.h"

@@ -1,4 +1,3 @@
-#include "engine/ofd/sign/gray_seals.h"
 
 #include "engine/fitz/paper.h"
 #include "engine/fitz/util.h"

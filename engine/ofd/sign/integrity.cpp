@@ -152,14 +152,8 @@ static std::unordered_set<std::string> listedSignatures(fz_context *ctx, ofd_doc
 
 static bool isSignature(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
     ofd_signature_files files;
-    const bool described = entry
-        && fz_xml_find_down(fz_xml_find_down(entry->xml, "SignedInfo"), "References");
-    if (described)
-        ofd_read_signature_files(ctx, doc, entry, &files);
-    ofd_drop_entry(ctx, entry);
-    return !files.signed_value.empty();
+    return ofd_read_signature_files(ctx, doc, path, &files) == 0 && !files.signed_value.empty();
 }
 
 int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)

@@ -140,8 +140,8 @@ int ofd_provider::info(ofd_provider_info *info)
 {
     const auto entry = ENTRY(OES_GetProviderInfo) ? table->OES_GetProviderInfo : ENTRY(OESV4_GetProviderInfo);
     std::string extend, *const answers[] = { &info->name, &info->company, &info->version, &extend };
-    const int code = entry ? askAll(answers, std::make_index_sequence<4>(), entry) : missing();
-    return code && entry ? failed(code) : code;
+    const int code = entry ? askAll(answers, std::make_index_sequence<4>(), entry) : 0;
+    return !entry ? missing() : code ? failed(code) : 0;
 }
 
 int ofd_provider::seal_info(const std::string &seal, ofd_seal_info *info)
@@ -149,8 +149,8 @@ int ofd_provider::seal_info(const std::string &seal, ofd_seal_info *info)
     const auto entry = ENTRY(OES_GetSealInfo);
     std::string *const answers[] = { &info->id, &info->version, &info->vendor, &info->type, &info->name,
         &info->certificate, &info->from, &info->to, &info->made, &info->maker, &info->method };
-    const int code = entry ? askAll(answers, std::make_index_sequence<11>(), entry, seal) : missing();
-    return code && entry ? failed(code) : code;
+    const int code = entry ? askAll(answers, std::make_index_sequence<11>(), entry, seal) : 0;
+    return !entry ? missing() : code ? failed(code) : 0;
 }
 
 int ofd_provider::digest_method(std::string *oid)

@@ -24,4 +24,11 @@ inline fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
 // Null when they are none.
 fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture);
 
+// ---- copies whose signatures are gone: what is taken out of a signed document fits none of them ----
+
+// In such a copy of the judged document. 0 or an error code.
+int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *copy, const ofd_document *judged, bool gray);
+// For reading, in gray. 0 or an error code; the document stays as it is.
+int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *path);
+
 #endif

@@ -4,7 +4,7 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
 #include <cstring>

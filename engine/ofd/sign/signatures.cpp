@@ -7,7 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <algorithm>

@@ -3,7 +3,8 @@
 #define ENGINE_OFD_SIGN_VERIFY_H
 
 #include "crypto/pdf_value.h"
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/read/sealed.h"
+#include "engine/ofd/sign/signatures.h"
 
 // 0 when the signature is valid, else a code of verdicts.def; signature->findings tell why. Time, signer and
 // timestamp are filled in every case. A provider without a table leaves open whom to trust.
@@ -31,5 +32,22 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature);
 ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest);
 ofd_value_state ofd_judge_value(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files);
+
+// ---- what they cover (coverage.cpp) ----
+
+using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
+
+// Of the Signature.xml at that path: compares the covered parts with their digests.
+void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_xml *references, ofd_covered_parts *covered, kw_findings *found);
+// Whether that is the document shown, and the whole of it. The signature gets what it leaves open.
+void ofd_judge_coverage(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Whether it states what the part was like.
+bool ofd_names_part(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path);
+// Pages with annotations that none of the signatures covers, as far as these were checked; answers their
+// number.
+int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);
 
 #endif
