@@ -29,7 +29,7 @@ struct kw_pdf_checked_value {
     kw_pdf_signature_value value;
     kw_pdf_value_info info;
     int code = 0;
-    int hidden_page = -1; // kw_pdf_hides_content, once that was asked
+    kw_finding<int> hidden_page = { -1, nullptr }; // kw_pdf_hides_content, once that was asked
     // How the document differs from what was signed, and the later signatures that show something; `edited`:
     // as it was changed here meanwhile.
     bool compared = false, edited = false;
@@ -141,27 +141,6 @@ kw_pdf_checked_value &checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_chec
             return readFile(ctx, pdf, place, bytes, length);
         });
     return one;
-}
-
-// Whoever signs later answers for his picture, but not for what it hides. Of these signatures, which are in
-// order.
-kw_finding<int> findHiddenPage(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
-{
-    for (ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
-        const auto known = checked->by_id.find(signature->id);
-        if (known == checked->by_id.end() || !std::binary_search(later.begin(), later.end(), signature->id))
-            continue;
-        if (known->second.hidden_page < 0) {
-            const kw_finding<int> page = kw_pdf_hides_content(ctx, pdf, signature);
-            if (page.untold)
-                return page;
-            known->second.hidden_page = page.value;
-        }
-        if (known->second.hidden_page > 0)
-            return { known->second.hidden_page, nullptr };
-    }
-    return { 0, nullptr };
 }
 
 bool isForeign(int code) { return code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY; }
@@ -320,11 +299,20 @@ void keepValue(ofd_provider *provider, const kw_pdf_signature_value &value, cons
 void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, ofd_signature *signature)
 {
     kw_findings *found = &signature->findings;
-    const kw_finding<int> hidden = findHiddenPage(ctx, pdf, checked, checked->by_id[signature->id].later);
-    if (hidden.untold)
-        found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
-    else if (hidden.value)
-        found->push_back({ SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
+    const std::vector<int> &later = checked->by_id[signature->id].later;
+    // Whoever signs later answers for his picture, but not for what it hides.
+    for (ofd_signature *other : kw_pdf_listed_signatures(ctx, pdf)) {
+        if (!std::binary_search(later.begin(), later.end(), other->id))
+            continue;
+        kw_finding<int> &hidden = checked->by_id[other->id].hidden_page;
+        if (hidden.value < 0)
+            hidden = kw_pdf_hides_content(ctx, pdf, other);
+        if (hidden.untold)
+            found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
+        else if (hidden.value)
+            found->push_back(
+                { SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
+    }
     found->insert(found->end(), checked->readings.begin(), checked->readings.end());
     kw_find_out(ctx, found, "打印的内容与屏幕上显示的是否相同", [&] {
         if (const int page = kw_pdf_find_two_faced_page(ctx, pdf))

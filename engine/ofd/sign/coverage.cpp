@@ -51,18 +51,25 @@ static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider 
         reference.file };
 }
 
-void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
-    ofd_xml *references, ofd_covered_parts *covered, kw_findings *found)
+static ofd_xml *referencesOf(ofd_entry *signature)
 {
+    return fz_xml_find_down(
+        fz_xml_find_down(signature ? signature->xml : nullptr, "SignedInfo"), "References");
+}
+
+void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_covered_parts *covered, kw_findings *found)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    ofd_xml *references = referencesOf(entry), *node = fz_xml_find_down(references, "Reference");
     const std::string method = ofd_check_method(references);
-    ofd_xml *node = fz_xml_find_down(references, "Reference");
     if (!node)
         found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
-    for (; node; node = fz_xml_find_next(node, "Reference")) {
+    for (; node && !kw_any_wrong(*found); node = fz_xml_find_next(node, "Reference")) {
         Reference reference = { fz_xml_att(node, "FileRef"),
             kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
         if (!reference.file || !reference.value)
@@ -74,8 +81,6 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
             parts.push_back(ofd_find_saved_part(doc, reference.path));
             stated.push_back(std::move(reference));
         }
-        if (kw_any_wrong(*found))
-            return;
     }
     // Later signatures cover the files of those before them.
     for (const ofd_signature *signature : doc->signatures) {
@@ -90,6 +95,7 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
         if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
+    ofd_drop_entry(ctx, entry);
 }
 
 // ---- what is left open ----
@@ -217,8 +223,7 @@ static void readStatedDigests(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *stated)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *references = fz_xml_find_down(
-        fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References");
+    ofd_xml *references = referencesOf(entry);
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
         const char *file = fz_xml_att(node, "FileRef"),
@@ -282,14 +287,10 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
 
 static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
     ofd_provider none(nullptr);
     ofd_covered_parts covered;
     kw_findings found;
-    ofd_check_references(ctx, doc, &none, signature->path,
-        fz_xml_find_down(fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References"),
-        &covered, &found);
-    ofd_drop_entry(ctx, entry);
+    ofd_check_references(ctx, doc, &none, signature->path, &covered, &found);
     return !kw_any_wrong(found); // when in doubt, it does
 }
 

@@ -10,8 +10,6 @@
 #include <ctime>
 #include <tuple>
 
-#define IN(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
-
 // Providers have entries of two generations. Those of the later one, OESV4_..., stand in where one has no
 // other, and take a session.
 #define ENTRY(name) (table ? table->name : nullptr)
@@ -34,7 +32,12 @@ static auto given(const std::string &text)
 {
     return std::make_tuple(reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
 }
-static auto given(void *session) { return std::make_tuple(session); }
+template <class Plain> static auto given(const Plain &plain) { return std::make_tuple(plain); }
+
+template <class Entry, class... Inputs> static int call(Entry entry, const Inputs &...inputs)
+{
+    return std::apply(entry, std::tuple_cat(given(inputs)...));
+}
 
 // The first call asks for the lengths, the second one for the bytes.
 template <size_t... Places, class Entry, class... Inputs>
@@ -195,9 +198,8 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
     if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify))
         return cannot_verify();
     const int code = table->OES_Verify
-        ? table->OES_Verify(
-            IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
-        : table->OESV4_Verify(table->session, IN(digest), IN(signed_value), online);
+        ? call(table->OES_Verify, seal, property, digest, method, time, signed_value, online)
+        : call(table->OESV4_Verify, table->session, digest, signed_value, online);
     return code ? refused(code) : 0;
 }
 
@@ -206,7 +208,7 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
     if (!ENTRY(OESV4_Verify))
         return cannot_verify();
     refuses_signer = false;
-    const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
+    const int code = call(table->OESV4_Verify, static_cast<void *>(nullptr), digest, signed_value, 0);
     return code ? refused(code) : 0;
 }
 
@@ -214,8 +216,8 @@ int ofd_provider::cancel(const std::string &signed_value)
 {
     if (!ENTRY(OESV4_CancelSeal) && !ENTRY(OES_CancelSeal))
         return missing();
-    const int code = table->OESV4_CancelSeal ? table->OESV4_CancelSeal(table->session, IN(signed_value))
-                                             : table->OES_CancelSeal(IN(signed_value));
+    const int code = table->OESV4_CancelSeal ? call(table->OESV4_CancelSeal, table->session, signed_value)
+                                             : call(table->OES_CancelSeal, signed_value);
     return code ? failed(code) : 0;
 }
 

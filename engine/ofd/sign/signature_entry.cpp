@@ -44,23 +44,6 @@ static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
     return copy;
 }
 
-// Past all folders that the list names, and past files that lie there unlisted.
-static std::string freeFolder(fz_context *ctx, ofd_document *doc, ofd_xml *list)
-{
-    int number = 0;
-    for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
-         node = fz_xml_find_next(node, "Signature")) {
-        const char *location = fz_xml_att(node, "BaseLoc");
-        const char *sign = location ? strstr(location, "Sign") : nullptr;
-        number = std::max(number, sign ? ofd_signature_number(sign) + 1 : 0);
-    }
-    const auto folder = [&] { return doc->active->folder + "Signs/Sign_" + std::to_string(number) + "/"; };
-    const auto isTaken = [&](const char *file) { return ofd_is_part_taken(ctx, doc, folder() + file); };
-    while (isTaken("Signature.xml") || isTaken("Seal.esl") || isTaken("SignedValue.dat"))
-        ++number;
-    return folder();
-}
-
 int ofd_signature_entry::prepare()
 {
     if (!doc->active || doc->active->doc_root.empty())
@@ -75,14 +58,21 @@ int ofd_signature_entry::prepare()
     list = copyOfPart(ctx, doc, list_path.c_str());
     if (!list)
         list = ofd_new_root(ctx, "Signatures");
-    folder = freeFolder(ctx, doc, list);
-    path = folder + "Signature.xml";
-
     ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
     id = ofd_signature_number(kw_xml_get_text(highest));
+    int place = 0; // past all folders that the list names, and past files that lie there unlisted
     for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
-         node = fz_xml_find_next(node, "Signature"))
+         node = fz_xml_find_next(node, "Signature")) {
+        const char *location = fz_xml_att(node, "BaseLoc"),
+                   *sign = location ? strstr(location, "Sign") : nullptr;
+        place = std::max(place, sign ? ofd_signature_number(sign) + 1 : 0);
         id = std::max(id, ofd_signature_number(fz_xml_att(node, "ID")));
+    }
+    const auto isTaken = [&](const char *file) { return ofd_is_part_taken(ctx, doc, folder + file); };
+    do
+        folder = body->folder + "Signs/Sign_" + std::to_string(place++) + "/";
+    while (isTaken("Signature.xml") || isTaken("Seal.esl") || isTaken("SignedValue.dat"));
+    path = folder + "Signature.xml";
     const std::string number = std::to_string(++id);
     kw_xml_set_text(ctx, highest, number.c_str());
     if (!kw_xml_append_child(ctx, list, "Signature",
@@ -169,22 +159,18 @@ static int removeList(fz_context *ctx, ofd_document *doc)
     return node ? 0 : int(OFD_ERROR_NO_NODE);
 }
 
-static ofd_xml *findNode(fz_context *ctx, ofd_document *doc, const ofd_entry *list, const std::string &path)
-{
-    ofd_xml *node = fz_xml_find_down(list->xml, "Signature");
-    while (node && ofd_listed_signature(ctx, doc, doc->active, list, node) != path)
-        node = fz_xml_find_next(node, "Signature");
-    return node;
-}
-
 static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     if (doc->signatures.size() == 1)
         return removeList(ctx, doc);
     ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, doc->active->signatures.c_str());
     int code = OFD_ERROR_NO_NODE;
-    while (ofd_xml *node = list ? findNode(ctx, doc, list, path) : nullptr) { // some lists name it twice
-        kw_xml_remove(ctx, node);
+    for (ofd_xml *node = fz_xml_find_down(list ? list->xml : nullptr, "Signature"), *next; node;
+         node = next) {
+        next = fz_xml_find_next(node, "Signature");
+        if (ofd_listed_signature(ctx, doc, doc->active, list, node) != path)
+            continue;
+        kw_xml_remove(ctx, node); // some lists name it twice
         ofd_set_entry_state(list, ENTRY_CHANGED);
         code = 0;
     }

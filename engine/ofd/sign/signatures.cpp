@@ -198,16 +198,8 @@ int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    const int code = ofd_read_signature_files(ctx, doc, entry, files);
-    ofd_drop_entry(ctx, entry);
-    return code;
-}
-
-int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entry, ofd_signature_files *files)
-{
     if (!entry)
         return OFD_ERROR_NO_PART;
-    const std::string &path = entry->path;
     const std::string folder = ofd_path_folder(path);
     ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
     const char *sealName = kw_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
@@ -219,6 +211,7 @@ int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entr
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
     if (sealName)
         files->seal_path = ofd_part_path(ctx, doc, folder, sealName);
+    ofd_drop_entry(ctx, entry);
     files->signed_value = ofd_read_part(ctx, doc, files->signed_value_path);
     files->seal = ofd_read_part(ctx, doc, files->seal_path);
     if (files->seal.empty()) // some programs leave the element away, or the file

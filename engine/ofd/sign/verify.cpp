@@ -220,12 +220,11 @@ static bool isOpen(const kw_findings &found)
 }
 
 static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
-    const ofd_signature_files &files, ofd_xml *signature_xml, int online)
+    const ofd_signature_files &files, int online)
 {
     kw_findings *found = &signature->findings;
     ofd_covered_parts covered;
-    ofd_check_references(ctx, doc, provider, signature->path,
-        fz_xml_find_down(fz_xml_find_down(signature_xml, "SignedInfo"), "References"), &covered, found);
+    ofd_check_references(ctx, doc, provider, signature->path, &covered, found);
     judgeValue(ctx, doc, provider, signature, files, online);
     std::string words;
     signature->by_stranger = isOpen(*found) && kw_judge(found, &words);
@@ -283,13 +282,11 @@ int ofd_verify_signature(
     signature->coverage_known = false;
     signature->open_annotations.clear();
     ofd_signature_files files;
-    ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
     if (const int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
-                                          : ofd_read_signature_files(ctx, doc, entry, &files))
+                                          : ofd_read_signature_files(ctx, doc, signature->path, &files))
         signature->findings.push_back({ code });
     else
-        verify(ctx, doc, provider, signature, files, entry->xml, online);
-    ofd_drop_entry(ctx, entry);
+        verify(ctx, doc, provider, signature, files, online);
     describe(provider, files, signature);
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);

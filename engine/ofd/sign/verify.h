@@ -39,7 +39,7 @@ using ofd_covered_parts = std::unordered_map<std::string, std::string>; // diges
 
 // Of the Signature.xml at that path: compares the covered parts with their digests.
 void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
-    ofd_xml *references, ofd_covered_parts *covered, kw_findings *found);
+    ofd_covered_parts *covered, kw_findings *found);
 // Whether that is the document shown, and the whole of it. The signature gets what it leaves open.
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
