@@ -8,7 +8,6 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/pdf/beginning.h"
 #include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_changes.h"
@@ -305,7 +304,7 @@ void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *check
         if (!std::binary_search(later.begin(), later.end(), other->id))
             continue;
         kw_finding<int> &hidden = checked->by_id[other->id].hidden_page;
-        if (hidden.value < 0)
+        if (hidden.value < 0 || hidden.untold)
             hidden = kw_pdf_hides_content(ctx, pdf, other);
         if (hidden.untold)
             found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
@@ -342,17 +341,6 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
     provider->message = message;
 }
 
-// What follows the first one may be anybody's.
-void readSignedEnds(fz_context *ctx, pdf_document *pdf, std::vector<int64_t> *ends)
-{
-    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
-        kw_pdf_signature_value value;
-        if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
-            ends->push_back(value.end());
-    }
-    std::sort(ends->begin(), ends->end());
-}
-
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
 // rights are kept under the true one (ISO 32000-2, 7.6.4.4.12).
 bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
@@ -386,7 +374,11 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     };
     kw_find_out(ctx, found, "文件是否只有一种读法", [&] {
         kw_pdf_places &places = checked->places;
-        readSignedEnds(ctx, pdf, &places.signed_ends);
+        for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf))
+            if (kw_pdf_signature_value value;
+                kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
+                places.signed_ends.push_back(value.end());
+        std::sort(places.signed_ends.begin(), places.signed_ends.end()); // what follows may be anybody's
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &places, meanwhile);
         doubt(places.ambiguous, "对象表与文件中的对象不一致，或有的对象不符合 PDF 标准");

@@ -4,8 +4,6 @@
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/sign/signature_entry.h"
 
-#include <cstring>
-
 // The names under which the files travel, in their order.
 static const char *const names[] = { "Signature.xml", "Seal.esl", "SignedValue.dat" };
 

@@ -8,7 +8,6 @@
 #include "engine/records/find_out.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <sstream>
 

@@ -1,6 +1,5 @@
 #include "engine/ofd/sign/seal_picture.h"
 
-#include "crypto/ses.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/paper.h"
 #include "engine/ofd/read/open.h"

@@ -53,10 +53,8 @@ void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
 static bool isPlain(fz_context *ctx, ofd_document *doc, const char *type, const std::string &path)
 {
     ofd_signature_files files;
-    if (!type || strncasecmp(type, "Sign", 4) != 0)
-        return false;
-    ofd_read_signature_files(ctx, doc, path, &files);
-    return !ses_find_seal(der_from(files.signed_value)).size;
+    return type && strncasecmp(type, "Sign", 4) == 0
+        && (ofd_read_signature_files(ctx, doc, path, &files) || !ses_find_seal(der_from(files.signed_value)));
 }
 
 std::string ofd_listed_signature(

@@ -14,9 +14,6 @@
 
 #include <algorithm>
 
-// The table hands them on under its own names.
-static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
-
 int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 {
     const int code = kw_judge(&signature->findings, &signature->verdict);
@@ -267,8 +264,7 @@ static void describe(ofd_provider *provider, const ofd_signature_files &files, o
 int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
 {
     ofd_signature_files files;
-    const int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
-    if (code)
+    if (const int code = ofd_read_signature_files(ctx, doc, signature->path, &files))
         return code;
     describe(provider, files, signature);
     return files.seal.empty() ? int(OFD_ERROR_NO_PART) : provider->seal_info(files.seal, &signature->seal);
