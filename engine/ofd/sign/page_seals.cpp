@@ -21,12 +21,13 @@ static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, 
 }
 
 static ofd_xml *newPicture(
-    fz_context *ctx, const ofd_page_signature &stamp, const std::string &picture = "SealAnnot=\"true\"")
+    fz_context *ctx, const ofd_page_signature &stamp, const char *picture = "SealAnnot=\"true\"")
 {
     const ofd_box &box = stamp.box, &clip = stamp.clip;
     return newAnnot(ctx, "Stamp", box,
-        "<ofd:ImageObject " + picture + " CTM=\"" + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y })
-            + "\" Boundary=\"" + textOf(clip) + "\"/>");
+        "<ofd:ImageObject " + std::string(picture) + " CTM=\""
+            + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }) + "\" Boundary=\"" + textOf(clip)
+            + "\"/>");
 }
 
 static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
@@ -78,8 +79,8 @@ void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
     if (picture)
         put(ctx, doc, layer, shown,
-            newPicture(
-                ctx, stamp, "ResourceID=\"" + std::to_string(picture) + (gray ? "\" Alpha=\"190\"" : "\"")));
+            newPicture(ctx, stamp,
+                ("ResourceID=\"" + std::to_string(picture) + (gray ? "\" Alpha=\"190\"" : "\"")).c_str()));
     if (wrong || doubtful)
         put(ctx, doc, layer, shown, newMark(ctx, stamp, wrong, !picture));
 }
