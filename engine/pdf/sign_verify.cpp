@@ -255,7 +255,7 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     add(PDF_ATTACHED, ATTACHED_LATER);
     add(PDF_COMMENTED, COMMENTED_LATER);
     if (signature->open_parts)
-        found->push_back({ SAVED_LATER });
+        found->push_back({ SAVED_LATER, "签章之后文件又保存过新的版本，页面内容没有改变" });
     if (changes & PDF_FILLED_IN)
         signature->open_parts |= KWPW_OPEN_FORM;
     add(PDF_FILLED_IN,

@@ -184,7 +184,7 @@ void ofd_judge_coverage(
     if (ofd_has_other_reading(ctx, doc))
         found->push_back({ OTHER_READING });
     if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
-        found->push_back({ PARTS_OPEN, parts });
+        found->push_back({ PARTS_OPEN, parts + "不受该签章保护，可能是签章之后添加的" });
 }
 
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages)

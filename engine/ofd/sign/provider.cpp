@@ -261,7 +261,7 @@ kw_found ofd_provider::judge_certificate(
     };
     switch (trust_judge(der_from(certificate), carried, time, ask)) {
     case TRUST_GOOD:
-        return { SIGNER_TRUSTED };
+        return { SIGNER_TRUSTED, "签章证书由可信任的颁发机构签发" };
     case TRUST_UNSURE_REVOKED:
         return { SIGN_IN_DOUBT, doubt };
     case TRUST_REVOKED_LATER:
