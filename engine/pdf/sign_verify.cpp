@@ -8,6 +8,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/beginning.h"
 #include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_changes.h"
