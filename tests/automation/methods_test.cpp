@@ -89,10 +89,16 @@ TEST_F(Methods, OpenWhatTheFileHoldsNow)
 
     const QVariantList mark{ 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. };
     ASSERT_TRUE(reader.call("AddWaterMark", mark).toBool());
-    EXPECT_TRUE(reader.openFile(folder.filePath("current.ofd"), false)) << "nobody else has written it";
-    EXPECT_FALSE(reader.openFile(write("current.ofd", ofdOf({ "third customer" })), false))
+    EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), false)
+        << "the file has no such mark";
+    EXPECT_TRUE(reader.call("getLastMessage", {}).toString().contains("尚未保存"));
+    EXPECT_FALSE(reader.call("getPageCount", {}).isValid()) << "of the file that did not open";
+    EXPECT_EQ(reader.call("openFile", { write("current.ofd", ofdOf({ "third customer" })), false }), false)
         << "the mark would be lost";
-    EXPECT_EQ(reader.call("getPageCount", {}), 2);
+    reader.call("setSaveRight", { 0 });
+    EXPECT_EQ(reader.call("closeFile", {}), true);
+    EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), true);
+    EXPECT_EQ(reader.call("getPageCount", {}), 1);
 }
 
 TEST_F(Methods, TellTheHostWhyTheyFailedWhereAUserLooksOn)

@@ -268,6 +268,12 @@ void KWOESManager::giveUp()
     }
 }
 
+bool KWOESManager::asksUser()
+{
+    return std::any_of(m_providers.begin(), m_providers.end(),
+        [](const auto &provider) { return provider->thread && provider->thread->asksUser(); });
+}
+
 void KWOESManager::askBriefly(const std::function<void()> &operation) { OesThread::askBriefly(operation); }
 
 bool KWOESManager::loginProvider(const QString &pin, const QByteArray &id, stOESInfo *provider)

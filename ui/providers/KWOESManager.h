@@ -33,6 +33,7 @@ public:
     bool makeSealData(const stMakeSealData &request, stSealData *out) override;
 
     void giveUp() override;
+    bool asksUser() override;
     void askBriefly(const std::function<void()> &operation) override;
 
     bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
