@@ -103,6 +103,15 @@ TEST_F(Server, ArgumentsAreConvertedOrRefused)
     EXPECT_EQ(KWComponentObject::create("{00000000-9AE9-4564-BF3E-9596E97A65B0}"), nullptr);
 }
 
+TEST_F(Server, HostsWithOtherKeysHaveAnotherServer)
+{
+    const PlainHost one;
+    qputenv("SOFTSEAL_STORE", folder.filePath("store").toUtf8());
+    const PlainHost other;
+    qunsetenv("SOFTSEAL_STORE");
+    EXPECT_NE(one.socket.fullServerName(), other.socket.fullServerName());
+}
+
 TEST_F(Server, NonsenseEndsOnlyItsOwnConnection)
 {
     PlainHost good, bad;
