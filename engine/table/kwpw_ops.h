@@ -111,6 +111,13 @@ enum kwpw_verdict {
     KWPW_OTHER_DATA = 311,     // it belongs to another document
 };
 
+// Whether that answer leaves a doubt: nothing speaks against the signature, but not all could be found out.
+constexpr bool kwpw_is_doubt(kwpw_result answer)
+{
+    return answer == KWPW_NO_SIGNED_VALUE || answer == KWPW_PARTLY_COVERED || answer == KWPW_UNKNOWN_FORMAT
+        || answer == KWPW_UNKNOWN_SIGNER || answer == KWPW_FAILED || answer == KWPW_NO_MEMORY;
+}
+
 // Of sign_get_timestamp_state, beside 0 for a good one, -1 and 1 for none. All else is bad.
 enum { KWPW_TIMESTAMP_UNCONFIRMED = 2 }; // a sound one, of an authority that nobody here knows
 
