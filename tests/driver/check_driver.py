@@ -92,4 +92,4 @@ with tempfile.TemporaryDirectory() as folder:
         subprocess.run([PROGRAMS + "softseal"], input="123456\n", text=True, check=True, stdout=subprocess.DEVNULL)
     check()
     os.chdir("/")
-sys.exit("\n".join(failures))
+sys.exit("\n".join(failures) or 0)
