@@ -1,5 +1,8 @@
 // Moving and copying pages, and bringing in pages of other files.
+#include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/import_pages.h"
+#include "engine/ofd/read/sealed.h"
+#include "engine/ofd/write/version_files.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
@@ -135,9 +138,38 @@ kwpw_result kwpw_insert_page_from_file(kwpw_document *doc, const char *file, con
     return importFile(doc, file, pages, position, IMPORT_TAGS);
 }
 
+// Where a seal holds the list of pages, the new ones go into a new version of the document.
 kwpw_result kwpw_append_ofd(kwpw_document *doc, const char *file, const char *pages)
 {
-    return importFile(doc, file, pages, INT_MAX, 0);
+    const bool isHeld = doc && doc->ofd && doc->ofd->active && !doc->ofd->signatures.empty()
+        && kwpw_ask(doc, __func__, false, [](fz_context *ctx, ofd_document *ofd) {
+               return ofd_is_held(ctx, ofd, { ofd->active->doc_root });
+           });
+    if (!isHeld)
+        return importFile(doc, file, pages, INT_MAX, 0);
+    pagewell *const body = doc->ofd->active;
+    const pagewell before = *body;
+    ofd_snapshot *snapshot = nullptr;
+    kwpw_result result = kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) -> int {
+        if (ofd_is_held(ctx, ofd, { "/OFD.xml" }))
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "文件已被签章封闭，不能再追加页面");
+        snapshot = ofd_begin_snapshot(ctx, ofd);
+        return ofd_add_version(ctx, ofd);
+    });
+    if (result == KWPW_OK)
+        result = importFile(doc, file, pages, INT_MAX, 0);
+    kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        if (result != KWPW_OK) {
+            body->versions = before.versions;
+            body->current_version = before.current_version;
+            body->doc_root = before.doc_root;
+            body->named_root = before.named_root;
+        }
+        if (snapshot)
+            ofd_end_snapshot(ctx, ofd, snapshot, result != KWPW_OK);
+        return 0;
+    });
+    return result;
 }
 
 kwpw_result kwpw_append_ofd_b(kwpw_document *doc, const char *file, const char *pages)

@@ -1,7 +1,9 @@
 #include "engine/ofd/sign/coverage.h"
 
 #include "crypto/base64.h"
+#include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
@@ -144,6 +146,35 @@ bool ofd_covers_other_version(fz_context *ctx, ofd_document *doc, const ofd_cove
     return (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOtherRoot(ctx, doc, covered);
 }
 
+static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, root.c_str());
+    std::vector<std::string> pages;
+    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(entry ? entry->xml : nullptr, "Pages")))
+        if (const char *location = fz_xml_att(page, "BaseLoc"))
+            pages.push_back(ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location)));
+    ofd_drop_entry(ctx, entry);
+    return pages;
+}
+
+// A version with the same pages and then some: the seal stands in both, and speaks of its own.
+bool ofd_covers_continued_version(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+{
+    if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
+        return false;
+    std::vector<std::string> shown;
+    for (const fixpage *page : doc->pages)
+        shown.push_back(ofd_part_name(doc, page->path));
+    const std::vector<std::string> roots = ofd_version_roots(ctx, doc);
+    return std::any_of(roots.begin(), roots.end(), [&](const std::string &root) {
+        const std::vector<std::string> pages = covered.count(ofd_part_name(doc, root))
+            ? pagesBelow(ctx, doc, root)
+            : std::vector<std::string>();
+        const size_t shared = std::min(pages.size(), shown.size());
+        return shared > 0 && std::equal(pages.begin(), pages.begin() + long(shared), shown.begin());
+    });
+}
+
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
 // signature names no document, its seal stands on a page that is signed.
 static bool isSealedElsewhere(
@@ -156,7 +187,8 @@ static bool isSealedElsewhere(
         return sealed.count(page->id) && !covered.count(ofd_part_name(doc, page->path));
     };
     return std::any_of(doc->pages.begin(), doc->pages.end(), isOpen)
-        || (!covered.count(ofd_part_name(doc, doc->active->doc_root)) && coversOtherRoot(ctx, doc, covered));
+        || (!covered.count(ofd_part_name(doc, doc->active->doc_root)) && coversOtherRoot(ctx, doc, covered)
+            && !ofd_covers_continued_version(ctx, doc, covered));
 }
 
 int ofd_judge_coverage(

@@ -31,6 +31,8 @@ int ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
 // Where that is OTHER_DOCUMENT: whether the package offers what is covered as another document or version.
 bool ofd_covers_other_version(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered);
+// Where that is PARTLY_COVERED: whether it covers a version to which pages were added, or with those.
+bool ofd_covers_continued_version(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered);
 // Pages with annotations that none of the signatures covers, as far as these were checked; answers their
 // number.
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);

@@ -299,9 +299,14 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     signature->by_stranger = isOpen && value;
     if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
         code = WEAK_DIGEST;
+    const bool isContinued = code == PARTLY_COVERED && ofd_covers_continued_version(ctx, doc, covered);
+    const std::string text = isContinued ? "该签章保护的是文件中页数不同的另一个版本，可在“多文档”中打开它。"
+                                           "只在当前版本中的页面不受该签章保护。"
+        : code == UNTOLD ? signature->untold
+                         : ofd_verify_text(code);
     if (code) // the provider spoke of the value
-        provider->message = isOpen && value ? (code == UNTOLD ? signature->untold : ofd_verify_text(code))
-                + ofd_signer_doubt_too(value, provider->message)
+        provider->message = isOpen && value ? text + ofd_signer_doubt_too(value, provider->message)
+            : isContinued                   ? text
                                             : "";
     if (code == OTHER_DOCUMENT && ofd_covers_other_version(ctx, doc, covered))
         provider->message = "该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。";
