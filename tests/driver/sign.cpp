@@ -247,13 +247,13 @@ ExitCode verify(const Arguments &arguments)
         worst = std::max(worst, state);
         char *text = code ? ops->error_message(doc, code) : nullptr;
         const char *signer = ops->sign_get_signer_name(doc, sign),
-                   *verdict = ops->sign_get_verdict(doc, sign);
+                   *verdict = ops->sign_get_verdict(doc, sign), *found = ops->sign_get_findings(doc, sign);
         list.push_back({ { "index", list.size() }, { "verdict", words.at(state) }, { "code", unsigned(code) },
             { "text",
                 verdict && *verdict ? verdict
                     : text          ? text
                                     : "有效" },
-            { "signer", signer ? signer : "" } });
+            { "signer", signer ? signer : "" }, { "findings", found ? found : "" } });
         ops->free(text);
     }
     if (list.empty() && ops->document_is_damaged(doc))
