@@ -963,6 +963,6 @@ TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
     provider.params.closed_seal = 1;
     Signed closed(threePages().file("closed.ofd"));
     ASSERT_EQ(closed.sign(provider), KWPW_OK);
-    EXPECT_NE(kwpw_append_ofd(closed, other.c_str(), "1"), KWPW_OK);
+    EXPECT_EQ(kwpw_append_ofd(closed, other.c_str(), "1"), KWPW_CLOSED);
     EXPECT_EQ(closed.verify(provider), "0");
 }
