@@ -79,6 +79,7 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
         return carryOut(name, method, arguments);
     const int latest = ++m_named;
     m_shownInstead = document();
+    m_wanted = arguments.value(0).toString();
     m_whyNot = QStringLiteral("正在打开"); // for calls that come while it asks the user
     const QVariant answer = carryOut(name, method, arguments);
     if (latest == m_named) {
@@ -101,7 +102,13 @@ QVariant QuorelReaderAPI::carryOut(
         return answer;
     IKWChildFrame *const shown = document();
     const QString command = QString::fromLatin1(target);
-    const bool isOther = shown && shown == m_shownInstead && method.document == ReaderMethod::Means;
+    const QString path = given.value(0).toString();
+    const bool savesItself = method.document == ReaderMethod::Saves && shown
+        && (path.isEmpty() || (path == m_wanted && path == shown->infoText(PlainFilePath)));
+    if (savesItself && !path.isEmpty())
+        m_shownInstead = nullptr;
+    const bool isOther = shown && shown == m_shownInstead && method.document != ReaderMethod::GivesUp
+        && !savesItself;
     if (shown && !isOther && shown->hasCommand(command))
         return shown->invoke(command, given);
     tellHost(this,

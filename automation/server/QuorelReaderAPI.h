@@ -86,8 +86,8 @@ private:
     // Shows where the host's last file did not open. A host that goes on all the same means that file, not
     // this document; a user who opens another one by himself has what he sees.
     QPointer<IKWChildFrame> m_shownInstead;
-    QString m_whyNot;
-    int m_named = 0; // files that were to be opened
+    QString m_wanted, m_whyNot; // that file, and what stood in its way
+    int m_named = 0;            // files that were to be opened
     QPointer<KWBusyMark> m_busy;
 };
 

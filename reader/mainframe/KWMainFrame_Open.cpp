@@ -100,7 +100,7 @@ bool KWMainFrame::openFile(const QString &path)
         IKWDocument *open = documentOf(currentChildFrame());
         if (isHostCalling() && open && open->isModified() && !open->isOnlyDamaged()) {
             tellHost(this,
-                QStringLiteral("文件已经打开，其中有尚未保存的修改。请先保存，或放弃修改并关闭\n%1")
+                QStringLiteral("文件已经打开，其中有尚未保存的修改，关闭后才能重新打开\n%1")
                     .arg(withoutLogin(name)));
             return false;
         }

@@ -98,9 +98,16 @@ TEST_F(Methods, OpenWhatTheFileHoldsNow)
     EXPECT_FALSE(reader.call("getPageCount", {}).isValid()) << "of the file that did not open";
     EXPECT_EQ(reader.call("openFile", { write("current.ofd", ofdOf({ "third customer" })), false }), false)
         << "the mark would be lost";
+    EXPECT_FALSE(reader.call("saveFile", { folder.filePath("next customer.ofd") }).toBool());
     reader.call("setSaveRight", { 0 });
     EXPECT_EQ(reader.call("closeFile", {}), true);
     EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), true);
+    EXPECT_EQ(reader.call("getPageCount", {}), 1);
+
+    // What a user has written into it is not lost: the host's button for saving works on.
+    ASSERT_TRUE(reader.call("AddWaterMark", mark).toBool());
+    EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), false);
+    EXPECT_EQ(reader.call("saveFile", { folder.filePath("current.ofd") }), true);
     EXPECT_EQ(reader.call("getPageCount", {}), 1);
 }
 
