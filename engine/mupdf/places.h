@@ -11,8 +11,7 @@
 
 struct kw_pdf_places {
     bool known = false;      // else nothing is told below
-    bool ambiguous = true;   // the file has two readings
-    int64_t passed_over = 0; // where the last object or table ends that the tables pass over
+    kw_findings doubts;      // why it has two readings
     bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
     bool long_names = false; // that cannot be written as they are
     int64_t named = 0;       // the highest number of an object that is named before it is there

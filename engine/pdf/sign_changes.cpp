@@ -241,7 +241,9 @@ void joinPair(fz_context *ctx, comparison *all, object_pair *pair)
 
 bool sameValues(fz_context *ctx, pdf_obj *old, pdf_obj *now, kw_pdf_kind kind)
 {
-    const float unseen = 0.006f; // points: programs round places
+    const float unseen = 0.006f;                      // points: programs round places
+    if (pdf_is_int(ctx, old) && pdf_is_int(ctx, now)) // MuPDF compares the last 32 bits
+        return pdf_to_int64(ctx, old) == pdf_to_int64(ctx, now);
     return old == now
         || (kind == KIND_DATA && pdf_is_number(ctx, old) && pdf_is_number(ctx, now)
                 ? std::fabs(pdf_to_real(ctx, old) - pdf_to_real(ctx, now)) < unseen

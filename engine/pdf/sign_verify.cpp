@@ -379,7 +379,7 @@ int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
             + " 页的内容。";
     else if (hidden.untold)
         signature->verdict = kw_untold_text(hidden.untold, "之后的签章是否遮盖文档内容");
-    else if (checked->places.ambiguous)
+    else if (!checked->places.doubts.empty())
         signature->verdict = ofd_verify_text(OTHER_READING);
     else if (checked->untold)
         signature->verdict = kw_untold_text(checked->untold, "文件是否只有一种读法");
@@ -510,18 +510,22 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, 0, {} };
+    kw_findings &doubts = checked->places.doubts;
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
-        std::vector<int64_t> &ends = checked->places.signed_ends;
-        readSignedEnds(ctx, pdf, &ends);
+        readSignedEnds(ctx, pdf, &checked->places.signed_ends);
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &checked->places, meanwhile);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || !kw_pdf_has_proper_pages(ctx, pdf)
-            || (!ends.empty() && checked->places.passed_over > ends.front());
+        if (hasOtherKeys(ctx, pdf))
+            doubts.push_back({ 0, "不同的密码打开不同的内容", "" });
+        if (!kw_pdf_has_proper_pages(ctx, pdf))
+            doubts.push_back({ 0, "页面的数目或继承的内容与页面树所说的不符", "" });
+        return true;
     });
     const kw_finding<kw_pdf_drawing_doubts> drawings = kw_find_out(ctx, "what drawings say",
         kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams); });
     checked->places.streams = std::vector<kw_pdf_stored_stream>();
-    checked->places.ambiguous = found.value || drawings.value.end_early;
+    if (drawings.value.end_early)
+        doubts.push_back({ 0, "页面的绘图指令没有写完", "" });
     checked->untold = found.untold ? found.untold : drawings.untold;
     checked->far_page = drawings.value.far_page;
     return checked;

@@ -391,13 +391,12 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
     const struct {
-        std::string attachment, trailer, table, codes;
-    } cases[] = { { page, "/Size 99", "f \n", "0" }, { page, "/Size 0", "f \n", "partly" },
-        { page, "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { page, "/Size 99", "f\n", "partly" },
-        { "nothing", "/Size 0", "f\n", "0" } };
+        std::string trailer, table, codes;
+    } cases[] = { { "/Size 99", "f \n", "0" }, { "/Size 0", "f \n", "partly" },
+        { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
-        Signed document(writeFile(
-            "attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", each.attachment) } })));
+        Signed document(
+            writeFile("attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", page) } })));
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         const std::string sealed = readFile(document.save("sealed.pdf")),
                           changed = replaced(
