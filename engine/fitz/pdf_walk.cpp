@@ -493,7 +493,7 @@ private:
 void kw_pdf_findings::doubt(const char *rule, int64_t object)
 {
     if (std::none_of(doubts.begin(), doubts.end(), [=](const kw_found &one) { return one.rule == rule; }))
-        doubts.push_back({ 0, rule, object ? "对象 " + std::to_string(object) : "" });
+        doubts.push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
 }
 
 bool kw_pdf_ends_stream(std::string_view text)
