@@ -14,19 +14,18 @@
 #include <cstring>
 #include <deque>
 
-struct PartWords {
+struct PartFacts {
     bool substitutes = false; // pictures for printers
-    bool tells_printing = false;
-    int letter = 0;      // kw_xml_letter
+    bool tells_printing = false, is_root = false;
     bool is_far = false; // it draws from places that no page needs
+    int letter = 0;      // kw_xml_letter
+    std::vector<std::string> page_resources;
 };
 
 struct KnownPart {
     std::vector<std::pair<const EVP_MD *, std::string>> digests;
     bool looked_into = false;
-    bool is_root = false;
-    PartWords words;
-    std::vector<std::string> page_resources;
+    PartFacts facts;
 };
 
 struct ofd_known_parts {
@@ -108,139 +107,90 @@ static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_en
 
 // ---- what parts say ----
 
-static std::vector<std::string> namedResources(ofd_xml *page)
+// Few parts need to be parsed for this, and of pages the head is enough. Most are no annotations, and nobody
+// asks these whether they tell about printing.
+static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, PartFacts *facts)
 {
-    std::vector<std::string> names;
-    for (ofd_xml *node = fz_xml_find_down(page, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
-        if (const char *name = kw_xml_get_text(node))
-            names.emplace_back(name);
-    return names;
-}
-
-static bool isDocumentRoot(ofd_xml *root)
-{
-    return fz_xml_find_down(root, "CommonData") && fz_xml_find_down(root, "Pages");
-}
-
-static bool hasOneSidedAnnots(ofd_xml *annots)
-{
-    for (ofd_xml *node = fz_xml_down(annots); node; node = fz_xml_next(node)) {
-        const char *subtype = fz_xml_att(node, "Subtype");
-        if (ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask")))
-            return true;
-    }
-    return false;
-}
-
-// Most parts are no annotations, and nobody asks these whether they tell about printing.
-static void noteWords(const unsigned char *data, size_t length, PartWords *words)
-{
-    const char root[] = "PageAnnot";
-    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
-    words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
+    const char annots[] = "PageAnnot";
+    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
+    facts->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
     std::string wide; // in UTF-16 no two digits stand side by side
     if (length > 1 && (!data[0] || !data[1] || data[0] >= 0xfe))
         kw_xml_says_its_encoding(data, length, &wide);
-    words->is_far = kw_xml_names_far_places(
+    facts->is_far = kw_xml_names_far_places(
         wide.empty() ? std::string_view(reinterpret_cast<const char *>(data), length) : wide);
-    words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
+    facts->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
+    const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
+    ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
+    tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
+    for (ofd_xml *node = fz_xml_find_down(tree, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+        if (const char *name = kw_xml_get_text(node))
+            facts->page_resources.emplace_back(name);
+    facts->is_root = fz_xml_find_down(tree, "CommonData") && fz_xml_find_down(tree, "Pages");
+    kw_drop_xml_tree(ctx, tree);
 }
 
-// Few parts need to be parsed for this, and of pages the head is enough.
-static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, KnownPart *known)
+// Those of changed parts are in `room`.
+static const PartFacts &factsOf(
+    fz_context *ctx, ofd_document *doc, const std::string &path, PartFacts &&room = PartFacts())
 {
-    known->looked_into = true;
-    noteWords(data, length, &known->words);
-    if (known->words.letter & XML_HAS_PAGE_RES) {
-        ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
-        page = page ? page : ofd_parse_bytes(ctx, data, length);
-        known->page_resources = namedResources(page);
-        kw_drop_xml_tree(ctx, page);
-    }
-    if (known->words.letter & XML_HAS_COMMON_DATA) {
-        ofd_xml *root = ofd_parse_bytes(ctx, data, length);
-        known->is_root = isDocumentRoot(root);
-        kw_drop_xml_tree(ctx, root);
-    }
-}
-
-// Also of changed parts.
-static KnownPart readFacts(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    KnownPart facts;
-    ofd_entry *entry = ofd_is_xml_name(path.c_str()) ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
-    if (entry) {
-        facts.page_resources = namedResources(entry->xml);
-        facts.is_root = isDocumentRoot(entry->xml);
-    }
-    ofd_drop_entry(ctx, entry);
-    return facts;
-}
-
-static const KnownPart *lookedInto(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
-{
-    KnownPart *known = entry && ofd_is_xml_name(entry->name.c_str()) ? knownPart(ctx, doc, entry) : nullptr;
-    fz_buffer *bytes = known && !known->looked_into ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
-                                                    : nullptr;
+    const ofd_zip_entry *entry = ofd_find_saved_part(doc, path).unchanged;
+    const bool isXml = ofd_is_xml_name(path.c_str());
+    KnownPart *known = isXml ? knownPart(ctx, doc, entry) : nullptr;
+    PartFacts *facts = known ? &known->facts : &room;
+    fz_buffer *bytes = !isXml || (known && known->looked_into) ? nullptr
+        : known ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
+                : ofd_read_entry_buffer(ctx, doc, path.c_str());
     if (bytes) {
         unsigned char *data = nullptr;
         const size_t length = fz_buffer_storage(ctx, bytes, &data);
-        lookInto(ctx, data, length, known);
+        readFacts(ctx, data, length, facts);
         fz_drop_buffer(ctx, bytes);
+        if (known)
+            known->looked_into = true;
     }
-    return known;
+    return *facts;
 }
 
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const KnownPart *known = lookedInto(ctx, doc, ofd_find_saved_part(doc, path).unchanged);
-    return known ? known->page_resources : readFacts(ctx, doc, path).page_resources;
+    return factsOf(ctx, doc, path).page_resources;
 }
 
 bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part)
 {
-    const KnownPart *known = lookedInto(ctx, doc, part.unchanged);
-    return known ? known->is_root : readFacts(ctx, doc, part.path()).is_root;
-}
-
-static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    if (const KnownPart *known = lookedInto(ctx, doc, ofd_find_saved_part(doc, path).unchanged))
-        return known->words;
-    PartWords words;
-    fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_entry_buffer(ctx, doc, path.c_str())
-                                                     : nullptr;
-    unsigned char *data = nullptr;
-    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-    if (length)
-        noteWords(data, length, &words);
-    fz_drop_buffer(ctx, bytes);
-    return words;
+    return factsOf(ctx, doc, part.path()).is_root;
 }
 
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).substitutes;
+    return factsOf(ctx, doc, path).substitutes;
 }
 
 bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).is_far;
+    return factsOf(ctx, doc, path).is_far;
 }
 
 int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).letter;
+    return factsOf(ctx, doc, path).letter;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const PartWords words = wordsOf(ctx, doc, path);
-    ofd_entry *entry = words.substitutes || words.tells_printing ? ofd_read_entry(ctx, doc, path.c_str())
-                                                                 : nullptr;
-    const bool found = entry && (words.substitutes || hasOneSidedAnnots(entry->xml));
+    const bool substitutes = ofd_may_substitute(ctx, doc, path);
+    ofd_entry *entry = substitutes || factsOf(ctx, doc, path).tells_printing
+        ? ofd_read_entry(ctx, doc, path.c_str())
+        : nullptr;
+    bool found = entry && substitutes;
+    for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node && !found;
+         node = fz_xml_next(node)) {
+        const char *subtype = fz_xml_att(node, "Subtype");
+        found = ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask"));
+    }
     ofd_drop_entry(ctx, entry);
     return found;
 }
@@ -307,7 +257,8 @@ static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_z
     unsigned char *data = nullptr;
     const size_t length = fz_buffer_storage(ctx, bytes, &data);
     running.update(data, length);
-    lookInto(ctx, data, length, known);
+    readFacts(ctx, data, length, &known->facts);
+    known->looked_into = true;
     fz_drop_buffer(ctx, bytes);
     return running.finish();
 }
