@@ -16,9 +16,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <map>
 #include <set>
-#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -43,11 +41,9 @@ struct comparison {
     std::vector<uint64_t> fresh;       // since the last result
     std::vector<object_pair> open;     // still to be compared
     std::vector<pdf_obj *> held;
-    std::map<std::pair<int, int>, bool> streams; // whose bytes were compared
-    std::unordered_map<int, bool> packs;         // objects that pack others: whether they were touched
-    std::unordered_set<int> drawings;            // of the old state
-    std::unordered_set<int> own_drawings;        // of the field that is compared
-    name_set new_names;                          // of resources
+    std::unordered_set<int> drawings;     // of the old state
+    std::unordered_set<int> own_drawings; // of the field that is compared
+    name_set new_names;                   // of resources
     kw_pdf_sign_rights rights;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
@@ -63,42 +59,23 @@ int meaningOf(kw_pdf_use use)
 
 // ---- objects ----
 
-bool isTouched(fz_context *ctx, comparison *all, int number);
-
-// What it packs depends on all that its entries refer to: its length, its filters, where its objects begin.
-bool isPackTouched(fz_context *ctx, comparison *all, int number)
+bool isMoved(fz_context *ctx, const comparison *all, int number)
 {
-    const auto [known, isNew] = all->packs.try_emplace(number, true); // it may refer to what it packs
-    if (!isNew)
-        return known->second;
-    bool touched = isTouched(ctx, all, number);
-    if (!touched) {
-        pdf_obj *pack = pdf_load_object(ctx, all->now, number);
-        fz_var(touched);
-        fz_try(ctx) for (int i = 0; i < pdf_dict_len(ctx, pack) && !touched; ++i)
-        {
-            if (strcmp(pdf_to_name(ctx, pdf_dict_get_key(ctx, pack, i)), "Extends")
-                != 0) // another one of them
-                touched = kw_pdf_is_below(ctx, pdf_dict_get_val(ctx, pack, i), [&](pdf_obj *object) {
-                    const int referred = pdf_to_num(ctx, object);
-                    return referred && isTouched(ctx, all, referred);
-                });
-        }
-        fz_always(ctx) pdf_drop_obj(ctx, pack);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-    return all->packs[number] = touched;
-}
-
-bool isTouched(fz_context *ctx, comparison *all, int number)
-{
-    if (!all->same_file || number >= pdf_xref_len(ctx, all->old))
-        return true;
-    const pdf_xref_entry *old = pdf_get_xref_entry(ctx, all->old, number),
+    const bool isOld = number < pdf_xref_len(ctx, all->old);
+    const pdf_xref_entry *old = isOld ? pdf_get_xref_entry(ctx, all->old, number) : nullptr,
                          *now = pdf_get_xref_entry(ctx, all->now, number);
     // The generation is a part of the key, where they are encrypted.
     return !old || !now || old->type != now->type || old->ofs != now->ofs || old->gen != now->gen
-        || old->num != now->num || (now->type == 'o' && isPackTouched(ctx, all, int(now->ofs)));
+        || old->num != now->num;
+}
+
+// What packs others depends on no other object: else the file has two readings (pdf_walk.cpp).
+bool isTouched(fz_context *ctx, const comparison *all, int number)
+{
+    if (!all->same_file || isMoved(ctx, all, number))
+        return true;
+    const pdf_xref_entry *now = pdf_get_xref_entry(ctx, all->now, number);
+    return now->type == 'o' && isMoved(ctx, all, int(now->ofs));
 }
 
 pdf_obj *inOldState(fz_context *ctx, comparison *all, pdf_obj *now)
@@ -117,39 +94,19 @@ pdf_obj *oldVersionOf(fz_context *ctx, comparison *all, pdf_obj *now)
     return now;
 }
 
-bool loadSameBytes(fz_context *ctx, comparison *all, int old, int now)
-{
-    fz_buffer *first = nullptr, *second = nullptr;
-    bool same = false;
-    fz_var(first);
-    fz_var(second);
-    fz_try(ctx)
-    {
-        first = pdf_load_raw_stream_number(ctx, all->old, old);
-        second = pdf_load_raw_stream_number(ctx, all->now, now);
-        same = first->len == second->len && memcmp(first->data, second->data, first->len) == 0;
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, first);
-        fz_drop_buffer(ctx, second);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return same;
-}
-
-bool sameBytes(fz_context *ctx, comparison *all, pdf_obj *older, pdf_obj *newer)
+bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *newer)
 {
     const int old = pdf_to_num(ctx, older), now = pdf_to_num(ctx, newer);
     if (old == now && !isTouched(ctx, all, now)
         && pdf_dict_get_int(ctx, older, PDF_NAME(Length)) == pdf_dict_get_int(ctx, newer, PDF_NAME(Length)))
         return true;
-    const auto known = all->streams.find({ old, now });
-    if (known != all->streams.end())
-        return known->second;
-    const bool same = loadSameBytes(ctx, all, old, now);
-    all->streams[{ old, now }] = same;
-    return same;
+    return kw_with(
+        ctx, pdf_load_raw_stream_number(ctx, all->old, old), fz_drop_buffer, [=](fz_buffer *first) {
+            return kw_with(
+                ctx, pdf_load_raw_stream_number(ctx, all->now, now), fz_drop_buffer, [=](fz_buffer *second) {
+                    return first->len == second->len && !memcmp(first->data, second->data, first->len);
+                });
+        });
 }
 
 // Whoever signs may lock fields and comments: that shows nowhere.
@@ -164,16 +121,14 @@ bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
     return !((pdf_dict_get_int(ctx, pair.old, key) ^ pdf_dict_get_int(ctx, pair.now, key)) & ~locks);
 }
 
-// An empty list of things that are asked for is as good as none. Else it may take the place of what holds
-// without it: of a page's resources for a drawing, or of a border.
+// An empty list is as good as none, but for what holds without it: a page's resources for a drawing, or a
+// border.
 bool isEmptyForNone(fz_context *ctx, kw_pdf_kind kind, pdf_obj *old, pdf_obj *now)
 {
-    static const kw_pdf_kind lists[] = { KIND_NAMES, KIND_WISHES, KIND_EVENTS, KIND_GROUND, KIND_LOOKS,
-        KIND_SIGNATURE, KIND_DRAWINGS, KIND_DRAWING, KIND_LETTERS, KIND_FONTS, KIND_STATES, KIND_COLOURS,
-        KIND_LAYERS };
     pdf_obj *const one = old ? old : now;
-    return (!old || !now) && (pdf_is_dict(ctx, one) || pdf_is_array(ctx, one)) && !pdf_dict_len(ctx, one)
-        && !pdf_array_len(ctx, one) && std::find(std::begin(lists), std::end(lists), kind) == std::end(lists);
+    return (!old || !now) && (kind == KIND_RESOURCES || kind == KIND_INK || kind == KIND_DATA)
+        && (pdf_is_dict(ctx, one) || pdf_is_array(ctx, one)) && !pdf_dict_len(ctx, one)
+        && !pdf_array_len(ctx, one);
 }
 
 // Answers what can be told at once.
@@ -439,31 +394,17 @@ int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         : found | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
 }
 
-bool asksForNewFont(fz_context *ctx, pdf_obj *fonts, pdf_obj *others, const char *looks)
-{
-    for (int i = 0; i < pdf_dict_len(ctx, others); ++i) {
-        pdf_obj *name = pdf_dict_get_key(ctx, others, i);
-        if (!pdf_dict_get(ctx, fonts, name) && strstr(looks, pdf_to_name(ctx, name)))
-            return true;
-    }
-    return false;
-}
-
 // The form says how text looks where a field does not say so itself, and has the fonts for what has no looks.
 int compareForms(fz_context *ctx, comparison *all)
 {
-    pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now),
-            *fonts = pdf_dict_getp(ctx, old, "DR/Font"), *others = pdf_dict_getp(ctx, now, "DR/Font");
+    pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now);
     const auto differs = [&](pdf_obj *key, kw_pdf_kind kind) {
         return compare(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), kind) != 0;
     };
-    const bool text = differs(PDF_NAME(DA), KIND_DATA)
+    all->new_names.clear();
+    const bool any = differs(PDF_NAME(DR), KIND_RESOURCES) || differs(PDF_NAME(DA), KIND_DATA)
         || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
-    const bool says = pdf_dict_get(ctx, now, PDF_NAME(DA)); // some signers take that away: nothing looks so
-    const bool resources = differs(PDF_NAME(DR), KIND_RESOURCES);
-    if (!text && !resources && pdf_dict_len(ctx, fonts) == pdf_dict_len(ctx, others))
-        return 0;
-    for (int i = 0; i < pdf_count_pages(ctx, all->now); ++i) {
+    for (int i = 0; i < pdf_count_pages(ctx, all->now) && (any || !all->new_names.empty()); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *annot = pdf_array_get(ctx, annots, k),
@@ -472,9 +413,12 @@ int compareForms(fz_context *ctx, comparison *all)
                        isDrawn = !pdf_dict_getp(ctx, annot, "AP/N")
                 || (isField && drawsValues(ctx, all->now));
             pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
-            if (looks
-                && ((text && (isDrawn || (!own && says))) || (resources && isDrawn)
-                    || (isDrawn && asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks)))))
+            if (isDrawn && looks
+                && (any
+                    || std::any_of(
+                        all->new_names.begin(), all->new_names.end(), [&](const std::string &name) {
+                            return strstr(pdf_to_text_string(ctx, looks), name.c_str());
+                        })))
                 return PDF_PAGES_CHANGED;
         }
     }
@@ -590,29 +534,19 @@ int compareOtherForms(fz_context *ctx, comparison *all)
 // Files may come, but none that was there may go or become another one.
 int compareFiles(fz_context *ctx, comparison *all, const char *tree)
 {
-    pdf_obj *name = pdf_new_name(ctx, tree), *old = nullptr, *now = nullptr;
-    int found = 0;
-    fz_var(old);
-    fz_var(now);
-    fz_var(found);
-    fz_try(ctx)
-    {
-        old = pdf_load_name_tree(ctx, all->old, name);
-        now = pdf_load_name_tree(ctx, all->now, name);
-        for (int i = 0; i < pdf_dict_len(ctx, old); ++i)
-            found |= compare(ctx, all, pdf_dict_get_val(ctx, old, i),
-                pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i)), KIND_DATA);
-        if (found || pdf_dict_len(ctx, old) != pdf_dict_len(ctx, now))
-            found |= PDF_ATTACHED | (all->rights.certifies ? PDF_PAGES_CHANGED : 0);
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, now);
-        pdf_drop_obj(ctx, old);
-        pdf_drop_obj(ctx, name);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+    return kw_with(ctx, pdf_new_name(ctx, tree), pdf_drop_obj, [=](pdf_obj *name) {
+        return kw_with(ctx, pdf_load_name_tree(ctx, all->old, name), pdf_drop_obj, [=](pdf_obj *old) {
+            return kw_with(ctx, pdf_load_name_tree(ctx, all->now, name), pdf_drop_obj, [=](pdf_obj *now) {
+                int found = 0;
+                for (int i = 0; i < pdf_dict_len(ctx, old); ++i)
+                    found |= compare(ctx, all, pdf_dict_get_val(ctx, old, i),
+                        pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i)), KIND_DATA);
+                return found || pdf_dict_len(ctx, old) != pdf_dict_len(ctx, now)
+                    ? found | PDF_ATTACHED | (all->rights.certifies ? PDF_PAGES_CHANGED : 0)
+                    : 0;
+            });
+        });
+    });
 }
 
 // Bookmarks may change, but a click on them must not bring to light what the signer has not seen.
