@@ -27,13 +27,9 @@
 
 namespace {
 
-// The value dictionary is written with these marks, which are replaced once the file's length and the
-// signature are known. They are random, so that nothing else in the file looks like them.
-struct value_marks {
-    unsigned char contents[16];
-    int64_t ranges[3];
-    size_t room; // bytes for the signature
-};
+// Stand in the signature's value until the file's length is known.
+const int64_t unknownPlace = 1000000000;
+const std::string_view unknownRange = "0 1000000000 1000000000 1000000000";
 
 // Only plain values, for the functions that may raise.
 struct signing {
@@ -42,23 +38,11 @@ struct signing {
     const char *filter, *sub_filter, *program, *version;
     const unsigned char *picture;
     size_t picture_length;
-    value_marks marks;
+    unsigned char mark[16]; // the signature begins so until it is known: nothing else in the file does
+    size_t room;            // bytes for it
     const char *password;
     const char *refusal; // for the user, when it is his document that is in the way
 };
-
-value_marks newMarks(size_t room)
-{
-    value_marks marks = {};
-    RAND_bytes(marks.contents, sizeof marks.contents);
-    unsigned char digits[3][4];
-    RAND_bytes(digits[0], sizeof digits);
-    for (int i = 0; i < 3; ++i) // always ten digits
-        marks.ranges[i] = 1000000000
-            + (int64_t(digits[i][0]) << 20 | digits[i][1] << 12 | digits[i][2] << 4 | digits[i][3] >> 4);
-    marks.room = room;
-    return marks;
-}
 
 void refuse(fz_context *ctx, signing *job, const char *reason)
 {
@@ -140,15 +124,15 @@ pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
     fz_try(ctx)
     {
         // Bytes that cannot be shown: MuPDF then writes them in hexadecimal.
-        contents = static_cast<char *>(fz_malloc(ctx, job->marks.room));
-        memset(contents, 0xff, job->marks.room);
-        memcpy(contents, job->marks.contents, sizeof job->marks.contents);
+        contents = static_cast<char *>(fz_malloc(ctx, job->room));
+        memset(contents, 0xff, job->room);
+        memcpy(contents, job->mark, sizeof job->mark);
         pdf_dict_put(ctx, value, PDF_NAME(Type), PDF_NAME(Sig));
         pdf_obj *range = pdf_dict_put_array(ctx, value, PDF_NAME(ByteRange), 4);
         pdf_array_push_int(ctx, range, 0);
-        for (const int64_t mark : job->marks.ranges)
-            pdf_array_push_int(ctx, range, mark);
-        pdf_dict_put_string(ctx, value, PDF_NAME(Contents), contents, job->marks.room);
+        for (int i = 0; i < 3; ++i)
+            pdf_array_push_int(ctx, range, unknownPlace);
+        pdf_dict_put_string(ctx, value, PDF_NAME(Contents), contents, job->room);
         pdf_dict_put_name(ctx, value, PDF_NAME(Filter), job->filter);
         pdf_dict_put_name(ctx, value, PDF_NAME(SubFilter), job->sub_filter);
         pdf_dict_put_date(ctx, value, PDF_NAME(M), time(nullptr));
@@ -222,7 +206,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// The file with the new signature's marks.
+// The file, with room for the signature.
 fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     if (const char *refusal = kw_pdf_why_not_sign(ctx, pdf))
@@ -254,30 +238,17 @@ fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
     return file;
 }
 
-// Where the marks stand in the file: the Contents string with its brackets, and the four numbers.
-struct value_place {
-    size_t contents = 0, contents_length = 0, range = 0, range_length = 0;
-};
-
-bool findMarks(std::string_view file, const value_marks &marks, value_place *place)
+// Where the brackets of the signature stand. False when there are none.
+bool findContents(std::string_view file, const signing &job, size_t *begin, size_t *end)
 {
-    const std::string lower = kw_pdf_hexadecimal({ marks.contents, sizeof marks.contents });
-    std::string upper = lower, numbers = "0";
-    for (char &digit : upper)
-        digit = char(toupper(digit));
-    for (const int64_t mark : marks.ranges)
-        numbers += " " + std::to_string(mark);
-    size_t digits = file.rfind(upper);
-    if (digits == std::string_view::npos)
-        digits = file.rfind(lower);
-    place->range = file.rfind(numbers);
-    place->range_length = numbers.size();
-    if (digits == std::string_view::npos || digits == 0 || place->range == std::string_view::npos)
-        return false;
-    place->contents = digits - 1;
-    place->contents_length = 2 * marks.room + 2;
-    const size_t end = place->contents + place->contents_length;
-    return end <= file.size() && file[place->contents] == '<' && file[end - 1] == '>';
+    std::string mark = kw_pdf_hexadecimal({ job.mark, sizeof job.mark });
+    size_t digits = file.rfind(mark);
+    std::transform(mark.begin(), mark.end(), mark.begin(), toupper);
+    digits = digits == file.npos ? file.rfind(mark) : digits;
+    *begin = digits - 1;
+    *end = digits + 2 * job.room + 1;
+    return digits != file.npos && digits && *end <= file.size() && file[*begin] == '<'
+        && file[*end - 1] == '>';
 }
 
 int digestAndSign(ofd_provider *provider, const ofd_sign_request &request, const byte_source &data, bool sm2,
@@ -351,20 +322,22 @@ public:
     std::string_view bytes; // none when it cannot be read
 };
 
-// Puts the signature where the marks are.
+// Puts the signature into its place.
 int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     const ofd_sign_request &request, bool sm2)
 {
-    value_place place;
-    if (!findMarks(file.bytes, job.marks, &place))
+    size_t begin = 0, end = 0;
+    const size_t size = file.bytes.size(),
+                 place = findContents(file.bytes, job, &begin, &end) ? file.bytes.rfind(unknownRange, begin)
+                                                                     : file.bytes.npos;
+    if (place == file.bytes.npos)
         return refused(provider, "签名失败！");
-    const size_t size = file.bytes.size(), end = place.contents + place.contents_length;
-    std::string range = "0 " + std::to_string(place.contents) + " " + std::to_string(end) + " "
+    std::string range = "0 " + std::to_string(begin) + " " + std::to_string(end) + " "
         + std::to_string(size - end);
-    range.resize(place.range_length, ' ');
-    file.put(place.range, range);
+    range.resize(unknownRange.size(), ' ');
+    file.put(place, range);
     const byte_source data = [&](const byte_sink &sink) {
-        file.read(0, place.contents, sink);
+        file.read(0, begin, sink);
         file.read(end, size, sink);
         return true;
     };
@@ -372,13 +345,13 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     std::string value;
     if (const int code = digestAndSign(provider, request, data, sm2, &value))
         return code;
-    if (value.size() > job.marks.room)
+    if (value.size() > job.room)
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
         return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
-    value.resize(job.marks.room, '\0');
-    file.put(place.contents + 1, kw_pdf_hexadecimal(der_from(value)));
+    value.resize(job.room, '\0');
+    file.put(begin + 1, kw_pdf_hexadecimal(der_from(value)));
     return 0;
 }
 
@@ -423,8 +396,9 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
         : request.seal.empty() ? picture.size + besidesPicture
                                : request.seal.size() + besidesSeal;
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
-        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size, newMarks(room),
+        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size, {}, room,
         password.c_str(), nullptr };
+    RAND_bytes(job.mark, sizeof job.mark);
 
     fz_stream *file = nullptr;
     fz_var(file);
