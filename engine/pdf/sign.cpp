@@ -303,16 +303,9 @@ public:
     MappedFile(const MappedFile &) = delete;
     MappedFile &operator=(const MappedFile &) = delete;
 
-    // Gives them piece by piece, and lets go of each: a document may be larger than the memory.
-    void read(size_t begin, size_t end, const byte_sink &sink) const
+    der_bytes part(size_t begin, size_t end) const
     {
-        const size_t length = 1 << 23;
-        while (begin < end) {
-            const size_t piece = begin / length * length, next = std::min(end, piece + length);
-            sink({ reinterpret_cast<const unsigned char *>(bytes.data()) + begin, next - begin });
-            madvise(const_cast<char *>(bytes.data()) + piece, next - piece, MADV_DONTNEED);
-            begin = next;
-        }
+        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
     }
     void put(size_t place, const std::string &text) const
     {
@@ -337,8 +330,8 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     range.resize(unknownRange.size(), ' ');
     file.put(place, range);
     const byte_source data = [&](const byte_sink &sink) {
-        file.read(0, begin, sink);
-        file.read(end, size, sink);
+        sink(file.part(0, begin));
+        sink(file.part(end, size));
         return true;
     };
 

@@ -203,17 +203,23 @@ int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_byte
     return digest->empty() ? provider->digest(method, bytes.text(), digest) : 0;
 }
 
-static void digestPiece(void *digest, const unsigned char *data, size_t length)
-{
-    static_cast<message_digest *>(digest)->update(data, length);
-}
+struct PartReading {
+    message_digest digest;
+    std::string text; // of an XML part: who asks for its digest will ask next what it says
+    bool keeps;
+};
 
-static bool digestInPieces(
-    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, message_digest *digest)
+static bool readPart(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, PartReading *part)
 {
+    const auto take = [](void *reading, const unsigned char *data, size_t length) {
+        PartReading *const all = static_cast<PartReading *>(reading);
+        all->digest.update(data, length);
+        if (all->keeps)
+            all->text.append(reinterpret_cast<const char *>(data), length);
+    };
     bool done = true;
     fz_var(done);
-    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, digestPiece, digest);
+    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, take, part);
     fz_catch(ctx)
     {
         fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
@@ -231,36 +237,19 @@ static std::string *findDigest(KnownPart *known, const EVP_MD *method)
     return nullptr;
 }
 
-static fz_buffer *readWhole(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
-{
-    fz_buffer *bytes = nullptr;
-    fz_var(bytes);
-    fz_try(ctx) bytes = ofd_read_zip_entry(ctx, archive, entry);
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
-        bytes = nullptr;
-    }
-    return bytes;
-}
-
-// Who asks for the digest of an XML part will ask next what it says: it is read once for both.
 static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
     const std::string &method, KnownPart *known)
 {
-    message_digest running(method);
-    if (!known || known->looked_into || !ofd_is_xml_name(entry->name.c_str()))
-        return digestInPieces(ctx, archive, entry, &running) ? running.finish() : "";
-    fz_buffer *bytes = readWhole(ctx, archive, entry);
-    if (!bytes)
+    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
+    PartReading part = { message_digest(method), "", isNew };
+    if (!readPart(ctx, archive, entry, &part))
         return "";
-    unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, bytes, &data);
-    running.update(data, length);
-    readFacts(ctx, data, length, &known->facts);
-    known->looked_into = true;
-    fz_drop_buffer(ctx, bytes);
-    return running.finish();
+    if (isNew) {
+        readFacts(
+            ctx, reinterpret_cast<const unsigned char *>(part.text.data()), part.text.size(), &known->facts);
+        known->looked_into = true;
+    }
+    return part.digest.finish();
 }
 
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
