@@ -38,8 +38,7 @@ struct signing {
     const char *filter, *sub_filter, *program, *version;
     const unsigned char *picture;
     size_t picture_length;
-    unsigned char mark[16]; // the signature begins so until it is known: nothing else in the file does
-    size_t room;            // bytes for it
+    der_bytes contents; // stands for the signature: its first bytes do so nowhere else in the file
     const char *password;
     const char *refusal; // for the user, when it is his document that is in the way
 };
@@ -60,21 +59,24 @@ bool isSound(fz_context *ctx, pdf_document *pdf)
         && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_doubt_drawings(ctx, pdf).end_early);
 }
 
+pdf_document *openWritten(fz_context *ctx, fz_stream *file, const signing *job)
+{
+    return kw_with(ctx, file, fz_drop_stream,
+        [=](fz_stream *written) { return kw_pdf_open_stream(ctx, written, job->password); });
+}
+
 // Written anew, object by object, with the same looks. Ends the document.
 pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     const auto looks = new kw_pdf_page_looks;
-    fz_stream *file = nullptr;
     pdf_document *anew = nullptr;
-    fz_var(file);
     fz_var(anew);
     fz_try(ctx)
     {
         job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                        "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
         kw_pdf_clear_drawings(ctx, pdf, looks);
-        file = kw_pdf_write_anew_to_stream(ctx, pdf);
-        anew = kw_pdf_open_stream(ctx, file, job->password);
+        anew = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, pdf), job);
         if (!isSound(ctx, anew) || kw_pdf_find_changed_look(ctx, anew, *looks))
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
@@ -82,7 +84,6 @@ pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
     fz_always(ctx)
     {
         delete looks;
-        fz_drop_stream(ctx, file);
         pdf_drop_document(ctx, pdf);
     }
     fz_catch(ctx)
@@ -95,19 +96,15 @@ pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    fz_stream *file = kw_pdf_write_to_stream(ctx, pdf);
-    pdf_document *copy = nullptr;
+    pdf_document *const copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
     bool sound = false;
-    fz_var(copy);
     fz_var(sound);
     fz_try(ctx)
     {
-        copy = kw_pdf_open_stream(ctx, file, job->password);
         sound = isSound(ctx, copy);
         if (!sound && kw_pdf_is_signed(ctx, copy))
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
     }
-    fz_always(ctx) fz_drop_stream(ctx, file);
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
@@ -116,38 +113,22 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
     return sound ? copy : renew(ctx, copy, job);
 }
 
-pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
+void fillValue(fz_context *ctx, pdf_obj *value, const signing *job)
 {
-    pdf_obj *value = pdf_add_new_dict(ctx, pdf, 10);
-    char *contents = nullptr;
-    fz_var(contents);
-    fz_try(ctx)
-    {
-        // Bytes that cannot be shown: MuPDF then writes them in hexadecimal.
-        contents = static_cast<char *>(fz_malloc(ctx, job->room));
-        memset(contents, 0xff, job->room);
-        memcpy(contents, job->mark, sizeof job->mark);
-        pdf_dict_put(ctx, value, PDF_NAME(Type), PDF_NAME(Sig));
-        pdf_obj *range = pdf_dict_put_array(ctx, value, PDF_NAME(ByteRange), 4);
-        pdf_array_push_int(ctx, range, 0);
-        for (int i = 0; i < 3; ++i)
-            pdf_array_push_int(ctx, range, unknownPlace);
-        pdf_dict_put_string(ctx, value, PDF_NAME(Contents), contents, job->room);
-        pdf_dict_put_name(ctx, value, PDF_NAME(Filter), job->filter);
-        pdf_dict_put_name(ctx, value, PDF_NAME(SubFilter), job->sub_filter);
-        pdf_dict_put_date(ctx, value, PDF_NAME(M), time(nullptr));
-        pdf_obj *build = pdf_dict_put_dict(ctx, value, PDF_NAME(Prop_Build), 1);
-        pdf_obj *app = pdf_dict_put_dict(ctx, build, PDF_NAME(App), 2);
-        pdf_dict_put_name(ctx, app, PDF_NAME(Name), job->program);
-        pdf_dict_puts_drop(ctx, app, "REx", pdf_new_text_string(ctx, job->version));
-    }
-    fz_always(ctx) fz_free(ctx, contents);
-    fz_catch(ctx)
-    {
-        pdf_drop_obj(ctx, value);
-        fz_rethrow(ctx);
-    }
-    return value;
+    pdf_dict_put(ctx, value, PDF_NAME(Type), PDF_NAME(Sig));
+    pdf_obj *range = pdf_dict_put_array(ctx, value, PDF_NAME(ByteRange), 4);
+    pdf_array_push_int(ctx, range, 0);
+    for (int i = 0; i < 3; ++i)
+        pdf_array_push_int(ctx, range, unknownPlace);
+    pdf_dict_put_string(ctx, value, PDF_NAME(Contents), reinterpret_cast<const char *>(job->contents.data),
+        job->contents.size);
+    pdf_dict_put_name(ctx, value, PDF_NAME(Filter), job->filter);
+    pdf_dict_put_name(ctx, value, PDF_NAME(SubFilter), job->sub_filter);
+    pdf_dict_put_date(ctx, value, PDF_NAME(M), time(nullptr));
+    pdf_obj *build = pdf_dict_put_dict(ctx, value, PDF_NAME(Prop_Build), 1);
+    pdf_obj *app = pdf_dict_put_dict(ctx, build, PDF_NAME(App), 2);
+    pdf_dict_put_name(ctx, app, PDF_NAME(Name), job->program);
+    pdf_dict_puts_drop(ctx, app, "REx", pdf_new_text_string(ctx, job->version));
 }
 
 void addToForm(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
@@ -169,9 +150,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
     pdf_page_obj_transform(ctx, page, &box, &toShown);
     const ofd_box part = { stamp->box.x + stamp->clip.x, stamp->box.y + stamp->clip.y, stamp->clip.w,
         stamp->clip.h };
-    const int turned = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate))
-        ? pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)))
-        : 0;
+    const int turned = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
 
     unsigned char random[8];
     RAND_bytes(random, sizeof random);
@@ -179,9 +158,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
     fz_snprintf(name, sizeof name, "quorel_%d_%02x%02x%02x%02x%02x%02x%02x%02x", stamp->page_id, random[0],
         random[1], random[2], random[3], random[4], random[5], random[6], random[7]);
 
-    pdf_obj *widget = pdf_add_new_dict(ctx, pdf, 12);
-    fz_try(ctx)
-    {
+    kw_with(ctx, pdf_add_new_dict(ctx, pdf, 12), pdf_drop_obj, [=](pdf_obj *widget) {
         const int printed = 4, locked = 128;
         pdf_dict_put(ctx, widget, PDF_NAME(Type), PDF_NAME(Annot));
         pdf_dict_put(ctx, widget, PDF_NAME(Subtype), PDF_NAME(Widget));
@@ -201,9 +178,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         pdf_array_push(ctx, kw_pdf_ensure_array(ctx, page, PDF_NAME(Annots)), widget);
         if (first)
             addToForm(ctx, pdf, widget);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, widget);
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 // The file, with room for the signature.
@@ -211,42 +186,32 @@ fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     if (const char *refusal = kw_pdf_why_not_sign(ctx, pdf))
         refuse(ctx, job, refusal);
-    pdf_document *copy = openCopy(ctx, pdf, job);
-    pdf_obj *value = nullptr, *picture = nullptr;
-    fz_stream *file = nullptr;
-    fz_var(value);
-    fz_var(picture);
-    fz_try(ctx)
-    {
+    return kw_with(ctx, openCopy(ctx, pdf, job), pdf_drop_document, [=](pdf_document *copy) {
         if (!kw_pdf_is_signed(ctx, copy)) // who has signed already answers for the looks of today
             kw_pdf_keep_looks(ctx, pdf, copy);
         job->refusal = "操作签章图片外观失败！";
-        picture = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
+        pdf_obj *const seal = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
         job->refusal = nullptr;
-        value = addValue(ctx, copy, job);
-        for (size_t i = 0; i < job->stamp_count; ++i)
-            addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
-        file = kw_pdf_write_to_stream(ctx, copy);
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, picture);
-        pdf_drop_obj(ctx, value);
-        pdf_drop_document(ctx, copy);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return file;
+        return kw_with(ctx, seal, pdf_drop_obj, [=](pdf_obj *picture) {
+            return kw_with(ctx, pdf_add_new_dict(ctx, copy, 10), pdf_drop_obj, [=](pdf_obj *value) {
+                fillValue(ctx, value, job);
+                for (size_t i = 0; i < job->stamp_count; ++i)
+                    addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
+                return kw_pdf_write_to_stream(ctx, copy);
+            });
+        });
+    });
 }
 
 // Where the brackets of the signature stand. False when there are none.
 bool findContents(std::string_view file, const signing &job, size_t *begin, size_t *end)
 {
-    std::string mark = kw_pdf_hexadecimal({ job.mark, sizeof job.mark });
+    std::string mark = kw_pdf_hexadecimal({ job.contents.data, 16 });
     size_t digits = file.rfind(mark);
     std::transform(mark.begin(), mark.end(), mark.begin(), toupper);
     digits = digits == file.npos ? file.rfind(mark) : digits;
     *begin = digits - 1;
-    *end = digits + 2 * job.room + 1;
+    *end = digits + 2 * job.contents.size + 1;
     return digits != file.npos && digits && *end <= file.size() && file[*begin] == '<'
         && file[*end - 1] == '>';
 }
@@ -338,12 +303,12 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     std::string value;
     if (const int code = digestAndSign(provider, request, data, sm2, &value))
         return code;
-    if (value.size() > job.room)
+    if (value.size() > job.contents.size)
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
         return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
-    value.resize(job.room, '\0');
+    value.resize(job.contents.size, '\0');
     file.put(begin + 1, kw_pdf_hexadecimal(der_from(value)));
     return 0;
 }
@@ -388,10 +353,11 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     const size_t room = !sm2   ? mostForCertificates
         : request.seal.empty() ? picture.size + besidesPicture
                                : request.seal.size() + besidesSeal;
+    std::string contents(room, '\xff'); // cannot be shown: MuPDF then writes it in hexadecimal
+    RAND_bytes(reinterpret_cast<unsigned char *>(&contents[0]), 16);
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
-        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size, {}, room,
-        password.c_str(), nullptr };
-    RAND_bytes(job.mark, sizeof job.mark);
+        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
+        der_from(contents), password.c_str(), nullptr };
 
     fz_stream *file = nullptr;
     fz_var(file);
