@@ -13,6 +13,13 @@ const struct {
              startxref = kw_pdf_sum_of(KW_PLAIN_WORD, "startxref"), r = kw_pdf_sum_of(KW_PLAIN_WORD, "R");
 } kw_pdf_words;
 
+uint64_t name(const char *text) { return kw_pdf_sum_of(KW_NAME, text); }
+const struct { // of the entries that say how an object is to be read
+    uint64_t length = name("Length"), file = name("F"), filter = name("Filter"), flate = name("FlateDecode"),
+             parameters = name("DecodeParms"), dp = name("DP"), type = name("Type"), pack = name("ObjStm"),
+             extends = name("Extends"), linearized = name("Linearized"), all = name("L"), rights = name("P");
+} names;
+
 // ---- values ----
 
 struct Facts { // that the entries of an object's dictionary tell
@@ -42,13 +49,13 @@ public:
         facts = {};
         open.clear();
         pairs.clear();
-        key = nullptr;
+        key = 0;
         before[0] = before[1] = {};
         kw_pdf_token token;
         while (kw_pdf_read_word(from, &token) && !endsObject(token)) {
             take(token);
             if (token.kind == KW_DIGITS && from.place() - token.place > shortest)
-                findings->strings.push_back({ token.place, from.place() });
+                findings->strings.emplace_back(token.place, from.place());
         }
         return token;
     }
@@ -121,8 +128,8 @@ private:
             learn(token, isReference);
         if (!counts)
             return;
-        static const uint64_t rights = kw_pdf_sum_of(KW_NAME, "P"); // 32 bits without a sign (7.6.4.2)
-        if (token.is_odd && (token.number < 0 || token.number > (latestKey == rights ? UINT32_MAX : largest)))
+        const int64_t most = latestKey == names.rights ? UINT32_MAX : largest; // without a sign (7.6.4.2)
+        if (token.is_odd && (token.number < 0 || token.number > most))
             doubt("数字的写法不合标准，或超出 32 位");
         // An object that is nothing but the name of another one leads on for one program, and nowhere for
         // another.
@@ -150,9 +157,14 @@ private:
         open.back().awaits_key = false;
         latestKey = token.sum;
         pairs.push_back({ token.beginning, text->place(), 0 });
-        if (open.size() == 1)
-            key = findKey(token);
         before[0] = before[1] = {};
+        if (open.size() != 1)
+            return;
+        key = token.sum;
+        facts.is_outside = facts.is_outside || key == names.file;
+        facts.is_filtered = facts.is_filtered || key == names.filter;
+        facts.is_linearized = facts.is_linearized || key == names.linearized;
+        facts.has_parameters = facts.has_parameters || key == names.parameters || key == names.dp;
     }
 
     void close(int64_t end)
@@ -173,10 +185,8 @@ private:
     // are texts that only describe the document (14.3.3).
     void compare(const Pair &one, const Pair &other)
     {
-        static const uint64_t notes[] = { kw_pdf_sum_of(KW_NAME, "Title"), kw_pdf_sum_of(KW_NAME, "Author"),
-            kw_pdf_sum_of(KW_NAME, "Subject"), kw_pdf_sum_of(KW_NAME, "Keywords"),
-            kw_pdf_sum_of(KW_NAME, "Creator"), kw_pdf_sum_of(KW_NAME, "Producer"),
-            kw_pdf_sum_of(KW_NAME, "CreationDate"), kw_pdf_sum_of(KW_NAME, "ModDate") };
+        static const uint64_t notes[] = { name("Title"), name("Author"), name("Subject"), name("Keywords"),
+            name("Creator"), name("Producer"), name("CreationDate"), name("ModDate") };
         findings->careless = true;
         if (differs) // values lie within others: comparing them all could take for ever
             return;
@@ -204,44 +214,24 @@ private:
         return pair.end - pair.begin > longest ? "" : value;
     }
 
-    struct Key { // of the entries that say how an object is to be read
-        uint64_t sum;
-        bool Facts::*is = nullptr;        // it is there
-        int64_t Facts::*number = nullptr; // this is its number
-        bool Facts::*has = nullptr;       // it has this value
-        uint64_t value = 0;
-        bool is_free = false; // to name another object, whatever that packs
-    };
-    const Key *findKey(const kw_pdf_token &token)
-    {
-        const auto name = [](const char *word) { return kw_pdf_sum_of(KW_NAME, word); };
-        static const Key all[] = { { name("Length"), nullptr, &Facts::length },
-            { name("L"), nullptr, &Facts::file_length }, { name("F"), &Facts::is_outside, nullptr },
-            { name("Linearized"), &Facts::is_linearized, nullptr },
-            { name("DecodeParms"), &Facts::has_parameters, nullptr },
-            { name("DP"), &Facts::has_parameters, nullptr },
-            { name("Filter"), &Facts::is_filtered, nullptr, &Facts::is_flate, name("FlateDecode") },
-            { name("Type"), nullptr, nullptr, &Facts::is_pack, name("ObjStm") },
-            { name("Extends"), nullptr, nullptr, nullptr, 0, true } };
-        static const Key other = {};
-        const auto found = std::find_if(
-            std::begin(all), std::end(all), [&](const Key &one) { return one.sum == token.sum; });
-        if (found != std::end(all) && found->is)
-            facts.*found->is = true;
-        return found != std::end(all) ? found : &other;
-    }
-
+    // From a word of the value behind `key`.
     void learn(const kw_pdf_token &value, bool is_reference)
     {
-        const bool isLength = key->number == &Facts::length;
-        if (is_reference && isLength && open.size() == 1)
+        if (is_reference && key == names.length)
             facts.length_holder = before[0].number;
-        else if (is_reference && !key->is_free)
-            facts.leads_elsewhere = true;
-        if (key->number && open.size() == 1)
-            facts.*key->number = before[1].number < 0 ? value.number : -1; // more than one word is no number
-        if (key->has && open.size() == 1)
-            facts.*key->has = value.sum == key->value;
+        facts.leads_elsewhere = facts.leads_elsewhere
+            || (is_reference && key != names.length && key != names.extends);
+        if (open.size() != 1)
+            return;
+        const int64_t number = before[1].number < 0 ? value.number : -1; // more than one word is no number
+        if (key == names.length)
+            facts.length = number;
+        if (key == names.all)
+            facts.file_length = number;
+        if (key == names.filter)
+            facts.is_flate = value.sum == names.flate;
+        if (key == names.type)
+            facts.is_pack = value.sum == names.pack;
     }
 
     static const size_t deepest = 1000;
@@ -255,8 +245,8 @@ private:
     bool counts = false, differs = false;
     std::vector<Level> open;
     std::vector<Pair> pairs;
-    kw_pdf_token before[2];   // the last two words
-    const Key *key = nullptr; // whose value follows
+    kw_pdf_token before[2]; // the last two words
+    uint64_t key = 0;       // of the object, whose value follows
 };
 
 // ---- the file ----

@@ -7,6 +7,8 @@
 #include "engine/fitz/pdf_words.h"
 #include "engine/records/findings.h"
 
+#include <utility>
+
 struct kw_pdf_listed {    // what the tables say of an object
     int64_t place = 0;    // in the file, or of the object that packs it; 0: there is none
     int pack = 0;         // the object that packs it
@@ -25,10 +27,6 @@ struct kw_pdf_tables {
     {
         return number > 0 && number < int64_t(objects.size()) ? objects[size_t(number)] : kw_pdf_listed();
     }
-};
-
-struct kw_pdf_stretch {
-    int64_t begin, end;
 };
 
 struct kw_pdf_stored_stream { // as it lies in the file
@@ -50,8 +48,8 @@ struct kw_pdf_findings {
     bool long_names = false; // that MuPDF cuts off where it writes their objects
     int64_t named = 0;       // the highest object number beyond the tables that something refers to
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
-    std::vector<kw_pdf_stretch> strings;       // long ones in hexadecimal, as signatures are written
-    std::vector<kw_pdf_stored_stream> streams; // by the number of the object
+    std::vector<std::pair<int64_t, int64_t>> strings; // long ones in hexadecimal, as signatures are written
+    std::vector<kw_pdf_stored_stream> streams;        // by the number of the object
 
     void doubt(const char *rule, int64_t object);
 };

@@ -237,9 +237,7 @@ void readPlaces(
 
 bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
 {
-    return !known || std::any_of(strings.begin(), strings.end(), [=](const kw_pdf_stretch &one) {
-        return one.begin == begin && one.end == end;
-    });
+    return !known || std::count(strings.begin(), strings.end(), std::pair(begin, end));
 }
 
 void kw_pdf_settle(

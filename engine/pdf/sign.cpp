@@ -378,18 +378,13 @@ int kw_pdf_withdraw_signature(
     *file = nullptr;
     signing job = {};
     job.password = password.c_str();
-    pdf_document *copy = nullptr;
-    fz_var(copy);
-    fz_try(ctx)
-    {
-        copy = openCopy(ctx, pdf, &job);
+    fz_try(ctx) *file = kw_with(ctx, openCopy(ctx, pdf, &job), pdf_drop_document, [=](pdf_document *copy) {
         kw_pdf_remove_signature(ctx, copy, id);
         if (kw_pdf_delete_for_good(ctx, copy)) // no other signature needs the old bytes
             pdf_dict_del(
                 ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm"), PDF_NAME(SigFlags));
-        *file = kw_pdf_write_to_stream(ctx, copy);
-    }
-    fz_always(ctx) pdf_drop_document(ctx, copy);
+        return kw_pdf_write_to_stream(ctx, copy);
+    });
     fz_catch(ctx) fz_warn(ctx, "cannot withdraw the signature: %s", fz_caught_message(ctx));
     return *file ? 0 : int(OFD_ERROR_GENERIC);
 }

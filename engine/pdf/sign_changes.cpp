@@ -394,31 +394,37 @@ int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         : found | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
 }
 
+bool asksForNewFont(fz_context *ctx, pdf_obj *fonts, pdf_obj *others, const char *looks)
+{
+    for (int i = 0; i < pdf_dict_len(ctx, others); ++i)
+        if (pdf_obj *name = pdf_dict_get_key(ctx, others, i);
+            !pdf_dict_get(ctx, fonts, name) && strstr(looks, pdf_to_name(ctx, name)))
+            return true;
+    return false;
+}
+
 // The form says how text looks where a field does not say so itself, and has the fonts for what has no looks.
 int compareForms(fz_context *ctx, comparison *all)
 {
-    pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now);
+    pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now),
+            *fonts = pdf_dict_getp(ctx, old, "DR/Font"), *others = pdf_dict_getp(ctx, now, "DR/Font");
     const auto differs = [&](pdf_obj *key, kw_pdf_kind kind) {
         return compare(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), kind) != 0;
     };
-    all->new_names.clear();
     const bool any = differs(PDF_NAME(DR), KIND_RESOURCES) || differs(PDF_NAME(DA), KIND_DATA)
         || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
-    for (int i = 0; i < pdf_count_pages(ctx, all->now) && (any || !all->new_names.empty()); ++i) {
+    const int count = any || pdf_dict_len(ctx, fonts) != pdf_dict_len(ctx, others)
+        ? pdf_count_pages(ctx, all->now)
+        : 0;
+    for (int i = 0; i < count; ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *annot = pdf_array_get(ctx, annots, k),
                     *own = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
-            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot),
-                       isDrawn = !pdf_dict_getp(ctx, annot, "AP/N")
-                || (isField && drawsValues(ctx, all->now));
+            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot);
             pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
-            if (isDrawn && looks
-                && (any
-                    || std::any_of(
-                        all->new_names.begin(), all->new_names.end(), [&](const std::string &name) {
-                            return strstr(pdf_to_text_string(ctx, looks), name.c_str());
-                        })))
+            if ((!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now))) && looks
+                && (any || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))
                 return PDF_PAGES_CHANGED;
         }
     }
@@ -445,15 +451,12 @@ int compareAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         found |= known ? compareAnnot(ctx, all, before, annot) : judgeNewAnnot(ctx, all, annot);
         place += known;
     }
-    const auto wasThere = [&](int number) { // one that comes once more is no new comment
-        for (int i = 0; i < count; ++i)
-            if (pdf_to_num(ctx, pdf_array_get(ctx, old, i)) == number)
-                return true;
-        return false;
-    };
-    return place == count && std::none_of(all->comments.begin(), all->comments.end(), wasThere)
-        ? found
-        : int(PDF_PAGES_CHANGED);
+    bool isAgain = false; // one that comes once more is no new comment
+    for (int i = 0; i < count; ++i)
+        isAgain = isAgain
+            || std::count(
+                all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i)));
+    return place == count && !isAgain ? found : int(PDF_PAGES_CHANGED);
 }
 
 // What lies over the page, or no longer.
@@ -474,18 +477,17 @@ int compareLooks(fz_context *ctx, comparison *all, int page)
 // Programs write down what holds anyway.
 bool sameSheet(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    const auto inherited = [&](pdf_obj *page, pdf_obj *key) {
-        return pdf_dict_get_inheritable(ctx, page, key);
+    const auto box = [ctx](pdf_obj *page, pdf_obj *key) {
+        pdf_obj *own = pdf_dict_get_inheritable(ctx, page, key);
+        return own ? own : pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox));
     };
-    const auto shown = [&](pdf_obj *page) {
-        pdf_obj *box = inherited(page, PDF_NAME(CropBox));
-        return box ? box : inherited(page, PDF_NAME(MediaBox));
+    const auto turn = [ctx](pdf_obj *page) {
+        return pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
     };
-    return !compare(
-               ctx, all, inherited(old, PDF_NAME(MediaBox)), inherited(now, PDF_NAME(MediaBox)), KIND_INK)
-        && !compare(ctx, all, shown(old), shown(now), KIND_INK)
-        && pdf_to_int(ctx, inherited(old, PDF_NAME(Rotate)))
-        == pdf_to_int(ctx, inherited(now, PDF_NAME(Rotate)));
+    for (pdf_obj *key : { PDF_NAME(MediaBox), PDF_NAME(CropBox) })
+        if (compare(ctx, all, box(old, key), box(now, key), KIND_INK))
+            return false;
+    return turn(old) == turn(now);
 }
 
 int comparePage(fz_context *ctx, comparison *all, int number)

@@ -13,6 +13,7 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <map>
 
 struct PartFacts {
     bool substitutes = false; // pictures for printers
@@ -23,7 +24,7 @@ struct PartFacts {
 };
 
 struct KnownPart {
-    std::vector<std::pair<const EVP_MD *, std::string>> digests;
+    std::map<const EVP_MD *, std::string> digests; // empty: it could not be read
     bool looked_into = false;
     PartFacts facts;
 };
@@ -228,15 +229,6 @@ static bool readPart(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *
     return done;
 }
 
-static std::string *findDigest(KnownPart *known, const EVP_MD *method)
-{
-    if (known)
-        for (auto &digest : known->digests)
-            if (digest.first == method)
-                return &digest.second;
-    return nullptr;
-}
-
 static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
     const std::string &method, KnownPart *known)
 {
@@ -258,10 +250,9 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
     const EVP_MD *known_method = digest_method(method);
     if (const ofd_zip_entry *entry = known_method ? part.unchanged : nullptr) {
         KnownPart *known = knownPart(ctx, doc, entry);
-        const std::string *earlier = findDigest(known, known_method);
-        *digest = earlier ? *earlier : digestEntry(ctx, doc->archive, entry, method, known);
-        if (known && !earlier && !digest->empty())
-            known->digests.emplace_back(known_method, *digest);
+        std::string *const kept = known ? &known->digests[known_method] : digest;
+        *kept = known && !kept->empty() ? *kept : digestEntry(ctx, doc->archive, entry, method, known);
+        *digest = *kept;
         return digest->empty() ? OFD_ERROR_NO_PART : 0;
     }
     fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, part.path().c_str());
@@ -304,9 +295,7 @@ static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
     for (size_t from = 0; (from = work->next.fetch_add(work->step)) < count;)
         for (size_t i = from; i < std::min(from + work->step, count); ++i) {
             const PartToDigest &part = work->parts[i];
-            std::string digest = digestEntry(ctx, archive, part.entry, work->method, part.known);
-            if (!digest.empty()) // else whoever needs it finds out why
-                part.known->digests.emplace_back(method, std::move(digest));
+            part.known->digests[method] = digestEntry(ctx, archive, part.entry, work->method, part.known);
         }
 }
 
@@ -334,7 +323,7 @@ void ofd_digest_ahead(
     for (const ofd_saved_part &part : parts) {
         const ofd_zip_entry *entry = part.unchanged;
         KnownPart *known = knownPart(ctx, doc, entry);
-        if (!known || findDigest(known, known_method)
+        if (!known || known->digests.count(known_method)
             || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
             continue;
         work.parts.push_back({ entry, known });
