@@ -234,8 +234,7 @@ private:
             facts.is_pack = value.sum == names.pack;
     }
 
-    static const size_t deepest = 1000;
-    static const int64_t shortest = 99;
+    static const int deepest = 1000, shortest = 99;
     const kw_pdf_tables &tables;
     const int64_t largest; // number: a place in the file may need more than 32 bits
     kw_pdf_findings *findings;

@@ -227,9 +227,8 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
     const object_pair found = { objectOf(pair.old), objectOf(pair.now), pair.kind, pair.use };
     if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && old && found.old)
         (pair.use == USE_SHOWS ? all->drawings : all->own_drawings).insert(old);
-    const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) {
-        return (found.old || found.now) && (!found.old || is(ctx, found.old))
-            && (!found.now || is(ctx, found.now));
+    const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) { // what is missing is anything
+        return is(ctx, found.old ? found.old : found.now) && is(ctx, found.now ? found.now : found.old);
     };
     if (areBoth(pdf_is_dict))
         return isOtherLayer(ctx, pair, found.old) ? int(PDF_PAGES_CHANGED)
@@ -639,27 +638,20 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
         return 0;
-    const auto all = new comparison{};
-    int found = PDF_PAGES_CHANGED;
-    all->now = pdf;
-    all->judge = &judge;
-    all->end = end;
-    all->same_file = !edited;
-    fz_var(found);
-    fz_try(ctx)
-    {
-        if (openOld(ctx, all, password)) {
-            kw_pdf_read_sign_rights(ctx, all->old, id, &all->rights);
-            found = compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
-        }
-    }
-    fz_always(ctx)
-    {
+    const auto drop = [](fz_context *context, comparison *all) {
         for (pdf_obj *each : all->held)
-            pdf_drop_obj(ctx, each);
-        pdf_drop_document(ctx, all->old);
+            pdf_drop_obj(context, each);
+        pdf_drop_document(context, all->old);
         delete all;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+    };
+    return kw_with(ctx, new comparison{}, drop, [&](comparison *all) {
+        all->now = pdf;
+        all->judge = &judge;
+        all->end = end;
+        all->same_file = !edited;
+        if (!openOld(ctx, all, password))
+            return int(PDF_PAGES_CHANGED);
+        kw_pdf_read_sign_rights(ctx, all->old, id, &all->rights);
+        return compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
+    });
 }

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <deque>
 #include <map>
+#include <optional>
 
 struct PartFacts {
     bool substitutes = false; // pictures for printers
@@ -32,8 +33,7 @@ struct KnownPart {
 struct ofd_known_parts {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
-    bool walked = false;
-    ofd_zip_walk walk;
+    std::optional<ofd_zip_walk> walk;
     ofd_shown_list shown;
     ofd_kept_answers answers;
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
@@ -346,9 +346,8 @@ void ofd_digest_ahead(
 
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc)
 {
-    ofd_known_parts *known = knownParts(ctx, doc);
-    if (!known->walked && isArchiveLasting(doc))
-        known->walk = ofd_walk_zip(ctx, doc->archive);
-    known->walked = true;
-    return known->walk;
+    std::optional<ofd_zip_walk> &walk = knownParts(ctx, doc)->walk;
+    if (!walk)
+        walk = isArchiveLasting(doc) ? ofd_walk_zip(ctx, doc->archive) : ofd_zip_walk();
+    return *walk;
 }
