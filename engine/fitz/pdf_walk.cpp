@@ -1,6 +1,7 @@
 #include "engine/fitz/pdf_walk.h"
 
 #include <array>
+#include <string>
 #include <utility>
 
 namespace {
@@ -478,12 +479,6 @@ private:
 };
 
 } // namespace
-
-void kw_pdf_findings::doubt(const char *rule, int64_t object)
-{
-    if (std::none_of(doubts.begin(), doubts.end(), [=](const kw_found &one) { return one.rule == rule; }))
-        doubts.push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
-}
 
 bool kw_pdf_ends_stream(std::string_view text)
 {

@@ -5,7 +5,6 @@
 #define ENGINE_FITZ_PDF_WALK_H
 
 #include "engine/fitz/pdf_words.h"
-#include "engine/records/findings.h"
 
 #include <utility>
 
@@ -40,8 +39,13 @@ struct kw_pdf_pack { // an object that packs others
     int64_t count, first;
 };
 
+struct kw_pdf_doubt { // what one program takes for this, another for that
+    const char *rule; // in words for the user
+    int64_t object;   // 0: the file
+};
+
 struct kw_pdf_findings {
-    kw_findings doubts; // what one program takes for this, another for that: the first case of each rule
+    std::vector<kw_pdf_doubt> doubts; // the first of each rule
     // It has one reading, but not by the letter: a stream has another length than it says, or a key that
     // shows nothing has two values.
     bool careless = false;
@@ -51,7 +55,11 @@ struct kw_pdf_findings {
     std::vector<std::pair<int64_t, int64_t>> strings; // long ones in hexadecimal, as signatures are written
     std::vector<kw_pdf_stored_stream> streams;        // by the number of the object
 
-    void doubt(const char *rule, int64_t object);
+    void doubt(const char *rule, int64_t object)
+    {
+        if (std::none_of(doubts.begin(), doubts.end(), [=](kw_pdf_doubt one) { return one.rule == rule; }))
+            doubts.push_back({ rule, object });
+    }
 };
 
 // False when a part of the file cannot be read. It raises nothing.

@@ -10,8 +10,8 @@
 #include <functional>
 
 struct kw_pdf_places {
-    bool known = false;      // else nothing is told below
-    kw_findings doubts;      // why it has two readings
+    bool known = false;               // else nothing is told below
+    std::vector<kw_pdf_doubt> doubts; // why it has two readings
     bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
     bool long_names = false; // that cannot be written as they are
     int64_t named = 0;       // the highest number of an object that is named before it is there

@@ -638,13 +638,14 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
         return 0;
+    comparison *const made = new comparison{};
     const auto drop = [](fz_context *context, comparison *all) {
         for (pdf_obj *each : all->held)
             pdf_drop_obj(context, each);
         pdf_drop_document(context, all->old);
         delete all;
     };
-    return kw_with(ctx, new comparison{}, drop, [&](comparison *all) {
+    return kw_with(ctx, made, drop, [&](comparison *all) {
         all->now = pdf;
         all->judge = &judge;
         all->end = end;

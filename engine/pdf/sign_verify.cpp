@@ -432,7 +432,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
         readSignedEnds(ctx, pdf, &places.signed_ends);
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &places, meanwhile);
-        found->insert(found->end(), places.doubts.begin(), places.doubts.end());
+        for (const auto &[rule, object] : places.doubts)
+            found->push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
         doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });
