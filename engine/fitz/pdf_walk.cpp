@@ -31,8 +31,9 @@ struct Facts { // that the entries of an object's dictionary tell
 
 class Value {
 public:
-    Value(const kw_pdf_tables &listed, int64_t size, kw_pdf_findings *found)
+    Value(const kw_pdf_tables &listed, int64_t size, int64_t pack, kw_pdf_findings *found)
         : tables(listed)
+        , packPlace(pack)
         , largest(std::max<int64_t>(size, INT32_MAX))
         , findings(found)
     {
@@ -130,7 +131,10 @@ private:
         if (!counts)
             return;
         const int64_t most = latestKey == names.rights ? UINT32_MAX : largest; // without a sign (7.6.4.2)
-        if (token.is_odd && (token.number < 0 || token.number > most))
+        const bool isOdd = token.is_odd && (token.number < 0 || token.number > most);
+        findings->careless = findings->careless || isOdd;
+        // Before a signature such a slip is an honest program's: "-30.-1" for the width of a letter.
+        if (isOdd && (token.number > most || tables.is_late(packPlace + token.place)))
             doubt("数字的写法不合标准，或超出 32 位");
         // An object that is nothing but the name of another one leads on for one program, and nowhere for
         // another.
@@ -237,7 +241,8 @@ private:
 
     static const int deepest = 1000, shortest = 99;
     const kw_pdf_tables &tables;
-    const int64_t largest; // number: a place in the file may need more than 32 bits
+    const int64_t packPlace; // 0: that of the words is their place in the file
+    const int64_t largest;   // number: a place in the file may need more than 32 bits
     kw_pdf_findings *findings;
     kw_pdf_text *text = nullptr;
     int64_t number = 0;
@@ -267,7 +272,7 @@ public:
         , text(read, length)
         , tables(listed)
         , findings(found)
-        , value(listed, length, found)
+        , value(listed, length, 0, found)
         , seen(listed.objects.size())
     {
         found->streams.resize(seen.size());
@@ -371,7 +376,7 @@ private:
     void blame(int64_t place, const char *rule, int64_t number)
     {
         findings->careless = true;
-        if (!tables.repaired && !tables.ends.empty() && place >= tables.ends.front())
+        if (tables.is_late(place))
             findings->doubt(rule, number);
     }
 
@@ -510,7 +515,7 @@ void kw_pdf_walk_pack(
             findings->doubt("打包的对象不在交叉引用表所说的位置", number.number);
     }
     std::sort(all.begin(), all.end());
-    Value value(tables, 0, findings);
+    Value value(tables, 0, tables.find(pack.number).place, findings);
     for (size_t i = 0; i + 1 < all.size(); ++i) {
         if (!all[i].second)
             continue;

@@ -22,6 +22,7 @@ struct kw_pdf_tables {
     bool repaired = false;              // they were made anew, for those of the file are of no use
     std::vector<int64_t> ends = {};     // of the states of the file that were signed, in its order
 
+    bool is_late(int64_t place) const { return !repaired && !ends.empty() && place >= ends.front(); }
     kw_pdf_listed find(int64_t number) const
     {
         return number > 0 && number < int64_t(objects.size()) ? objects[size_t(number)] : kw_pdf_listed();

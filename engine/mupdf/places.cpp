@@ -102,8 +102,7 @@ void checkTrailers(fz_context *ctx, const pdf_document *pdf, Reading *all)
             && pdf_is_dict(ctx, root)
             && pdf_dict_get_int(ctx, trailer, PDF_NAME(Size)) >= pdf->xref_sections[i].num_objects;
         all->strict = all->strict && strict && !pdf_dict_get(ctx, trailer, PDF_NAME(XRefStm));
-        if (!strict && !all->tables.repaired && !all->tables.ends.empty()
-            && place >= all->tables.ends.front())
+        if (!strict && all->tables.is_late(place))
             all->findings.doubt("签章之后追加的交叉引用表不合标准", 0);
         place = pdf_to_int64(ctx, pdf_dict_get(ctx, trailer, PDF_NAME(Prev)));
     }

@@ -210,15 +210,10 @@ kw_pdf_kind kw_pdf_kind_of(fz_context *ctx, kw_pdf_kind stated, pdf_obj *object)
 
 pdf_obj *kw_pdf_own_resources(fz_context *ctx, const kw_pdf_part &part)
 {
-    switch (part.kind) {
-    case KIND_PAGE:
+    if (part.kind == KIND_PAGE)
         return pdf_dict_get_inheritable(ctx, part.object, PDF_NAME(Resources));
-    case KIND_DRAWING:
-    case KIND_FONT:
-        return pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
-    default:
-        return nullptr;
-    }
+    const bool may = part.kind == KIND_DRAWING || part.kind == KIND_FONT;
+    return may ? pdf_dict_get(ctx, part.object, PDF_NAME(Resources)) : nullptr;
 }
 
 bool kw_pdf_part_walk::isNew(int number, kw_pdf_kind kind)

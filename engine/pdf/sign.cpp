@@ -18,7 +18,6 @@
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
 
-#include <cstring>
 #include <ctime>
 #include <openssl/rand.h>
 #include <string_view>

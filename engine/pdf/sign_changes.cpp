@@ -3,7 +3,7 @@
 // that counts, never where it stands in the file: programs write objects anew without changing them.
 #include "engine/pdf/sign_changes.h"
 
-#include "engine/fitz/below.h"
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"

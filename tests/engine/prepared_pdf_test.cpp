@@ -326,7 +326,7 @@ TEST(PreparedPdf, ShowsWhatOtherProgramsShow)
 TEST(PreparedPdf, PackedObjectsHaveOneReading)
 {
     const kw_pdf_listed first = { 1, 9, 0 }, second = { 1, 9, 1 }, aged = { 1, 0, 3 };
-    const kw_pdf_tables tables = { { {}, first, second, aged }, {}, {} };
+    const kw_pdf_tables tables = { { {}, first, second, aged }, {}, 0, false, { 1 } };
     const struct {
         const char *heads, *text;
         bool ambiguous;

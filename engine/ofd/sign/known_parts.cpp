@@ -3,7 +3,6 @@
 #include "crypto/digest.h"
 #include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"

@@ -2,11 +2,9 @@
 
 #include "engine/fitz/picture_profile.h"
 #include "engine/fitz/two_shapes.h"
-#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
-#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signatures.h"
 
 #include <algorithm>
