@@ -280,10 +280,7 @@ public:
 
     bool run()
     {
-        // Places count from the word that begins the file (7.5.2), but most programs that put something
-        // before it count from the first byte.
-        const size_t found = text.ahead(1024).find("%PDF-");
-        const int64_t header = found == std::string_view::npos ? 0 : int64_t(found);
+        findings->careless = text.ahead(5) != "%PDF-"; // places may count from there (7.5.2)
         kw_pdf_token word, before[2];
         while (nextWord(&word)) {
             if (word.number >= 0) {
@@ -295,9 +292,7 @@ public:
             const int64_t begin = before[0].number >= 0 ? before[0].place : word.place;
             // While a linearized file has the length that it states, the table behind its first object is the
             // latest one, too (annex F).
-            if ((isObject || isTable)
-                && ((std::exchange(isLinearized, false) && !leads(tables.start, begin))
-                    || (header && begin == header + tables.start)))
+            if ((isObject || isTable) && std::exchange(isLinearized, false) && !leads(tables.start, begin))
                 start = -1;
             if (isObject)
                 readObject(before[0].number, before[1].number, begin);
@@ -314,13 +309,27 @@ public:
         }
         if (!tables.repaired && start != tables.start)
             findings->doubt("文件中有另一份交叉引用表，其他程序可能以它为准", 0);
-        for (size_t number = 1; number < seen.size(); ++number)
-            if (!seen[number] && tables.objects[number].place && !tables.objects[number].pack)
-                findings->lost = int(number);
+        findMissing();
         return !text.hasFailed();
     }
 
 private:
+    // Objects that were not met stand within others, where nobody has looked at them, or nowhere.
+    void findMissing()
+    {
+        for (size_t number = 1; number < seen.size(); ++number) {
+            const kw_pdf_listed &object = tables.objects[number];
+            if (seen[number] || !object.place || object.pack)
+                continue;
+            const auto words = wordsAt(object.place);
+            if (words[2].kind == KW_NO_WORD // perhaps it stands behind all that
+                || (words[2].sum == kw_pdf_words.obj
+                    && (words[0].number < 0 || words[0].number == int64_t(number))))
+                return findings->doubt("对象位于另一个对象之内", int64_t(number));
+            findings->lost = int(number);
+        }
+    }
+
     // No string begins outside of an object. Acrobat goes on right behind the word for the end.
     bool nextWord(kw_pdf_token *token)
     {
@@ -366,7 +375,9 @@ private:
         goOn(last);
         if (isCurrent)
             seen[size_t(number)] = true;
-        if (isCurrent && facts.is_pack && facts.leads_elsewhere)
+        const int64_t lengthPlace = tables.find(facts.length_holder).place;
+        if (isCurrent && facts.is_pack
+            && (facts.leads_elsewhere || (tables.is_late(lengthPlace) && !tables.is_late(begin))))
             findings->doubt("打包的对象如何读取，由别处的对象决定", number);
         if (!counts && begin > object.place && !object.is_free)
             blame(begin, "签章之后追加的对象没有列入交叉引用表", number);

@@ -35,9 +35,17 @@ public:
         handler.serror = [](void *letter, xmlErrorPtr error) {
             static_cast<Letter *>(letter)->judge(*error);
         };
-        handler.characters = handler.cdataBlock = [](void *letter, const xmlChar *words, int length) {
+        handler.characters = [](void *letter, const xmlChar *words, int length) {
             static_cast<Letter *>(letter)->words.append(
                 reinterpret_cast<const char *>(words), size_t(length));
+        };
+        // Some programs take what stands before a comment or a mark for all of it.
+        handler.comment = [](void *letter, const xmlChar *) { static_cast<Letter *>(letter)->checkWords(); };
+        handler.cdataBlock = [](void *letter, const xmlChar *words, int length) {
+            static_cast<Letter *>(letter)->checkWords();
+            static_cast<Letter *>(letter)->words.assign(
+                reinterpret_cast<const char *>(words), size_t(length));
+            static_cast<Letter *>(letter)->checkWords();
         };
         handler.startElementNs = [](void *letter, const xmlChar *name, const xmlChar *, const xmlChar *uri,
                                      int bindings, const xmlChar **bound, int attributes, int,

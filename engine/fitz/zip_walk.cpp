@@ -35,7 +35,7 @@ public:
         for (const ofd_zip_entry *entry : order)
             if (!passGap(at, uint64_t(entry->offset)) || !passPart(*entry, &at))
                 return false;
-        if (!passGap(at, index.length))
+        if (!passGap(at, index.length) || !isEnd || ends > 1) // others take another directory
             return false;
         for (const ofd_zip_entry &entry : index.entries)
             if (index.hidden[entry.place] && entry.name.back() != '/')
@@ -79,11 +79,13 @@ private:
             const auto bytes = reinterpret_cast<const unsigned char *>(gap.data()) + at;
             const size_t left = gap.size() - at;
             const uint32_t mark = left < 4 ? 0 : kw_le32(bytes);
-            // Where several end the file, others take another directory.
-            if (mark == END_RECORD && left >= END_SIZE
-                && from + at + END_SIZE + kw_le16(bytes + 20) == index.length)
-                if (++ends > 1)
-                    return false;
+            if (mark == END_RECORD && left >= END_SIZE) {
+                const uint64_t end = from + at + END_SIZE + kw_le16(bytes + 20);
+                isEnd = end == index.length
+                    || (to == index.length && end < to
+                        && gap.find_first_not_of(padding, size_t(end - from)) == gap.npos);
+                ends += isEnd;
+            }
             ofd_zip_entry part = {};
             const size_t head = mark == LOCAL_HEADER ? readRecord(gap, at, &part) : 2;
             const ofd_zip_entry *now = head > 2 ? ofd_find_archive_entry(archive, part.name.c_str())
@@ -151,8 +153,10 @@ private:
     fz_archive *const archive;
     const kw_archive_index &index;
     std::string block;
-    uint64_t start = 0; // of that block
-    int ends = 0;
+    uint64_t start = 0;                            // of that block
+    const std::string_view padding{ "\0\r\n", 3 }; // tapes and transfers fill the last block, or end its line
+    int ends = 0;                                  // records that end the file
+    bool isEnd = false;                            // the latest one does
 };
 
 } // namespace

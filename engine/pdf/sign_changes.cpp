@@ -125,8 +125,10 @@ bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
 // border.
 bool isEmptyForNone(fz_context *ctx, kw_pdf_kind kind, pdf_obj *old, pdf_obj *now)
 {
+    static const kw_pdf_kind others[] = { KIND_RESOURCES, KIND_INK, KIND_DATA, KIND_MASK, KIND_COLOUR,
+        KIND_LAYER };
     pdf_obj *const one = old ? old : now;
-    return (!old || !now) && (kind == KIND_RESOURCES || kind == KIND_INK || kind == KIND_DATA)
+    return (!old || !now) && std::count(std::begin(others), std::end(others), kind)
         && (pdf_is_dict(ctx, one) || pdf_is_array(ctx, one)) && !pdf_dict_len(ctx, one)
         && !pdf_array_len(ctx, one);
 }
