@@ -39,13 +39,11 @@ public:
             static_cast<Letter *>(letter)->words.append(
                 reinterpret_cast<const char *>(words), size_t(length));
         };
-        // Some programs take what stands before a comment or a mark for all of it.
-        handler.comment = [](void *letter, const xmlChar *) { static_cast<Letter *>(letter)->checkWords(); };
+        handler.comment = [](void *letter, const xmlChar *) { static_cast<Letter *>(letter)->split(); };
         handler.cdataBlock = [](void *letter, const xmlChar *words, int length) {
-            static_cast<Letter *>(letter)->checkWords();
-            static_cast<Letter *>(letter)->words.assign(
+            static_cast<Letter *>(letter)->split();
+            static_cast<Letter *>(letter)->words.append(
                 reinterpret_cast<const char *>(words), size_t(length));
-            static_cast<Letter *>(letter)->checkWords();
         };
         handler.startElementNs = [](void *letter, const xmlChar *name, const xmlChar *, const xmlChar *uri,
                                      int bindings, const xmlChar **bound, int attributes, int,
@@ -91,6 +89,11 @@ private:
     }
 
     void check(text name, text value) { found |= schema.has_value(name, value) ? 0 : XML_MISWRITTEN; }
+    void split() // some programs take the first piece of a value for all of it
+    {
+        if (!open.empty())
+            check(open.back().name, "");
+    }
     void checkWords()
     {
         if (!open.empty())

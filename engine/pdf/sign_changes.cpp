@@ -412,8 +412,10 @@ int compareForms(fz_context *ctx, comparison *all)
     const auto differs = [&](pdf_obj *key, kw_pdf_kind kind) {
         return compare(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), kind) != 0;
     };
-    const bool any = differs(PDF_NAME(DR), KIND_RESOURCES) || differs(PDF_NAME(DA), KIND_DATA)
+    const bool text = differs(PDF_NAME(DA), KIND_DATA)
         || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
+    const bool says = pdf_dict_get(ctx, now, PDF_NAME(DA)); // some signers take that away: nothing looks so
+    const bool any = differs(PDF_NAME(DR), KIND_RESOURCES) || text;
     const int count = any || pdf_dict_len(ctx, fonts) != pdf_dict_len(ctx, others)
         ? pdf_count_pages(ctx, all->now)
         : 0;
@@ -422,10 +424,14 @@ int compareForms(fz_context *ctx, comparison *all)
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *annot = pdf_array_get(ctx, annots, k),
                     *own = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
-            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot);
+            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot),
+                       isDrawn = !pdf_dict_getp(ctx, annot, "AP/N")
+                || (isField && drawsValues(ctx, all->now));
             pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
-            if ((!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now))) && looks
-                && (any || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))
+            if (looks
+                && ((text && !own && says)
+                    || (isDrawn
+                        && (any || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))))
                 return PDF_PAGES_CHANGED;
         }
     }

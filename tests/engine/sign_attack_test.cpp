@@ -241,6 +241,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },
         { "a page that is cut, for those who read it so",
             { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox><![CDATA[0 0 10 10]]>" } }, "partly" },
+        { "a page that is cut for those who read up to a comment",
+            { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox>0 0 10 10<!-- -->" } }, "partly" },
         { "an invisible layer, for those who take it as that",
             { { page, "<ofd:Layer", "<ofd:Layer Visible=\"False\"" } }, "partly" },
         { "a visible one", { { page, "<ofd:Layer", "<ofd:Layer Visible=\"True\"" } }, "0" },
