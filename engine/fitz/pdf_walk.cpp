@@ -59,6 +59,8 @@ public:
             if (token.kind == KW_DIGITS && from.place() - token.place > shortest)
                 findings->strings.emplace_back(token.place, from.place());
         }
+        if (token.kind != KW_NO_WORD && token.sum != kw_pdf_words.endobj && token.sum != kw_pdf_words.stream)
+            from.go(token.place);
         return token;
     }
 
@@ -196,15 +198,13 @@ private:
         if (differs) // values lie within others: comparing them all could take for ever
             return;
         const std::string first = textOf(one), second = textOf(other);
+        const auto isText = [](const std::string &value) {
+            return value[0] == '(' || (value[0] == '<' && value[1] != '<');
+        };
         const bool isNote = std::count(std::begin(notes), std::end(notes), one.key);
         differs = (first.empty() || first != second) && !(isNote && isText(first) && isText(second));
         if (differs)
             doubt("同一个条目有两个不同的值");
-    }
-
-    static bool isText(const std::string &value)
-    {
-        return value[0] == '(' || (value[0] == '<' && value[1] != '<');
     }
 
     std::string textOf(const Pair &pair) // empty when it is long
@@ -259,10 +259,10 @@ private:
 // "0000000017 00000 n" and two bytes that end the line (7.5.4).
 bool isRow(std::string_view row)
 {
-    const auto isDigit = [](char byte) { return byte >= '0' && byte <= '9'; };
-    return row.size() == 20 && std::all_of(row.begin(), row.begin() + 10, isDigit) && row[10] == ' '
-        && std::all_of(row.begin() + 11, row.begin() + 16, isDigit) && row[16] == ' '
-        && (row[17] == 'n' || row[17] == 'f') && kw_pdf_is_blank(row[18]) && kw_pdf_is_blank(row[19]);
+    const char *const digits = "0123456789";
+    return row.size() == 20 && row.find_first_not_of(digits) == 10 && row[10] == ' '
+        && row.find_first_not_of(digits, 11) == 16 && row[16] == ' ' && (row[17] == 'n' || row[17] == 'f')
+        && kw_pdf_is_blank(row[18]) && kw_pdf_is_blank(row[19]);
 }
 
 class Walk {
@@ -351,13 +351,6 @@ private:
         return found != tables.places.begin() && leads(found[-1], begin);
     }
 
-    // Behind an object, or a trailer.
-    void goOn(const kw_pdf_token &last)
-    {
-        if (last.sum != kw_pdf_words.endobj && last.kind != KW_NO_WORD)
-            text.go(last.place);
-    }
-
     void readObject(int64_t number, int64_t generation, int64_t begin)
     {
         const kw_pdf_listed object = tables.find(number);
@@ -367,17 +360,16 @@ private:
             findings->doubt("数据流的长度包括了后面的对象", number);
         if (isCurrent && object.generation != generation)
             findings->doubt("交叉引用表中的版本号与对象的不同", number);
-        kw_pdf_token last = value.read(text, number, counts);
+        const kw_pdf_token last = value.read(text, number, counts);
         const Facts facts = value.facts;
         isLinearized = !behind && facts.is_linearized && facts.file_length == size;
         if (last.sum == kw_pdf_words.stream)
-            last = readStream(facts, number, counts, isCurrent);
-        goOn(last);
+            readStream(facts, number, counts, isCurrent);
         if (isCurrent)
             seen[size_t(number)] = true;
-        const int64_t lengthPlace = tables.find(facts.length_holder).place;
         if (isCurrent && facts.is_pack
-            && (facts.leads_elsewhere || (tables.is_late(lengthPlace) && !tables.is_late(begin))))
+            && (facts.leads_elsewhere
+                || (tables.is_late(tables.find(facts.length_holder).place) && !tables.is_late(begin))))
             findings->doubt("打包的对象如何读取，由别处的对象决定", number);
         if (!counts && begin > object.place && !object.is_free)
             blame(begin, "签章之后追加的对象没有列入交叉引用表", number);
@@ -415,9 +407,8 @@ private:
         return words[0].number == number && words[2].sum == kw_pdf_words.obj ? words[3].number : -1;
     }
 
-    // Where its length does not lead to its end, it ends with the first word for that. Answers the word
-    // behind it.
-    kw_pdf_token readStream(const Facts &facts, int64_t number, bool counts, bool is_current)
+    // Where its length does not lead to its end, it ends with the first word for that.
+    void readStream(const Facts &facts, int64_t number, bool counts, bool is_current)
     {
         while (text.peek() == ' ')
             text.next();
@@ -434,15 +425,13 @@ private:
             text.go(begin);
         else if (is_current && !facts.has_parameters && facts.is_filtered == facts.is_flate)
             findings->streams[size_t(number)] = { begin, size_t(length), facts.is_flate };
-        kw_pdf_token last = { KW_NO_WORD, begin };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);
             text.go(begin);
-            if (counts)
-                findings->doubt("数据流没有结束标记", number);
-            return last;
+            return counts ? findings->doubt("数据流没有结束标记", number) : void();
         }
         const int64_t end = text.place();
+        kw_pdf_token last;
         kw_pdf_read_word(text, &last);
         if (counts && !fits) {
             findings->careless = true;
@@ -451,7 +440,8 @@ private:
         const bool ends = last.sum == kw_pdf_words.endobj || wordsAt(last.place)[2].sum == kw_pdf_words.obj;
         if (counts && (facts.is_outside || (!fits && !ends)))
             findings->doubt("数据流的内容在别处，或在结束标记之后继续", number);
-        return last;
+        if (last.sum != kw_pdf_words.endobj && last.kind != KW_NO_WORD)
+            text.go(last.place);
     }
 
     void readTable(const kw_pdf_token &word)
@@ -479,7 +469,10 @@ private:
             findings->doubt("交叉引用表两次列出同一个对象", parts.front().first);
         if (counts && (!strict || next.sum != kw_pdf_words.trailer))
             blame(word.place, "签章之后追加的交叉引用表不合标准", 0);
-        goOn(next.sum == kw_pdf_words.trailer ? value.read(text, 0, counts) : next);
+        if (next.sum == kw_pdf_words.trailer)
+            value.read(text, 0, counts);
+        else if (next.kind != KW_NO_WORD)
+            text.go(next.place);
     }
 
     const int64_t size;

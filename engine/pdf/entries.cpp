@@ -15,7 +15,7 @@ struct row {
 // The numbers are sections of ISO 32000-2.
 const row rows[] = {
     // 7.7.2
-    { KIND_CATALOG, "Pages", USE_APART, KIND_PAGE_TREE },
+    { KIND_CATALOG, "Pages", USE_APART, KIND_DATA },
     { KIND_CATALOG, "AcroForm", USE_APART, KIND_DATA },
     { KIND_CATALOG, "OCProperties OutputIntents Collection", USE_SHOWS, KIND_INK },
     { KIND_CATALOG, "Names", USE_SHOWS, KIND_NAMES },
@@ -45,10 +45,6 @@ const row rows[] = {
     { KIND_EVENTS, "*", USE_SHOWS, KIND_ACTION },
 
     // 7.7.3
-    { KIND_PAGE_TREE, "Kids", USE_SHOWS, KIND_PAGE_TREE },
-    { KIND_PAGE_TREE, "Resources", USE_SHOWS, KIND_RESOURCES },
-    { KIND_PAGE_TREE, "Parent Type", USE_DESCRIBES, KIND_DATA },
-    { KIND_PAGE_TREE, "*", USE_SHOWS, KIND_DATA },
     { KIND_PAGE, "Contents", USE_SHOWS, KIND_DRAWING },
     { KIND_PAGE, "Resources", USE_APART, KIND_RESOURCES },
     { KIND_PAGE, "Annots", USE_APART, KIND_ANNOT },

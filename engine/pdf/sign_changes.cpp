@@ -34,7 +34,6 @@ struct comparison {
     const kw_pdf_value_judge *judge;
     int64_t end;                   // of the old state
     bool same_file;                // the document is as its file is
-    bool same_tree;                // of pages
     bool draws_anew;               // programs are asked to draw fields from their values, and were not before
     std::unordered_set<int> pages; // only these are, whatever else calls itself one
     std::unordered_set<uint64_t> seen; // pairs that were found the same, or are being compared
@@ -82,16 +81,6 @@ pdf_obj *inOldState(fz_context *ctx, comparison *all, pdf_obj *now)
 {
     all->held.push_back(nullptr);
     return all->held.back() = pdf_new_indirect(ctx, all->old, pdf_to_num(ctx, now), pdf_to_gen(ctx, now));
-}
-
-// With all that it inherits.
-pdf_obj *oldVersionOf(fz_context *ctx, comparison *all, pdf_obj *now)
-{
-    int left = 100; // an object may stand above itself
-    for (pdf_obj *above = now; above && --left; above = pdf_dict_get(ctx, above, PDF_NAME(Parent)))
-        if (pdf_to_num(ctx, above) && isTouched(ctx, all, pdf_to_num(ctx, above)))
-            return pdf_to_num(ctx, now) ? inOldState(ctx, all, now) : now;
-    return now;
 }
 
 bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *newer)
@@ -211,7 +200,7 @@ bool sameValues(fz_context *ctx, pdf_obj *old, pdf_obj *now, kw_pdf_kind kind)
 int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
 {
     const int old = pdf_to_num(ctx, pair.old), now = pdf_to_num(ctx, pair.now);
-    const bool names = pair.kind == KIND_DATA || pair.kind == KIND_ACTION || pair.kind == KIND_PAGE_TREE;
+    const bool names = pair.kind == KIND_DATA || pair.kind == KIND_ACTION;
     if (names && all->pages.count(now)) // it is compared itself
         return old == now ? 0 : meaningOf(pair.use);
     pair.kind = kw_pdf_kind_of(ctx, pair.kind, pair.now);
@@ -440,12 +429,6 @@ int compareForms(fz_context *ctx, comparison *all)
 
 // ---- pages ----
 
-int compareAnnot(fz_context *ctx, comparison *all, pdf_obj *listed, pdf_obj *now)
-{
-    pdf_obj *old = all->same_file && listed == now ? oldVersionOf(ctx, all, now) : listed;
-    return isWidget(ctx, old) ? compareField(ctx, all, old, now) : compare(ctx, all, old, now, KIND_ANNOT);
-}
-
 // Signatures and comments may come, and fields may be filled in. Nothing may go or change its place: each one
 // covers those before it.
 int compareAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
@@ -455,7 +438,9 @@ int compareAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     for (int i = 0; i < pdf_array_len(ctx, now) && !(found & PDF_PAGES_CHANGED); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
-        found |= known ? compareAnnot(ctx, all, before, annot) : judgeNewAnnot(ctx, all, annot);
+        found |= !known             ? judgeNewAnnot(ctx, all, annot)
+            : isWidget(ctx, before) ? compareField(ctx, all, before, annot)
+                                    : compare(ctx, all, before, annot, KIND_ANNOT);
         place += known;
     }
     bool isAgain = false; // one that comes once more is no new comment
@@ -500,7 +485,7 @@ bool sameSheet(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 int comparePage(fz_context *ctx, comparison *all, int number)
 {
     pdf_obj *now = pdf_lookup_page_obj(ctx, all->now, number),
-            *old = all->same_tree ? oldVersionOf(ctx, all, now) : pdf_lookup_page_obj(ctx, all->old, number);
+            *old = pdf_lookup_page_obj(ctx, all->old, number);
     if (!old || !now) // other programs may find it
         return PDF_PAGES_CHANGED;
     int found = compare(ctx, all, old, now, KIND_PAGE)
@@ -508,14 +493,11 @@ int comparePage(fz_context *ctx, comparison *all, int number)
             pdf_dict_get_inheritable(ctx, now, PDF_NAME(Resources)), KIND_RESOURCES);
     if (found & PDF_PAGES_CHANGED || (old != now && !sameSheet(ctx, all, old, now)))
         return PDF_PAGES_CHANGED;
-    pdf_obj *annots = pdf_dict_get(ctx, now, PDF_NAME(Annots)),
-            *before = pdf_dict_get(ctx, old, PDF_NAME(Annots));
-    if (before == annots && pdf_to_num(ctx, annots))
-        before = oldVersionOf(ctx, all, annots);
     all->comments.clear();
     all->changed.clear();
     all->drawn_anew.clear();
-    found |= compareAnnots(ctx, all, before, annots);
+    found |= compareAnnots(
+        ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)));
     return found & PDF_PAGES_CHANGED ? found : found | compareLooks(ctx, all, number);
 }
 
@@ -579,16 +561,13 @@ int compareSignature(fz_context *ctx, comparison *all, int id)
                  : compare(ctx, all, old, now, KIND_SIGNATURE);
 }
 
-int comparePages(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+int comparePages(fz_context *ctx, comparison *all)
 {
     const int count = pdf_count_pages(ctx, all->now);
     int found = count == pdf_count_pages(ctx, all->old) ? 0 : PDF_PAGES_CHANGED;
     for (int i = 0; i < count && !found; ++i)
         if (const int number = pdf_to_num(ctx, pdf_lookup_page_obj(ctx, all->now, i)))
             all->pages.insert(number);
-    all->same_tree = all->same_file
-        && !compare(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Pages)),
-            pdf_dict_get(ctx, now, PDF_NAME(Pages)), KIND_PAGE_TREE);
     for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i)
         found |= comparePage(ctx, all, i);
     return found;
@@ -613,7 +592,7 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     all->draws_anew = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
     int found = sameProtection(ctx, all) ? 0 : PDF_PAGES_CHANGED;
     const auto go = [&](auto step) { found |= found & PDF_PAGES_CHANGED ? 0 : step(); };
-    go([&] { return comparePages(ctx, all, old, now); }); // first: all else only names them
+    go([&] { return comparePages(ctx, all); }); // first: all else only names them
     go([&] { return compareSignature(ctx, all, id); });
     go([&] { return compare(ctx, all, old, now, KIND_CATALOG); });
     go([&] { return asksForNewNames(ctx, all, all->drawings) ? int(PDF_PAGES_CHANGED) : 0; });
