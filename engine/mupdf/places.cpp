@@ -31,7 +31,8 @@ struct Reading {
         kw_pdf_findings found;
         kw_pdf_walk_pack(text, packs[i], tables, &found);
         const std::lock_guard<std::mutex> lock(guard);
-        findings.doubts.insert(findings.doubts.end(), found.doubts.begin(), found.doubts.end());
+        for (const kw_pdf_doubt &one : found.doubts)
+            findings.doubt(one.rule, one.object);
         findings.long_names = findings.long_names || found.long_names;
         findings.named = std::max(findings.named, found.named);
         findings.careless = findings.careless || found.careless;
