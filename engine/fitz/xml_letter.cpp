@@ -131,7 +131,7 @@ private:
     void end()
     {
         checkWords();
-        open.pop_back();
+        open.resize(std::max<size_t>(open.size(), 1) - 1);
     }
 
     const text own;
