@@ -57,7 +57,7 @@ public:
             return unread;
         *parser->sax = handler;
         parser->userData = this;
-        xmlCtxtReadMemory(parser, part.data(), int(part.size()), nullptr, "UTF-8",
+        xmlCtxtReadMemory(parser, part.data(), int(part.size()), nullptr, nullptr,
             XML_PARSE_NONET | XML_PARSE_RECOVER | XML_PARSE_IGNORE_ENC);
         xmlFreeParserCtxt(parser);
         if (!isProper || !hasRoot)
