@@ -361,7 +361,7 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     std::unordered_map<const kwpw_object *, float> reached; // an object's own letters keep their order
     for (const kwpw_char &one : chars)
         if (const kwpw_object *holder = holderOf(block, one)) {
-            const float place = ofd_level_rect(ofd_box_rect(one.box), holder->turned).x0;
+            const float place = ofd_level_rect(ofd_box_rect(one.box), ofd_object_turn(holder)).x0;
             float &furthest = reached.emplace(holder, place).first->second;
             furthest = std::max(furthest, place);
             held.emplace_back(furthest, one);
