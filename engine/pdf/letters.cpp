@@ -6,7 +6,6 @@
 
 #include <cmath>
 #include <mupdf/ucdn.h>
-#include <utility>
 
 namespace {
 
@@ -106,11 +105,13 @@ bool goesOnMirrored(const kw_letters &letters, const Span &span, fz_point to)
         && std::fabs(along(direction, { to.x - end.x, to.y - end.y })) < span.size / 4;
 }
 
-void add(LetterDevice *device, Span span, int code, fz_point from, fz_point to)
+void add(LetterDevice *device, const Span &span, int code, fz_point from, fz_point to)
 {
     if (goesOnMirrored(*device->letters, span, to)) {
-        std::swap(from, to);
-        span.direction = { -span.direction.x, -span.direction.y };
+        Span seen = span;
+        seen.direction = { -span.direction.x, -span.direction.y };
+        seen.mirrored = false;
+        return add(device, seen, code, to, from);
     }
     kw_letters &letters = *device->letters;
     device->fromRight = isReadFromRight(code, device->fromRight);

@@ -42,7 +42,7 @@ void ofd_begin_text_line(kwpw_text *text, bool level, fz_point direction, fz_rec
         { int(text->chars.size()), 0, fz_empty_rect, direction, level, level ? 0 : turn, field, false });
 }
 
-static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+static inline void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     if (text->chars.size() >= ofd_most_letters)
         return;
@@ -126,53 +126,67 @@ static void addAccent(kwpw_text *text, int mark)
         letter.code = int(joined);
         return;
     }
-    const kwpw_char held = letter;
-    addChar(text, mark, held.object_id, ofd_box_rect(held.box), held.baseline);
+    text->chars.push_back(kwpw_char(letter));
+    text->chars.back().code = mark;
+    ++text->lines.back().count;
 }
 
-// TeX draws accents first, then the letter below them, other programs the letter first.
-static void addWithAccents(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+// Of the latest character and what stands before it. TeX draws accents first, then the letter below them,
+// other programs the letter first.
+static void joinAccents(kwpw_text *text)
 {
     std::vector<kwpw_char> &chars = text->chars;
     ofd_text_line &line = text->lines.back();
-    const int mark = markOf(code);
-    if (text->as_drawn || line.count == 0 || (!mark && !markOf(chars.back().code)))
-        return addChar(text, code, object_id, box, baseline);
-    const kwpw_char one = { text, 0, code, object_id, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 },
-        baseline };
-    if (mark && bearsAccents(chars.back().code) && isOver(line, one, chars.back()))
-        return addAccent(text, mark);
-    int marks[4], count = 0;
-    while (!mark && count < 4 && line.count > 0 && bearsAccents(code) && markOf(chars.back().code)
-        && isOver(line, chars.back(), one)) {
-        marks[count++] = markOf(chars.back().code);
+    const kwpw_char latest = chars.back();
+    const int mark = markOf(latest.code);
+    const auto drop = [&] {
         chars.pop_back();
         --line.count;
+    };
+    if (mark) {
+        const kwpw_char &letter = chars[chars.size() - 2];
+        if (!bearsAccents(letter.code) || !isOver(line, latest, letter))
+            return;
+        drop();
+        return addAccent(text, mark);
     }
-    addChar(text, code, object_id, box, baseline);
+    if (!bearsAccents(latest.code) || !isOver(line, chars[chars.size() - 2], latest))
+        return;
+    int marks[4], count = 0;
+    for (drop();
+         count < 4 && line.count > 0 && markOf(chars.back().code) && isOver(line, chars.back(), latest);
+         drop())
+        marks[count++] = markOf(chars.back().code);
+    chars.push_back(latest);
+    ++line.count;
     for (int i = 0; i < count; ++i)
         addAccent(text, marks[i]);
+}
+
+// Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
+static void addJoinedLetters(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+{
+    uint32_t letters[18] = { uint32_t(code) };
+    const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
+    for (int i = 0; i < count; ++i)
+        addChar(text, int(letters[i]), object_id, ofd_part_of_sign(text, box, i, count), baseline);
 }
 
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     const int firstRadical = 0x2e80;
-    const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
     if (code == kw_no_letter)
         return;
-    if (!isJoined) {
-        if (code == '\t')
-            code = ' ';
-        if (code >= firstRadical)
-            code = kw_upright_letter(kw_radical_letter(code));
-        addWithAccents(text, code, object_id, box, baseline);
-        return;
-    }
-    // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
-    uint32_t letters[18] = { uint32_t(code) };
-    const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
-    for (int i = 0; i < count; ++i)
-        addChar(text, int(letters[i]), object_id, ofd_part_of_sign(text, box, i, count), baseline);
+    if ((code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00))
+        return addJoinedLetters(text, code, object_id, box, baseline);
+    if (code == '\t')
+        code = ' ';
+    if (code >= firstRadical)
+        code = kw_upright_letter(kw_radical_letter(code));
+    const int before = text->lines.back().count ? text->chars.back().code : 0;
+    addChar(text, code, object_id, box, baseline);
+    if (before && (markOf(code) || markOf(before)) && !text->as_drawn)
+        joinAccents(text);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }

@@ -164,6 +164,18 @@ TEST(PageText, EndsWithALetterAsWideAsTheOthers)
     EXPECT_NEAR(letters[2], letters[0], 3);
 }
 
+// A "c" is half as wide as it is high in many fonts, and no reason to squeeze the "m" behind it.
+TEST(PageText, GivesTheLastLetterItsRoomWhereTheOthersHaveTheirs)
+{
+    for (const auto &[steps, least, most] :
+        { std::tuple{ "5.56 5.56 2.78 5", 7, 10 }, { "5 5 5 5", 5, 5 } }) {
+        const TextPage page(textObject("ID=\"7\" Boundary=\"0 0 100 20\" Font=\"3\" Size=\"10\"",
+            std::string("<ofd:TextCode X=\"0\" Y=\"9\" DeltaX=\"") + steps + "\">12 cm</ofd:TextCode>"));
+        EXPECT_GE(page.text->chars.back().box.w, float(least) - 0.01f);
+        EXPECT_LE(page.text->chars.back().box.w, float(most) + 0.01f);
+    }
+}
+
 TEST(PageText, WithANegativeSizeIsTurnedRoundItsOrigin)
 {
     const TextPage page(
