@@ -12,6 +12,7 @@
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/records/text.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <algorithm>
 #include <atomic>
@@ -483,8 +484,10 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
 {
     if (page->objects)
         return page->objects;
+    if (page->fix->number) // else somebody deleted the page
+        ofd_part_pages(ctx, page->doc);
     page->objects = new ofd_page_objects;
-    if (!page->fix->number) // somebody deleted the page
+    if (!page->fix->number)
         return page->objects;
     auto *const lines = new Lines(ctx);
     fz_try(ctx) readPage(ctx, page, lines);

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <cmath>
 #include <cstdio>
@@ -109,8 +110,8 @@ int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number
     ofd_box previous;
     ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &previous);
 
-    const std::string path = fix ? fix->path : doc->active->doc_root;
-    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+    ofd_entry *entry = fix ? ofd_change_page_content(ctx, doc, fix)
+                           : ofd_read_entry_push(ctx, doc, nullptr, doc->active->doc_root.c_str());
     int code = entry && entry->xml ? 0 : int(OFD_ERROR_NO_PART);
     if (!code) {
         ofd_xml *area = fix
@@ -153,7 +154,7 @@ int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float 
     fixpage *fix = ofd_find_page(doc, number);
     if (!fix)
         return 0;
-    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
+    ofd_entry *entry = ofd_change_page_content(ctx, doc, fix);
     int code = OFD_ERROR_NO_NODE;
     if (entry && entry->xml) {
         char text[32];

@@ -28,7 +28,7 @@ static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
         if (fix)
             ofd_complete_page(ctx, doc, fix);
         if (fix && sharesId(doc, fix))
-            ofd_part_page_ids(ctx, doc);
+            ofd_part_pages(ctx, doc);
     }
     fz_catch(ctx) fix = nullptr;
     return fix && ofd_page_number_from_id(doc, fix->id) == number ? fix : nullptr;
