@@ -76,6 +76,44 @@ pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
     return files;
 }
 
+// `use(file, page)` for each file that is pinned to a page where people see it.
+template <class Use> void eachPin(fz_context *ctx, pdf_document *pdf, const Use &use)
+{
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    for (int page = 0, count = pdf_count_pages(ctx, pdf); page < count; ++page) {
+        pdf_obj *const annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+            pdf_obj *const annot = pdf_array_get(ctx, annots, i);
+            if (kw_pdf_is_pin(ctx, annot) && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen))
+                use(pdf_dict_get(ctx, annot, PDF_NAME(FS)), page + 1);
+        }
+    }
+}
+
+bool holds(fz_context *ctx, pdf_obj *files, pdf_obj *file)
+{
+    for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
+        if (pdf_resolve_indirect(ctx, pdf_dict_get_val(ctx, files, i)) == pdf_resolve_indirect(ctx, file))
+            return true;
+    return false;
+}
+
+// All that users know as attachments: LaTeX and office programs pin theirs to pages, and list them nowhere.
+pdf_obj *loadAll(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *files = loadFiles(ctx, pdf);
+    fz_try(ctx) eachPin(ctx, pdf, [=](pdf_obj *file, int) {
+        if (!holds(ctx, files, file))
+            putFile(ctx, files, "pinned", file);
+    });
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, files);
+        fz_rethrow(ctx);
+    }
+    return files;
+}
+
 // Writes them back as trees of one node, which name them in order.
 void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
@@ -133,9 +171,15 @@ int64_t dateOf(const std::string &text)
 
 } // namespace
 
+bool kw_pdf_is_pin(fz_context *ctx, pdf_obj *annot)
+{
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(FileAttachment))
+        && pdf_is_embedded_file(ctx, pdf_dict_get(ctx, annot, PDF_NAME(FS)));
+}
+
 int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
+    pdf_obj *files = loadAll(ctx, pdf);
     const int count = pdf_dict_len(ctx, files);
     pdf_drop_obj(ctx, files);
     return count;
@@ -165,9 +209,13 @@ kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
 
 kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
-    return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
+    return kw_with(ctx, loadAll(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
         pdf_obj *file = position < 0 ? nullptr : pdf_dict_get_val(ctx, files, position);
-        return file ? kw_pdf_new_attachment(ctx, file) : nullptr;
+        const bool listed = file && kw_pdf_lists_file(ctx, pdf, file);
+        kwpw_attachment *const attachment = file ? kw_pdf_new_attachment(ctx, file) : nullptr;
+        if (attachment)
+            attachment->pinned = !listed;
+        return attachment;
     });
 }
 
@@ -175,7 +223,8 @@ kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int 
 {
     if (id < 1 || id >= pdf_xref_len(ctx, pdf))
         return nullptr;
-    return kw_with(ctx, pdf_new_indirect(ctx, pdf, id, 0), pdf_drop_obj, [=](pdf_obj *file) {
+    return kw_with(ctx, pdf_new_indirect(ctx, pdf, id, 0), pdf_drop_obj, [=](pdf_obj *named) {
+        pdf_obj *const file = kw_pdf_is_pin(ctx, named) ? pdf_dict_get(ctx, named, PDF_NAME(FS)) : named;
         return pdf_is_embedded_file(ctx, file) ? kw_pdf_new_attachment(ctx, file) : nullptr;
     });
 }
@@ -183,10 +232,7 @@ kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int 
 bool kw_pdf_lists_file(fz_context *ctx, pdf_document *pdf, pdf_obj *file)
 {
     pdf_obj *files = loadFiles(ctx, pdf);
-    bool listed = false;
-    for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
-        listed |= pdf_resolve_indirect(ctx, pdf_dict_get_val(ctx, files, i))
-            == pdf_resolve_indirect(ctx, file);
+    const bool listed = holds(ctx, files, file);
     pdf_drop_obj(ctx, files);
     return listed;
 }
@@ -235,8 +281,19 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
 
 int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
+    pdf_obj *const file = kw_with(ctx, loadAll(ctx, pdf), pdf_drop_obj,
+        [=](pdf_obj *all) { return position < 0 ? nullptr : pdf_dict_get_val(ctx, all, position); });
+    int pinned = 0;
+    eachPin(ctx, pdf, [&](pdf_obj *pin, int page) {
+        pinned = !pinned && pdf_resolve_indirect(ctx, pin) == pdf_resolve_indirect(ctx, file) ? page : pinned;
+    });
     return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
-        pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position);
+        pdf_obj *key = nullptr;
+        for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
+            if (!key && pdf_dict_get_val(ctx, files, i) == file)
+                key = pdf_dict_get_key(ctx, files, i);
+        if (!key && pinned)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "附件附在第 %d 页上，请在“批注”中删除", pinned);
         if (!key)
             return int(OFD_ERROR_GENERIC);
         pdf_dict_del(ctx, files, key);

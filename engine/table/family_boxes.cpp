@@ -2,6 +2,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/ofd/write/page_area.h"
 
 #include <algorithm>
 #include <cmath>

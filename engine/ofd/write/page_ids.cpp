@@ -58,9 +58,11 @@ void partContent(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *list
 {
     const std::string path = ofd_free_part(ctx, doc, fix->path), &folder = doc->active->folder;
     ofd_entry *entry = ofd_read_entry(ctx, doc, fix->path.c_str());
-    ofd_xml *copy = entry && entry->xml
-        ? kw_xml_copy_renumbered(ctx, nullptr, entry->xml, &doc->max_unit_id, XML_APPEND)
-        : nullptr;
+    ofd_xml *copy = nullptr;
+    if (entry && entry->xml) // semantic tags name the objects of a page
+        copy = doc->active->custom_tags.empty()
+            ? kw_xml_copy_renumbered(ctx, nullptr, entry->xml, &doc->max_unit_id, XML_APPEND)
+            : kw_xml_copy(ctx, nullptr, entry->xml);
     ofd_drop_entry(ctx, entry);
     if (!copy)
         return;
