@@ -31,6 +31,7 @@ stAnnotProp KWDocAnnotManager::describe(kwpw_annot *annot, int page)
     info.visible = engine->annot_is_hidden(annot) != 1;
     info.handle = annot;
     info.annotType = kind.type;
+    info.onText = kind.traits & (AnnotTrait::MarksText | AnnotTrait::Revision);
     info.rect = kwAnnotRect(annot);
     return info;
 }
