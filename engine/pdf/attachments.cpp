@@ -90,28 +90,29 @@ template <class Use> void eachPin(fz_context *ctx, pdf_document *pdf, const Use 
     }
 }
 
-bool holds(fz_context *ctx, pdf_obj *files, pdf_obj *file)
+// Answers `use(files)` for those that the document lists.
+template <class Use> auto withListed(fz_context *ctx, pdf_document *pdf, const Use &use)
 {
-    for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
-        if (pdf_resolve_indirect(ctx, pdf_dict_get_val(ctx, files, i)) == pdf_resolve_indirect(ctx, file))
-            return true;
-    return false;
+    return kw_with(ctx, pdf_new_array(ctx, pdf, 8), pdf_drop_obj, [=](pdf_obj *all) {
+        kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
+            for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
+                pdf_array_push(ctx, all, pdf_dict_get_val(ctx, files, i));
+        });
+        return use(all);
+    });
 }
 
-// All that users know as attachments: LaTeX and office programs pin theirs to pages, and list them nowhere.
-pdf_obj *loadAll(fz_context *ctx, pdf_document *pdf)
+// LaTeX and office programs pin files to pages, and list them nowhere: they stand behind the others.
+void addPins(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
-    fz_try(ctx) eachPin(ctx, pdf, [=](pdf_obj *file, int) {
-        if (!holds(ctx, files, file))
-            putFile(ctx, files, "pinned", file);
+    kw_with_new<std::unordered_set<const pdf_obj *>>(ctx, [=](std::unordered_set<const pdf_obj *> *known) {
+        for (int i = 0; i < pdf_array_len(ctx, files); ++i)
+            known->insert(pdf_resolve_indirect(ctx, pdf_array_get(ctx, files, i)));
+        eachPin(ctx, pdf, [=](pdf_obj *file, int) {
+            if (known->insert(pdf_resolve_indirect(ctx, file)).second)
+                pdf_array_push(ctx, files, file);
+        });
     });
-    fz_catch(ctx)
-    {
-        pdf_drop_obj(ctx, files);
-        fz_rethrow(ctx);
-    }
-    return files;
 }
 
 // Writes them back as trees of one node, which name them in order.
@@ -179,10 +180,10 @@ bool kw_pdf_is_pin(fz_context *ctx, pdf_obj *annot)
 
 int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *files = loadAll(ctx, pdf);
-    const int count = pdf_dict_len(ctx, files);
-    pdf_drop_obj(ctx, files);
-    return count;
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        addPins(ctx, pdf, files);
+        return pdf_array_len(ctx, files);
+    });
 }
 
 kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
@@ -209,12 +210,14 @@ kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
 
 kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
-    return kw_with(ctx, loadAll(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
-        pdf_obj *file = position < 0 ? nullptr : pdf_dict_get_val(ctx, files, position);
-        const bool listed = file && kw_pdf_lists_file(ctx, pdf, file);
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        const bool pinned = position >= pdf_array_len(ctx, files);
+        if (pinned)
+            addPins(ctx, pdf, files);
+        pdf_obj *const file = position < 0 ? nullptr : pdf_array_get(ctx, files, position);
         kwpw_attachment *const attachment = file ? kw_pdf_new_attachment(ctx, file) : nullptr;
         if (attachment)
-            attachment->pinned = !listed;
+            attachment->pinned = pinned;
         return attachment;
     });
 }
@@ -231,10 +234,13 @@ kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int 
 
 bool kw_pdf_lists_file(fz_context *ctx, pdf_document *pdf, pdf_obj *file)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
-    const bool listed = holds(ctx, files, file);
-    pdf_drop_obj(ctx, files);
-    return listed;
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        bool listed = false;
+        for (int i = 0; i < pdf_array_len(ctx, files); ++i)
+            listed |= pdf_resolve_indirect(ctx, pdf_array_get(ctx, files, i))
+                == pdf_resolve_indirect(ctx, file);
+        return listed;
+    });
 }
 
 void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
@@ -279,21 +285,26 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// The page to which the file at that place is pinned, or 0.
+static int pageOfPin(fz_context *ctx, pdf_document *pdf, int position)
+{
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        int found = 0;
+        addPins(ctx, pdf, files);
+        const pdf_obj *const wanted = pdf_resolve_indirect(ctx, pdf_array_get(ctx, files, position));
+        eachPin(ctx, pdf, [=, &found](pdf_obj *file, int page) {
+            found = !found && pdf_resolve_indirect(ctx, file) == wanted ? page : found;
+        });
+        return found;
+    });
+}
+
 int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
-    pdf_obj *const file = kw_with(ctx, loadAll(ctx, pdf), pdf_drop_obj,
-        [=](pdf_obj *all) { return position < 0 ? nullptr : pdf_dict_get_val(ctx, all, position); });
-    int pinned = 0;
-    eachPin(ctx, pdf, [&](pdf_obj *pin, int page) {
-        pinned = !pinned && pdf_resolve_indirect(ctx, pin) == pdf_resolve_indirect(ctx, file) ? page : pinned;
-    });
     return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
-        pdf_obj *key = nullptr;
-        for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
-            if (!key && pdf_dict_get_val(ctx, files, i) == file)
-                key = pdf_dict_get_key(ctx, files, i);
-        if (!key && pinned)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "附件附在第 %d 页上，请在“批注”中删除", pinned);
+        pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position);
+        if (const int page = key || position < 0 ? 0 : pageOfPin(ctx, pdf, position))
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "附件附在第 %d 页上，请在“批注”中删除", page);
         if (!key)
             return int(OFD_ERROR_GENERIC);
         pdf_dict_del(ctx, files, key);
