@@ -34,7 +34,11 @@ bool ofd_in_one_row(const fz_rect &a, const fz_rect &b)
     return common > 0.5f * smaller && larger < 2.5f * smaller;
 }
 
-static bool isRight(const kwpw_char &letter) { return ofd_kind_of(letter.code) == RIGHT; }
+static bool isRight(const kwpw_char &letter)
+{
+    const int firstHebrew = 0x590;
+    return letter.code >= firstHebrew && ofd_kind_of(letter.code) == RIGHT;
+}
 static bool isLeft(const kwpw_char &letter) { return ofd_kind_of(letter.code) == LEFT; }
 
 static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piece)
@@ -75,6 +79,8 @@ static bool isApart(const kwpw_char &letter, const kwpw_char &next)
 // Chinese has fewer than others.
 static Reading readingOf(const kwpw_text *text)
 {
+    if (std::none_of(text->chars.begin(), text->chars.end(), isRight)) // on most pages
+        return { 0, false, false, false };
     const kwpw_char *latest = nullptr, *before = nullptr; // of the letters that tell, and of all
     int steps = 0;
     long right = 0, left = 0;
@@ -104,7 +110,7 @@ static Reading readingOf(const kwpw_text *text)
             apart = false;
         }
     }
-    return { !right ? 0 : steps ? (steps < 0 ? -1 : 1) : right > left ? -1 : 1, tables, false, false };
+    return { steps ? (steps < 0 ? -1 : 1) : right > left ? -1 : 1, tables, false, false };
 }
 
 // Who draws from the right may jump anywhere, so one piece can hold the neighbouring cells of a table.
