@@ -2,7 +2,9 @@
 
 #include "crypto/base64.h"
 #include "crypto/ses.h"
+#include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
@@ -125,10 +127,40 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
     });
 }
 
+static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, root.c_str());
+    std::vector<std::string> pages;
+    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(entry ? entry->xml : nullptr, "Pages")))
+        if (const char *location = fz_xml_att(page, "BaseLoc"))
+            pages.push_back(ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location)));
+    ofd_drop_entry(ctx, entry);
+    return pages;
+}
+
+// Another version of this document, where one of the two has all pages of the other and then some. The seal
+// stands in both, and speaks of its own.
+static bool coversContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+{
+    if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
+        return false;
+    std::vector<std::string> shown;
+    for (const fixpage *page : doc->pages)
+        shown.push_back(ofd_part_name(doc, page->path));
+    const std::vector<std::string> roots = ofd_version_roots(ctx, doc);
+    return std::any_of(roots.begin(), roots.end(), [&](const std::string &root) {
+        if (!covered.count(ofd_part_name(doc, root)))
+            return false;
+        const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
+        const size_t shared = std::min(pages.size(), shown.size());
+        return shared > 0 && std::equal(pages.begin(), pages.begin() + long(shared), shown.begin());
+    });
+}
+
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
 // signature names no document, its seal stands on a page that is signed.
-static bool isSealedElsewhere(
-    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, const ofd_signature *signature)
+static bool isSealedElsewhere(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered,
+    const ofd_signature *signature, bool is_continued)
 {
     std::unordered_set<int> sealed;
     for (const ofd_page_signature &stamp : signature->stamps)
@@ -137,7 +169,8 @@ static bool isSealedElsewhere(
         return sealed.count(page->id) && !covered.count(ofd_part_name(doc, page->path));
     };
     return std::any_of(doc->pages.begin(), doc->pages.end(), isOpen)
-        || (!covered.count(ofd_part_name(doc, doc->active->doc_root)) && coversOtherRoot(ctx, doc, covered));
+        || (!is_continued && !covered.count(ofd_part_name(doc, doc->active->doc_root))
+            && coversOtherRoot(ctx, doc, covered));
 }
 
 static std::string openPartsText(int open)
@@ -181,10 +214,13 @@ void ofd_judge_coverage(
     const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))
+    const bool isContinued = !whole && coversContinuedVersion(ctx, doc, covered);
+    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, isContinued)))
         found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
                 ? OTHER_VERSION
                 : OTHER_DOCUMENT });
+    else if (isContinued)
+        found->push_back({ CONTINUED_VERSION });
     else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     if (ofd_has_other_reading(ctx, doc))
