@@ -1,7 +1,6 @@
 #include "engine/pdf/covered_text.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"

@@ -4,7 +4,7 @@
     tests/sweep/words.py FILE.pdf ... | LIST.txt [--every N] [--jobs N] [--show N] [--driver PROGRAM]
 
 Prints the missing words, grouped by what stands in their place: "ö → ¨o" is a letter that was read in two. Of
-6,000 manuals 1 word in 600 was left. These have their reasons: pdftotext joins letters of formulas and of lines that
+6,000 manuals 1 word in 400 was left. These have their reasons: pdftotext joins letters of formulas and of lines that
 only stand beside each other, guesses signs of fonts that name none, and reads what was cropped away.
 """
 import argparse
