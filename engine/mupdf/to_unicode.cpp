@@ -107,8 +107,17 @@ int missing(fz_context *ctx, pdf_font_desc *font, const char *font_name, const c
 {
     const int stretch = 0x640;
     letters[0] = arabic && isStretch(ctx, font, code) ? stretch : dingbat(font_name, names, code);
-    if (letters[0] || !names[code] || (names[code][0] != 'u' && !strchr(names[code], '_')))
+    if (letters[0] || !names[code])
         return letters[0] != 0;
+    // Old typesetters draw their letters one by one, and number them: the codes are those of Latin text.
+    const bool isDrawn = font->font && fz_font_t3_procs(ctx, font->font);
+    if (isDrawn && code > ' ' && (code < 0x7f || code > 0xa0)
+        && (!readName(names[code], letters) || letters[0] < ' ')) {
+        letters[0] = code;
+        return 1;
+    }
+    if (names[code][0] != 'u' && !strchr(names[code], '_'))
+        return 0;
     const int count = readName(names[code], letters);
     return count > 1 || (count && letters[0] > 0xffff) ? count : 0;
 }

@@ -695,6 +695,21 @@ TEST_F(MakeOfd, ReadsLettersByTheirNames)
     }
 }
 
+// Old typesetters draw their letters and number them in their own way.
+TEST_F(MakeOfd, ReadsDrawnLettersByTheirCodes)
+{
+    std::string bytes = readFile(pdfFile({ "BT /T 9 Tf 10 60 Td (\366) Tj ET" }));
+    const size_t font = bytes.find("/Subtype/Type3"), end = bytes.find("endobj", font);
+    std::string drawn = bytes.substr(font, end - font);
+    drawn.replace(drawn.find("<</a "), 5, "<</GU ");
+    const size_t names = drawn.find("/Differences["), last = drawn.find(']', names);
+    drawn.replace(names, last - names, "/Differences[246/GU");
+    const size_t codes = drawn.find("/FirstChar "), behind = drawn.find("/Widths", codes);
+    drawn.replace(codes, behind - codes, "/FirstChar 246/LastChar 246");
+    bytes.replace(font, end - font, drawn);
+    EXPECT_EQ(text(writeFile("drawn.pdf", bytes)), "ö\n");
+}
+
 // Room is a blank between words, but not between the letters of a title, nor beside Chinese.
 TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
 {
