@@ -13,6 +13,7 @@
 #include "engine/pdf/sign_verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <atomic>
@@ -253,11 +254,23 @@ kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void
 
 // ---- checking ----
 
+// Where nothing worse was found: what is missing may be what was signed.
+static int judgeDamage(kwpw_document *doc, ofd_signature *signature, int code)
+{
+    const std::string damage = code ? std::string() : kwpw_signed_damage(doc);
+    if (damage.empty())
+        return code;
+    signature->doubtful = true;
+    signature->verdict = "签章有效，但文件已损坏：" + damage + "。";
+    return SIGN_IN_DOUBT;
+}
+
 static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_signature *signature, int online)
 {
     ofd_provider checker(provider);
     const bool crossed = signature->crossed, doubtful = signature->doubtful;
-    const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
+    const int code = judgeDamage(
+        doc, signature, doc->kind->verify(doc->ctx, doc, &checker, signature, online));
     if (!kw_may_go_on(0, 0)) { // broken off: what it has found so far says nothing
         kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
         signature->crossed = crossed;

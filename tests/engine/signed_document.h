@@ -28,6 +28,14 @@ public:
         const std::string &seal = provider.seal;
         return kwpw_sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, x, y, 40, 40, page);
     }
+    // As a program that takes documents with missing parts, too.
+    kwpw_result signAnyhow(TestProvider &provider)
+    {
+        doc->damage = {};
+        doc->damage.searched = true;
+        doc->damage.pages = kwpw_count_pages(doc);
+        return sign(provider);
+    }
     // "0 partly 101": the answers for all signatures.
     std::string verify(const TestProvider &provider)
     {

@@ -1,0 +1,205 @@
+#include "engine/pdf/damage.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/mupdf/document_state.h"
+#include "engine/mupdf/stored_streams.h"
+#include "engine/pdf/leftover.h"
+
+#include <algorithm>
+#include <string_view>
+#include <zlib.h>
+
+namespace {
+
+// ---- the end of the file ----
+
+std::string bytesAt(fz_context *ctx, const pdf_document *pdf, int64_t begin, int64_t end)
+{
+    std::string bytes(size_t(end - begin), '\0');
+    size_t got = 0;
+    fz_var(got);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, pdf->file, begin, SEEK_SET);
+        got = fz_read(ctx, pdf->file, reinterpret_cast<unsigned char *>(&bytes[0]), bytes.size());
+    }
+    fz_catch(ctx) fz_warn(ctx, "cannot read the end of the file: %s", fz_caught_message(ctx));
+    bytes.resize(got);
+    return bytes;
+}
+
+// Whether objects stand behind the last words that a whole state of the file ends with.
+bool isCutOff(fz_context *ctx, const pdf_document *pdf)
+{
+    const int64_t piece = 1 << 16, overlap = 16, near = 1024; // where a table's place is looked for
+    bool objects = false;
+    for (int64_t end = pdf->file_size; end > 0;) {
+        const int64_t begin = std::max<int64_t>(end - (pdf->repair_attempted ? piece : near), 0);
+        const std::string bytes = bytesAt(ctx, pdf, begin, end);
+        size_t last = bytes.rfind("startxref");
+        if (last == bytes.npos)
+            last = bytes.rfind("trailer");
+        objects = objects || bytes.find(" obj", last == bytes.npos ? 0 : last) != bytes.npos;
+        if (last != bytes.npos || !pdf->repair_attempted)
+            return last != bytes.npos && objects;
+        end = begin ? begin + overlap : 0;
+    }
+    return objects;
+}
+
+// ---- what pages name ----
+
+struct Walk {
+    pdf_document *pdf;
+    std::vector<bool> seen;
+    std::vector<int> open, streams;
+};
+
+// Goes on from what is open; answers whether something was not there.
+bool lacksBelow(fz_context *ctx, Walk *walk)
+{
+    bool lacks = false;
+    while (!walk->open.empty()) {
+        const int number = walk->open.back();
+        walk->open.pop_back();
+        pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, number, 0);
+        fz_try(ctx)
+        {
+            pdf_obj *object = pdf_resolve_indirect_chain(ctx, name);
+            lacks |= pdf_is_null(ctx, object);
+            kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open);
+            if (pdf_is_stream(ctx, name))
+                walk->streams.push_back(number);
+        }
+        fz_always(ctx) pdf_drop_obj(ctx, name);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return lacks;
+}
+
+void begin(fz_context *ctx, pdf_document *pdf, Walk *walk)
+{
+    walk->pdf = pdf;
+    walk->seen.resize(size_t(pdf_xref_len(ctx, pdf)) + 1);
+    const auto pass = [&](pdf_obj *node) {
+        const int number = pdf_to_num(ctx, node);
+        if (number > 0 && size_t(number) < walk->seen.size())
+            walk->seen[size_t(number)] = true;
+    };
+    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i) { // links lead from one to the other
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i);
+        pass(page);
+        pass(pdf_dict_get(ctx, page, PDF_NAME(Parent)));
+    }
+}
+
+bool lacksSomething(fz_context *ctx, Walk *walk, pdf_obj *page)
+{
+    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    const auto follow = [&](pdf_obj *object) { kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open); };
+    follow(pdf_dict_get(ctx, page, PDF_NAME(Contents)));
+    follow(pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)));
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+        follow(pdf_dict_get(ctx, pdf_array_get(ctx, annots, i), PDF_NAME(AP)));
+    return lacksBelow(ctx, walk);
+}
+
+// ---- what is packed ----
+
+// Only a wrong sum counts: others read past a missing one, and past the last bytes.
+bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *name = pdf_new_indirect(ctx, pdf, number, 0),
+            *filter = pdf_dict_get(ctx, name, PDF_NAME(Filter));
+    filter = pdf_is_array(ctx, filter) ? pdf_array_get(ctx, filter, 0) : filter;
+    fz_buffer *raw = nullptr;
+    z_stream inflater = {};
+    int result = Z_OK;
+    fz_var(raw);
+    fz_try(ctx)
+    {
+        if (pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode)))
+            raw = pdf_load_raw_stream_number(ctx, pdf, number);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, name);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        return true;
+    }
+    if (!raw || inflateInit(&inflater) != Z_OK) {
+        fz_drop_buffer(ctx, raw);
+        return false;
+    }
+    unsigned char room[1 << 14];
+    inflater.next_in = raw->data;
+    inflater.avail_in = uInt(raw->len);
+    while (result == Z_OK) {
+        inflater.next_out = room;
+        inflater.avail_out = sizeof room;
+        result = inflate(&inflater, Z_NO_FLUSH);
+    }
+    inflateEnd(&inflater);
+    fz_drop_buffer(ctx, raw);
+    return result == Z_DATA_ERROR;
+}
+
+bool hasTornStream(fz_context *ctx, Walk *walk, std::vector<kw_pdf_stored_text> *texts)
+{
+    bool torn = false;
+    std::vector<int> &streams = walk->streams;
+    size_t usual = 0; // those that can be looked at together stand in front
+    for (int &number : streams) {
+        texts->emplace_back();
+        pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, number, 0);
+        const bool stored = kw_pdf_add_stored(ctx, walk->pdf, name, &texts->back());
+        pdf_drop_obj(ctx, name);
+        if (stored)
+            std::swap(number, streams[usual++]);
+        else
+            texts->pop_back();
+    }
+    const auto isUsual = [](size_t, std::string_view) { return true; };
+    for (const size_t i : kw_pdf_find_unusual(walk->pdf->file, *texts, isUsual))
+        torn = torn || hasWrongSum(ctx, walk->pdf, streams[i]);
+    for (size_t i = usual; i < streams.size() && !torn; ++i)
+        torn = hasWrongSum(ctx, walk->pdf, streams[i]);
+    texts->clear();
+    streams.clear();
+    return torn;
+}
+
+void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_findings *found)
+{
+    kw_with_new<std::vector<kw_pdf_stored_text>>(ctx, [=](std::vector<kw_pdf_stored_text> *texts) {
+        kw_with_new<Walk>(ctx, [=](Walk *walk) {
+            begin(ctx, pdf, walk);
+            for (int number = first; number <= last; ++number) {
+                pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number - 1);
+                const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
+                if (lacks && pdf->repair_attempted)
+                    found->push_back({ KW_PAGES_LACK, "有内容缺失", kw_page_name(number) });
+                else if (unpacks && hasTornStream(ctx, walk, texts))
+                    found->push_back({ KW_PAGES_LACK, "有内容已损坏", kw_page_name(number) });
+                walk->streams.clear();
+            }
+        });
+    });
+}
+
+} // namespace
+
+void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_findings *found)
+{
+    const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
+    if (isCutOff(ctx, pdf))
+        found->push_back({ KW_PAGES_LACK, "缺失，最后保存的内容可能已丢失", "文件末尾" });
+    if (pdf->repair_attempted || unpacks)
+        lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
+}
+
+void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_findings *found)
+{
+    lookAt(ctx, pdf, page, page, true, found);
+}

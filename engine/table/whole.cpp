@@ -1,0 +1,143 @@
+#include "engine/table/whole.h"
+
+#include "engine/fitz/progress.h"
+#include "engine/pdf/fields.h"
+#include "engine/pdf/whole_page.h"
+#include "engine/table/kind.h"
+
+#include <algorithm>
+
+namespace {
+
+// "第2页、第5页有内容缺失；文件末尾缺失": what fares alike stands together. Without what has this code.
+std::string textOf(const kw_findings &found, int but = -1)
+{
+    const size_t most = 5;
+    std::vector<std::string> rules;
+    for (const kw_found &one : found)
+        if (one.code != but && std::find(rules.begin(), rules.end(), one.rule) == rules.end())
+            rules.push_back(one.rule);
+    std::string text;
+    for (const std::string &rule : rules) {
+        size_t count = 0;
+        for (const kw_found &one : found) {
+            if (one.rule != rule || one.code == but)
+                continue;
+            if (count < most)
+                text += (count ? "、" : text.empty() ? "" : "；") + one.where;
+            ++count;
+        }
+        text += (count > most ? "等 " + std::to_string(count) + " 处" : "") + rule;
+    }
+    return text;
+}
+
+// Once for each place.
+void add(const kw_findings &more, kw_findings *found)
+{
+    for (const kw_found &one : more)
+        if (std::none_of(found->begin(), found->end(),
+                [&](const kw_found &known) { return known.where == one.where; }))
+            found->push_back(one);
+}
+
+// Draws nothing, but reads what drawing would.
+void tryPage(fz_context *ctx, kwpw_document *doc, int number)
+{
+    fz_page *page = nullptr;
+    fz_var(page);
+    fz_try(ctx)
+    {
+        page = doc->kind->load_page(ctx, doc->doc, number);
+        fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+    }
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx)
+    {
+        const int code = ofd_caught(ctx);
+        if (code != OFD_ERROR_PAGE && code != OFD_ERROR_SLOW_PAGE)
+            fz_rethrow(ctx);
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_name(number) });
+    }
+}
+
+// Pages that came in or went have changed the numbers, and may bring damage of their own.
+void follow(kwpw_document *doc)
+{
+    const int pages = kwpw_count_pages(doc);
+    if (doc->damage.pages != pages)
+        doc->damage = {};
+    doc->damage.pages = pages;
+}
+
+} // namespace
+
+std::string kwpw_damage(kwpw_document *doc)
+{
+    if (!doc || !doc->doc)
+        return {};
+    follow(doc);
+    kw_findings found = doc->damage.found;
+    if (kwpw_has(doc, &kwpw_kind::find_damage) && doc->damage.count != doc->kind->count_damage(doc)) {
+        found.clear();
+        kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_AT_HAND, &found); });
+        doc->damage.found = found;
+        doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
+    }
+    add(doc->damage.seen, &found);
+    return textOf(found);
+}
+
+std::string kwpw_find_damage(kwpw_document *doc)
+{
+    if (!kwpw_has(doc, &kwpw_kind::find_damage))
+        return {};
+    follow(doc);
+    if (!doc->damage.searched) {
+        const int pages = doc->damage.pages;
+        doc->damage.seen.clear();
+        kw_findings found;
+        const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            for (int number = 1; number <= pages; ++number) {
+                kw_step(ctx, number - 1, pages);
+                tryPage(ctx, doc, number);
+            }
+            doc->kind->find_damage(ctx, doc, KW_ALL, &found);
+        });
+        if (result != KWPW_OK)
+            return doc->last_error.empty() ? "文件无法读取" : doc->last_error;
+        doc->damage.found = found;
+        doc->damage.count = doc->kind->count_damage(doc);
+        doc->damage.searched = true;
+    }
+    kw_findings found = doc->damage.found;
+    add(doc->damage.seen, &found);
+    return textOf(found, KW_REST_LACKS);
+}
+
+std::string kwpw_signed_damage(kwpw_document *doc)
+{
+    kw_findings found;
+    if (kwpw_has(doc, &kwpw_kind::find_damage))
+        kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_STORED, &found); });
+    return textOf(found, KW_SEEN_LACK);
+}
+
+void kwpw_note_damage(kwpw_document *doc, const kw_found &found)
+{
+    follow(doc);
+    add({ found }, &doc->damage.seen);
+}
+
+const char *kwpw_document_get_damage(kwpw_document *doc)
+{
+    if (!doc)
+        return nullptr;
+    std::string &text = doc->texts["damage"];
+    text = kwpw_damage(doc);
+    return text.empty() ? nullptr : text.c_str();
+}
+
+int kwpw_document_is_damaged(kwpw_document *doc) { return !kwpw_damage(doc).empty(); }
