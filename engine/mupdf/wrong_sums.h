@@ -1,4 +1,4 @@
-// Packed streams have a sum, and MuPDF goes on without a word where it is wrong.
+// Packed streams have a sum, and JPEG data tells when its codes make no sense. MuPDF goes on without a word.
 #ifndef ENGINE_MUPDF_WRONG_SUMS_H
 #define ENGINE_MUPDF_WRONG_SUMS_H
 

@@ -7,7 +7,6 @@
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/open_pages.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/mupdf/wrong_sums.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/damage.h"
@@ -22,6 +21,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -299,17 +299,19 @@ kwpw_result kwpw_page_get_box(kwpw_page *page, int kind, int rect[4])
 template <class Steps>
 static kwpw_result drawAndLearn(kwpw_page *page, const char *operation, const Steps &steps)
 {
-    kw_take_wrong_sum();
+    kwpw_known_damage &known = page->doc->damage;
+    const bool before = std::exchange(known.torn, false);
     const kwpw_result result = kwpw_guard(page->doc, operation, steps);
     const int number = kw_page_number(page->page);
     kw_findings found;
     if (result == KWPW_PAGE_UNREADABLE)
         found = { { KW_PAGES_LACK, "无法读取", kw_page_name(number) } };
-    else if (kw_take_wrong_sum())
+    else if (known.torn)
         found = { { KW_PAGES_LACK, "有内容已损坏", kw_page_name(number) } };
     else if (page->cookie.errors && page->doc->pdf && !page->looked_into) // the rest was not read
         kwpw_guard(page->doc, __func__,
             [&](fz_context *ctx) { kw_pdf_find_page_damage(ctx, page->doc->pdf, number, &found); });
+    known.torn = before;
     page->looked_into = true;
     for (const kw_found &one : found)
         kwpw_note_damage(page->doc, one);

@@ -23,7 +23,8 @@ struct kwpw_known_damage {
     kw_findings seen;      // by who has drawn pages
     int count = -1;        // the kind's own, when `found` was
     bool searched = false; // all of the document was read for it
-    int pages = 0;         // that it had then
+    int pages = -1;        // that it had then
+    bool torn = false;     // something was unpacked that has a wrong sum, besides what `seen` tells
 };
 
 struct kwpw_document {

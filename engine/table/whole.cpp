@@ -41,6 +41,13 @@ void add(const kw_findings &more, kw_findings *found)
             found->push_back(one);
 }
 
+void addKnown(const kwpw_document *doc, kw_findings *found)
+{
+    add(doc->damage.seen, found);
+    if (doc->damage.torn && found->empty())
+        found->push_back({ KW_PAGES_LACK, "有内容已损坏", "文件" });
+}
+
 // Draws nothing, but reads what drawing would.
 void tryPage(fz_context *ctx, kwpw_document *doc, int number)
 {
@@ -65,7 +72,7 @@ void tryPage(fz_context *ctx, kwpw_document *doc, int number)
 void follow(kwpw_document *doc)
 {
     const int pages = kwpw_count_pages(doc);
-    if (doc->damage.pages != pages)
+    if (doc->damage.pages >= 0 && doc->damage.pages != pages)
         doc->damage = {};
     doc->damage.pages = pages;
 }
@@ -85,7 +92,7 @@ std::string kwpw_damage(kwpw_document *doc)
         doc->damage.found = found;
         doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
     }
-    add(doc->damage.seen, &found);
+    addKnown(doc, &found);
     return textOf(found);
 }
 
@@ -96,7 +103,6 @@ std::string kwpw_find_damage(kwpw_document *doc)
     follow(doc);
     if (!doc->damage.searched) {
         const int pages = doc->damage.pages;
-        doc->damage.seen.clear();
         kw_findings found;
         const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
             for (int number = 1; number <= pages; ++number) {
@@ -112,7 +118,7 @@ std::string kwpw_find_damage(kwpw_document *doc)
         doc->damage.searched = true;
     }
     kw_findings found = doc->damage.found;
-    add(doc->damage.seen, &found);
+    addKnown(doc, &found);
     return textOf(found, KW_REST_LACKS);
 }
 

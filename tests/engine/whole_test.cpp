@@ -56,7 +56,7 @@ TEST(Whole, WhatADocumentLacksIsToldAndNotSealed)
         { "a page too few", "a.ofd", zipOf(without(parts, second)), "第2页缺失", false },
         { "no directory", "a.ofd", ofd.substr(0, ofd.find("PK\1\2")), "文件末尾缺失，最后的内容可能已丢失",
             false },
-        { "no list of seals", "a.ofd", zipOf(listed), "签章列表缺失，无法确定文件是否签过章", true },
+        { "no list of seals", "a.ofd", zipOf(listed), "签章数据缺失，无法确定文件是否签过章", true },
         { "a whole PDF", "a.pdf", pdf, "", true },
         { "without its last word", "a.pdf", pdf.substr(0, pdf.size() - 6), "", true },
         { "without the last table", "a.pdf", pdf.substr(0, pdf.rfind("xref\n3 1")),

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/unlisted.h"
 
 namespace {
 
@@ -17,18 +18,6 @@ void findLostPages(fz_context *ctx, ofd_document *doc, kw_findings *found)
     for (const ofd_template_page &page : doc->templates)
         if (!ofd_has_part(ctx, doc, ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str())))
             found->push_back({ KW_PAGES_LACK, "缺失", "页面模板" });
-}
-
-// Where nobody can read it, nobody can tell whether the document was sealed.
-void findLostSignatures(fz_context *ctx, ofd_document *doc, kw_findings *found)
-{
-    for (const pagewell *body : doc->bodies) {
-        ofd_entry *list = body->signatures.empty() ? nullptr
-                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
-        if (body->lacks_signatures || (!list && !body->signatures.empty()))
-            found->push_back({ KW_REST_LACKS, "缺失，无法确定文件是否签过章", "签章列表" });
-        ofd_drop_entry(ctx, list);
-    }
 }
 
 std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
@@ -83,7 +72,8 @@ void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search
     if (ofd_archive_is_rebuilt(doc->archive))
         found->push_back({ KW_PAGES_LACK, "缺失，最后的内容可能已丢失", "文件末尾" });
     findLostPages(ctx, doc, found);
-    findLostSignatures(ctx, doc, found);
+    if (ofd_lacks_signatures(ctx, doc))
+        found->push_back({ KW_REST_LACKS, "缺失，无法确定文件是否签过章", "签章数据" });
     findTorn(ctx, doc, found);
     for (const std::string &path : doc->lacking)
         found->push_back({ KW_SEEN_LACK, "缺失", path.substr(1) });

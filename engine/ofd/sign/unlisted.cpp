@@ -29,6 +29,21 @@ static std::unordered_set<std::string> listedSignatures(fz_context *ctx, ofd_doc
     return listed;
 }
 
+bool ofd_lacks_signatures(fz_context *ctx, ofd_document *doc)
+{
+    bool lacks = false;
+    for (const pagewell *body : doc->bodies) {
+        ofd_entry *list = body->signatures.empty() ? nullptr
+                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
+        lacks |= body->lacks_signatures || (!list && !body->signatures.empty());
+        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
+        for (; node; node = fz_xml_find_next(node, "Signature"))
+            lacks |= !ofd_has_part(ctx, doc, ofd_listed_signature(ctx, doc, body, list, node));
+        ofd_drop_entry(ctx, list);
+    }
+    return lacks;
+}
+
 static bool isSignature(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path);

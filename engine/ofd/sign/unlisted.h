@@ -8,4 +8,8 @@
 // files of revoked signatures behind.
 int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc);
 
+// Whether OFD.xml names a list of signatures, or this one a signature, that is not there: then nobody can tell
+// whether the document was sealed.
+bool ofd_lacks_signatures(fz_context *ctx, ofd_document *doc);
+
 #endif
