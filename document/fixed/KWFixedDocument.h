@@ -125,7 +125,7 @@ public:
 
     // _Url
     QByteArray urlContent() override;
-    bool isDamaged() override;
+    QString damage() override { return m_damage; }
     bool isArriving() override { return m_showsWhileLoading; }
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;
@@ -141,7 +141,8 @@ private:
     // The answer as it was after the last change. The window asks again and again, also while pages are
     // drawn.
     int known(Question question);
-    void learn(); // before anything is drawn
+    void learn();       // before anything is drawn
+    void learnDamage(); // on any thread, while it has the document
     void forget();
 
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
@@ -185,6 +186,7 @@ private:
 
     QVector<QPair<Question, int>> m_known;
     int m_knownSignatures = -1, m_knownCover = -1;
+    QString m_damage, m_newDamage;                             // the latter behind m_boxLock
     std::mutex m_boxLock;                                      // pages are drawn on any thread
     std::map<std::pair<int, int>, QRect> m_knownBoxes;         // by page and kind
     std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged
