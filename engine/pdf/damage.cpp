@@ -170,7 +170,7 @@ bool hasTornStream(fz_context *ctx, Walk *walk, std::vector<kw_pdf_stored_text> 
     return torn;
 }
 
-void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_findings *found)
+void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
 {
     kw_with_new<std::vector<kw_pdf_stored_text>>(ctx, [=](std::vector<kw_pdf_stored_text> *texts) {
         kw_with_new<Walk>(ctx, [=](Walk *walk) {
@@ -179,9 +179,9 @@ void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpack
                 pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number - 1);
                 const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
                 if (lacks && pdf->repair_attempted)
-                    found->push_back({ KW_PAGES_LACK, "有内容缺失", kw_page_name(number) });
+                    found->push_back({ KW_PAGES_LACK, "有内容缺失", kw_page_place(number) });
                 else if (unpacks && hasTornStream(ctx, walk, texts))
-                    found->push_back({ KW_PAGES_LACK, "有内容已损坏", kw_page_name(number) });
+                    found->push_back({ KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) });
                 walk->streams.clear();
             }
         });
@@ -190,7 +190,7 @@ void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpack
 
 } // namespace
 
-void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_findings *found)
+void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_losses *found)
 {
     const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
     if (isCutOff(ctx, pdf))
@@ -199,7 +199,7 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
         lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
 }
 
-void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_findings *found)
+void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_losses *found)
 {
     lookAt(ctx, pdf, page, page, true, found);
 }

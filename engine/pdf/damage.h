@@ -8,7 +8,7 @@
 #include "engine/records/damage.h"
 
 // Both may raise. What is packed has a sum: KW_ALL unpacks all that pages show, as does the second one.
-void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_findings *found);
-void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_findings *found); // from 1
+void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_losses *found);
+void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_losses *found); // from 1
 
 #endif

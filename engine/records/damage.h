@@ -1,5 +1,4 @@
-// What a document lacks of what it was written with: kw_found::rule says what, `where` on which page or in
-// which part, and `code` is one of these.
+// What a document lacks of what it was written with.
 #ifndef ENGINE_RECORDS_DAMAGE_H
 #define ENGINE_RECORDS_DAMAGE_H
 
@@ -17,6 +16,11 @@ enum kw_damage_search {
     KW_ALL,
 };
 
-inline std::string kw_page_name(int number) { return "第" + std::to_string(number) + "页"; }
+struct kw_loss {
+    kw_damage kind;
+    std::string rule;  // what is wrong, in words for the user
+    std::string where; // page or part
+};
+using kw_losses = std::vector<kw_loss>;
 
 #endif

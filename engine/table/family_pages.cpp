@@ -201,7 +201,7 @@ kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
     const kwpw_result result = kwpw_guard(
         doc, __func__, [&](fz_context *ctx) { loaded = kwpw_load_fz_page(ctx, doc, page); });
     if (result == KWPW_PAGE_UNREADABLE)
-        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_name(page) });
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(page) });
     if (!loaded)
         return nullptr;
     kwpw_page *handle = new kwpw_page{};
@@ -303,17 +303,17 @@ static kwpw_result drawAndLearn(kwpw_page *page, const char *operation, const St
     const bool before = std::exchange(known.torn, false);
     const kwpw_result result = kwpw_guard(page->doc, operation, steps);
     const int number = kw_page_number(page->page);
-    kw_findings found;
+    kw_losses found;
     if (result == KWPW_PAGE_UNREADABLE)
-        found = { { KW_PAGES_LACK, "无法读取", kw_page_name(number) } };
+        found = { { KW_PAGES_LACK, "无法读取", kw_page_place(number) } };
     else if (known.torn)
-        found = { { KW_PAGES_LACK, "有内容已损坏", kw_page_name(number) } };
+        found = { { KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) } };
     else if (page->cookie.errors && page->doc->pdf && !page->looked_into) // the rest was not read
         kwpw_guard(page->doc, __func__,
             [&](fz_context *ctx) { kw_pdf_find_page_damage(ctx, page->doc->pdf, number, &found); });
     known.torn = before;
     page->looked_into = true;
-    for (const kw_found &one : found)
+    for (const kw_loss &one : found)
         kwpw_note_damage(page->doc, one);
     return result;
 }

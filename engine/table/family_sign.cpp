@@ -30,9 +30,9 @@ static kwpw_result answer(kwpw_document *doc, const ofd_provider &provider, int 
 // The one road to every signature.
 static kwpw_result sign(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
-    const std::string damage = kwpw_find_damage(doc);
-    if (!damage.empty()) {
-        doc->last_error = "文件已损坏，不能签章：" + damage;
+    const std::string refusal = kwpw_seal_refusal(doc, true);
+    if (!refusal.empty()) {
+        doc->last_error = refusal;
         return KWPW_SIGN_FAILED;
     }
     return answer(doc, *provider, doc->kind->sign(doc->ctx, doc, provider, request));

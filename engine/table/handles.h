@@ -19,8 +19,8 @@ extern const kwpw_kind kwpw_shown_kind;
 
 // What table/whole.h has learned.
 struct kwpw_known_damage {
-    kw_findings found;
-    kw_findings seen;      // by who has drawn pages
+    kw_losses found;
+    kw_losses seen;        // by who has drawn pages
     int count = -1;        // the kind's own, when `found` was
     bool searched = false; // all of the document was read for it
     int pages = -1;        // that it had then

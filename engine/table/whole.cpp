@@ -10,18 +10,18 @@
 namespace {
 
 // "第2页、第5页有内容缺失；文件末尾缺失": what fares alike stands together. Without what has this code.
-std::string textOf(const kw_findings &found, int but = -1)
+std::string textOf(const kw_losses &found, int but = -1)
 {
     const size_t most = 5;
     std::vector<std::string> rules;
-    for (const kw_found &one : found)
-        if (one.code != but && std::find(rules.begin(), rules.end(), one.rule) == rules.end())
+    for (const kw_loss &one : found)
+        if (one.kind != but && std::find(rules.begin(), rules.end(), one.rule) == rules.end())
             rules.push_back(one.rule);
     std::string text;
     for (const std::string &rule : rules) {
         size_t count = 0;
-        for (const kw_found &one : found) {
-            if (one.rule != rule || one.code == but)
+        for (const kw_loss &one : found) {
+            if (one.rule != rule || one.kind == but)
                 continue;
             if (count < most)
                 text += (count ? "、" : text.empty() ? "" : "；") + one.where;
@@ -33,15 +33,15 @@ std::string textOf(const kw_findings &found, int but = -1)
 }
 
 // Once for each place.
-void add(const kw_findings &more, kw_findings *found)
+void add(const kw_losses &more, kw_losses *found)
 {
-    for (const kw_found &one : more)
-        if (std::none_of(found->begin(), found->end(),
-                [&](const kw_found &known) { return known.where == one.where; }))
+    for (const kw_loss &one : more)
+        if (std::none_of(
+                found->begin(), found->end(), [&](const kw_loss &known) { return known.where == one.where; }))
             found->push_back(one);
 }
 
-void addKnown(const kwpw_document *doc, kw_findings *found)
+void addKnown(const kwpw_document *doc, kw_losses *found)
 {
     add(doc->damage.seen, found);
     if (doc->damage.torn && found->empty())
@@ -64,7 +64,7 @@ void tryPage(fz_context *ctx, kwpw_document *doc, int number)
         const int code = ofd_caught(ctx);
         if (code != OFD_ERROR_PAGE && code != OFD_ERROR_SLOW_PAGE)
             fz_rethrow(ctx);
-        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_name(number) });
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(number) });
     }
 }
 
@@ -77,61 +77,70 @@ void follow(kwpw_document *doc)
     doc->damage.pages = pages;
 }
 
+// Reads no more than is at hand.
+void look(kwpw_document *doc)
+{
+    follow(doc);
+    if (!kwpw_has(doc, &kwpw_kind::find_damage) || doc->damage.count == doc->kind->count_damage(doc))
+        return;
+    kw_losses found;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_AT_HAND, &found); });
+    add(found, &doc->damage.found);
+    doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
+}
+
+// False when that was broken off.
+bool search(kwpw_document *doc)
+{
+    kw_losses found;
+    const int pages = doc->damage.pages;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        for (int number = 1; number <= pages; ++number) {
+            kw_step(ctx, number - 1, pages);
+            tryPage(ctx, doc, number);
+        }
+        doc->kind->find_damage(ctx, doc, KW_ALL, &found);
+    });
+    add(found, &doc->damage.found);
+    doc->damage.searched = result == KWPW_OK;
+    return doc->damage.searched;
+}
+
 } // namespace
 
 std::string kwpw_damage(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return {};
-    follow(doc);
-    kw_findings found = doc->damage.found;
-    if (kwpw_has(doc, &kwpw_kind::find_damage) && doc->damage.count != doc->kind->count_damage(doc)) {
-        found.clear();
-        kwpw_guard(
-            doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_AT_HAND, &found); });
-        doc->damage.found = found;
-        doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
-    }
+    look(doc);
+    kw_losses found = doc->damage.found;
     addKnown(doc, &found);
     return textOf(found);
 }
 
-std::string kwpw_find_damage(kwpw_document *doc)
+std::string kwpw_seal_refusal(kwpw_document *doc, bool searches)
 {
     if (!kwpw_has(doc, &kwpw_kind::find_damage))
         return {};
-    follow(doc);
-    if (!doc->damage.searched) {
-        const int pages = doc->damage.pages;
-        kw_findings found;
-        const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            for (int number = 1; number <= pages; ++number) {
-                kw_step(ctx, number - 1, pages);
-                tryPage(ctx, doc, number);
-            }
-            doc->kind->find_damage(ctx, doc, KW_ALL, &found);
-        });
-        if (result != KWPW_OK)
-            return doc->last_error.empty() ? "文件无法读取" : doc->last_error;
-        doc->damage.found = found;
-        doc->damage.count = doc->kind->count_damage(doc);
-        doc->damage.searched = true;
-    }
-    kw_findings found = doc->damage.found;
+    look(doc);
+    if (searches && !doc->damage.searched && !search(doc))
+        return "无法读取文件的全部内容，不能签章：" + doc->last_error;
+    kw_losses found = doc->damage.found;
     addKnown(doc, &found);
-    return textOf(found, KW_REST_LACKS);
+    const std::string damage = textOf(found, KW_REST_LACKS);
+    return damage.empty() ? damage : "文件已损坏，不能签章：" + damage;
 }
 
 std::string kwpw_signed_damage(kwpw_document *doc)
 {
-    kw_findings found;
+    kw_losses found;
     if (kwpw_has(doc, &kwpw_kind::find_damage))
         kwpw_guard(
             doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_STORED, &found); });
     return textOf(found, KW_SEEN_LACK);
 }
 
-void kwpw_note_damage(kwpw_document *doc, const kw_found &found)
+void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)
 {
     follow(doc);
     add({ found }, &doc->damage.seen);

@@ -7,11 +7,12 @@
 
 // What it lacks as far as anybody knows, in words for the user; "" while nothing is missing.
 std::string kwpw_damage(kwpw_document *doc);
-// Why its pages cannot be read as they were written. Reads all of it, once.
-std::string kwpw_find_damage(kwpw_document *doc);
+// Why nobody may seal it, in words for the user: its pages cannot be read as they were written. `searches`
+// reads all of it, once.
+std::string kwpw_seal_refusal(kwpw_document *doc, bool searches);
 // What leaves a doubt about its signatures: the same whether anybody has seen its pages or not.
 std::string kwpw_signed_damage(kwpw_document *doc);
 // For who has met more of it.
-void kwpw_note_damage(kwpw_document *doc, const kw_found &found);
+void kwpw_note_damage(kwpw_document *doc, const kw_loss &found);
 
 #endif

@@ -2,7 +2,7 @@
 #ifndef TESTS_ENGINE_SIGNED_DOCUMENT_H
 #define TESTS_ENGINE_SIGNED_DOCUMENT_H
 
-#include "engine/table/handles.h"
+#include "engine/table/kind.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/seal_maker.h"
 
@@ -33,6 +33,7 @@ public:
     {
         doc->damage = {};
         doc->damage.searched = true;
+        doc->damage.count = doc->kind->count_damage(doc);
         doc->damage.pages = kwpw_count_pages(doc);
         return sign(provider);
     }

@@ -52,8 +52,8 @@ TEST(Whole, WhatADocumentLacksIsToldAndNotSealed)
         bool sealed;
     } cases[] = {
         { "a whole package", "a.ofd", ofd, "", true },
-        { "a page with a wrong sum", "a.ofd", withWrongSum(ofd, second), "第2页已损坏", false },
-        { "a page too few", "a.ofd", zipOf(without(parts, second)), "第2页缺失", false },
+        { "a page with a wrong sum", "a.ofd", withWrongSum(ofd, second), "第 2 页已损坏", false },
+        { "a page too few", "a.ofd", zipOf(without(parts, second)), "第 2 页缺失", false },
         { "no directory", "a.ofd", ofd.substr(0, ofd.find("PK\1\2")), "文件末尾缺失，最后的内容可能已丢失",
             false },
         { "no list of seals", "a.ofd", zipOf(listed), "签章数据缺失，无法确定文件是否签过章", true },
@@ -62,8 +62,8 @@ TEST(Whole, WhatADocumentLacksIsToldAndNotSealed)
         { "without the last table", "a.pdf", pdf.substr(0, pdf.rfind("xref\n3 1")),
             "文件末尾缺失，最后保存的内容可能已丢失", false },
         { "half of it", "a.pdf", pdf.substr(0, pdf.find("6 0 obj")),
-            "文件末尾缺失，最后保存的内容可能已丢失；第2页有内容缺失", false },
-        { "a wrong sum", "a.pdf", pdfWith(drawing.substr(0, drawing.size() - 1) + "?"), "第1页有内容已损坏",
+            "文件末尾缺失，最后保存的内容可能已丢失；第 2 页有内容缺失", false },
+        { "a wrong sum", "a.pdf", pdfWith(drawing.substr(0, drawing.size() - 1) + "?"), "第 1 页有内容已损坏",
             false },
         { "no sum", "a.pdf", pdfWith(drawing.substr(0, drawing.size() - 4)), "", true },
     };
@@ -86,7 +86,7 @@ TEST(Whole, APageThatIsTornIsNotShown)
     kwpw_page *page = kwpw_load_page(document, 1);
     kwpw_pixmap *pixmap = nullptr;
     EXPECT_EQ(kwpw_get_page_pixmap(page, &pixmap), KWPW_PAGE_UNREADABLE);
-    EXPECT_EQ(kwpw_damage(document), "第1页已损坏");
+    EXPECT_EQ(kwpw_damage(document), "第 1 页已损坏");
     EXPECT_EQ(kwpw_document_convert(document, (testFolder() + "/torn.png").c_str(), "png", 1),
         KWPW_PAGE_UNREADABLE);
 }

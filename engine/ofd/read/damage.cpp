@@ -8,12 +8,12 @@
 
 namespace {
 
-void findLostPages(fz_context *ctx, ofd_document *doc, kw_findings *found)
+void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
 {
     for (fixpage *fix : doc->pages) {
         ofd_locate_page(ctx, doc, fix);
         if (!ofd_has_part(ctx, doc, fix->path))
-            found->push_back({ KW_PAGES_LACK, "缺失", kw_page_name(fix->number) });
+            found->push_back({ KW_PAGES_LACK, "缺失", kw_page_place(fix->number) });
     }
     for (const ofd_template_page &page : doc->templates)
         if (!ofd_has_part(ctx, doc, ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str())))
@@ -25,12 +25,12 @@ std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
     const std::string path = "/" + part->name;
     for (const fixpage *fix : doc->pages)
         if (fix->path == path)
-            return kw_page_name(fix->number);
+            return kw_page_place(fix->number);
     return part->name;
 }
 
 // What was changed or deleted since counts no more.
-void findTorn(fz_context *ctx, ofd_document *doc, kw_findings *found)
+void findTorn(fz_context *ctx, ofd_document *doc, kw_losses *found)
 {
     for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
         const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
@@ -63,7 +63,7 @@ void readAll(fz_context *ctx, ofd_document *doc)
 
 } // namespace
 
-void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_findings *found)
+void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_losses *found)
 {
     if (doc->progressive || !doc->archive)
         return;

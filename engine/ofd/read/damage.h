@@ -7,6 +7,6 @@
 #include "engine/records/damage.h"
 
 // May raise.
-void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_findings *found);
+void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_losses *found);
 
 #endif
