@@ -3,11 +3,11 @@
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/stored_streams.h"
+#include "engine/mupdf/wrong_sums.h"
 #include "engine/pdf/leftover.h"
 
 #include <algorithm>
 #include <string_view>
-#include <zlib.h>
 
 namespace {
 
@@ -53,6 +53,7 @@ struct Walk {
     pdf_document *pdf;
     std::vector<bool> seen;
     std::vector<int> open, streams;
+    std::vector<size_t> suspects; // among these streams
 };
 
 // Goes on from what is open; answers whether something was not there.
@@ -109,40 +110,22 @@ bool lacksSomething(fz_context *ctx, Walk *walk, pdf_obj *page)
 // Only a wrong sum counts: others read past a missing one, and past the last bytes.
 bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
 {
-    pdf_obj *name = pdf_new_indirect(ctx, pdf, number, 0),
-            *filter = pdf_dict_get(ctx, name, PDF_NAME(Filter));
-    filter = pdf_is_array(ctx, filter) ? pdf_array_get(ctx, filter, 0) : filter;
-    fz_buffer *raw = nullptr;
-    z_stream inflater = {};
-    int result = Z_OK;
-    fz_var(raw);
+    fz_stream *stream = nullptr;
+    fz_var(stream);
+    kw_take_wrong_sum();
     fz_try(ctx)
     {
-        if (pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode)))
-            raw = pdf_load_raw_stream_number(ctx, pdf, number);
+        stream = pdf_open_stream_number(ctx, pdf, number);
+        fz_skip(ctx, stream, SIZE_MAX);
     }
-    fz_always(ctx) pdf_drop_obj(ctx, name);
+    fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)
     {
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
         fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
-        return true;
+        fz_warn(ctx, "stream %d cannot be read: %s", number, fz_caught_message(ctx));
     }
-    if (!raw || inflateInit(&inflater) != Z_OK) {
-        fz_drop_buffer(ctx, raw);
-        return false;
-    }
-    unsigned char room[1 << 14];
-    inflater.next_in = raw->data;
-    inflater.avail_in = uInt(raw->len);
-    while (result == Z_OK) {
-        inflater.next_out = room;
-        inflater.avail_out = sizeof room;
-        result = inflate(&inflater, Z_NO_FLUSH);
-    }
-    inflateEnd(&inflater);
-    fz_drop_buffer(ctx, raw);
-    return result == Z_DATA_ERROR;
+    return kw_take_wrong_sum();
 }
 
 bool hasTornStream(fz_context *ctx, Walk *walk, std::vector<kw_pdf_stored_text> *texts)
@@ -161,13 +144,35 @@ bool hasTornStream(fz_context *ctx, Walk *walk, std::vector<kw_pdf_stored_text> 
             texts->pop_back();
     }
     const auto isUsual = [](size_t, std::string_view) { return true; };
-    for (const size_t i : kw_pdf_find_unusual(walk->pdf->file, *texts, isUsual))
+    walk->suspects = kw_pdf_find_unusual(walk->pdf->file, *texts, isUsual);
+    for (const size_t i : walk->suspects)
         torn = torn || hasWrongSum(ctx, walk->pdf, streams[i]);
     for (size_t i = usual; i < streams.size() && !torn; ++i)
         torn = hasWrongSum(ctx, walk->pdf, streams[i]);
     texts->clear();
     streams.clear();
     return torn;
+}
+
+// Those that hold other objects. MuPDF reads no further than to the last of these.
+bool hasTornPack(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_with_new<std::vector<kw_pdf_stored_text>>(ctx, [=](std::vector<kw_pdf_stored_text> *texts) {
+        return kw_with_new<Walk>(ctx, [=](Walk *walk) {
+            const int count = pdf_xref_len(ctx, pdf);
+            walk->pdf = pdf;
+            walk->seen.resize(size_t(count));
+            for (int number = 1; number < count; ++number) {
+                const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+                const int64_t pack = entry && entry->type == 'o' ? entry->ofs : 0;
+                if (pack <= 0 || pack >= count || walk->seen[size_t(pack)])
+                    continue;
+                walk->seen[size_t(pack)] = true;
+                walk->streams.push_back(int(pack));
+            }
+            return hasTornStream(ctx, walk, texts);
+        });
+    });
 }
 
 void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
@@ -195,6 +200,8 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
     const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
     if (isCutOff(ctx, pdf))
         found->push_back({ KW_PAGES_LACK, "缺失，最后保存的内容可能已丢失", "文件末尾" });
+    if (hasTornPack(ctx, pdf))
+        found->push_back({ KW_PAGES_LACK, "有内容已损坏", "文件结构" });
     if (pdf->repair_attempted || unpacks)
         lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
 }

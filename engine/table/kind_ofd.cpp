@@ -5,7 +5,7 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
-#include "engine/ofd/read/damage.h"
+#include "engine/ofd/sign/damage.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"

@@ -1,7 +1,7 @@
 // What a package lacks of what it was written with. Directories of packages stand at their end, and each part
 // has a sum there.
-#ifndef ENGINE_OFD_READ_DAMAGE_H
-#define ENGINE_OFD_READ_DAMAGE_H
+#ifndef ENGINE_OFD_SIGN_DAMAGE_H
+#define ENGINE_OFD_SIGN_DAMAGE_H
 
 #include "engine/ofd/package.h"
 #include "engine/records/damage.h"

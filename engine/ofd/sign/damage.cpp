@@ -1,4 +1,4 @@
-#include "engine/ofd/read/damage.h"
+#include "engine/ofd/sign/damage.h"
 
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
