@@ -49,11 +49,18 @@ bool isCutOff(fz_context *ctx, const pdf_document *pdf)
 
 // ---- what pages name ----
 
+struct Stream {
+    int number, page; // the first that needs it; 0: it holds other objects
+};
+
 struct Walk {
     pdf_document *pdf;
+    int page; // whose parts are being followed
     std::vector<bool> seen;
-    std::vector<int> open, streams;
-    std::vector<size_t> suspects; // among these streams
+    std::vector<int> open;
+    std::vector<Stream> streams;
+    std::vector<kw_pdf_stored_text> texts; // of those in front, which can be looked at together
+    std::vector<size_t> suspects;          // among these
 };
 
 // Goes on from what is open; answers whether something was not there.
@@ -70,7 +77,7 @@ bool lacksBelow(fz_context *ctx, Walk *walk)
             lacks |= pdf_is_null(ctx, object);
             kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open);
             if (pdf_is_stream(ctx, name))
-                walk->streams.push_back(number);
+                walk->streams.push_back({ number, walk->page });
         }
         fz_always(ctx) pdf_drop_obj(ctx, name);
         fz_catch(ctx) fz_rethrow(ctx);
@@ -128,68 +135,62 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     return kw_take_wrong_sum();
 }
 
-bool hasTornStream(fz_context *ctx, Walk *walk, std::vector<kw_pdf_stored_text> *texts)
+void findTornStreams(fz_context *ctx, Walk *walk, kw_losses *found)
 {
-    bool torn = false;
-    std::vector<int> &streams = walk->streams;
-    size_t usual = 0; // those that can be looked at together stand in front
-    for (int &number : streams) {
-        texts->emplace_back();
-        pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, number, 0);
-        const bool stored = kw_pdf_add_stored(ctx, walk->pdf, name, &texts->back());
+    size_t usual = 0;
+    for (Stream &stream : walk->streams) {
+        walk->texts.emplace_back();
+        pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, stream.number, 0);
+        const bool stored = kw_pdf_add_stored(ctx, walk->pdf, name, &walk->texts.back(), true);
         pdf_drop_obj(ctx, name);
         if (stored)
-            std::swap(number, streams[usual++]);
+            std::swap(stream, walk->streams[usual++]);
         else
-            texts->pop_back();
+            walk->texts.pop_back();
     }
     const auto isUsual = [](size_t, std::string_view) { return true; };
-    walk->suspects = kw_pdf_find_unusual(walk->pdf->file, *texts, isUsual);
-    for (const size_t i : walk->suspects)
-        torn = torn || hasWrongSum(ctx, walk->pdf, streams[i]);
-    for (size_t i = usual; i < streams.size() && !torn; ++i)
-        torn = hasWrongSum(ctx, walk->pdf, streams[i]);
-    texts->clear();
-    streams.clear();
-    return torn;
+    walk->suspects = kw_pdf_find_unusual(walk->pdf->file, walk->texts, isUsual);
+    while (usual < walk->streams.size())
+        walk->suspects.push_back(usual++);
+    for (const size_t i : walk->suspects) {
+        const int page = walk->streams[i].page;
+        if (hasWrongSum(ctx, walk->pdf, walk->streams[i].number))
+            found->push_back(
+                { KW_PAGES_LACK, "有内容已损坏", page ? kw_page_place(page) : std::string("文件结构") });
+    }
 }
 
-// Those that hold other objects. MuPDF reads no further than to the last of these.
-bool hasTornPack(fz_context *ctx, pdf_document *pdf)
+// The streams that hold other objects. MuPDF reads no further than to the last of these.
+void findTornPacks(fz_context *ctx, pdf_document *pdf, kw_losses *found)
 {
-    return kw_with_new<std::vector<kw_pdf_stored_text>>(ctx, [=](std::vector<kw_pdf_stored_text> *texts) {
-        return kw_with_new<Walk>(ctx, [=](Walk *walk) {
-            const int count = pdf_xref_len(ctx, pdf);
-            walk->pdf = pdf;
-            walk->seen.resize(size_t(count));
-            for (int number = 1; number < count; ++number) {
-                const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
-                const int64_t pack = entry && entry->type == 'o' ? entry->ofs : 0;
-                if (pack <= 0 || pack >= count || walk->seen[size_t(pack)])
-                    continue;
-                walk->seen[size_t(pack)] = true;
-                walk->streams.push_back(int(pack));
-            }
-            return hasTornStream(ctx, walk, texts);
-        });
+    kw_with_new<Walk>(ctx, [=](Walk *walk) {
+        const int count = pdf_xref_len(ctx, pdf);
+        walk->pdf = pdf;
+        walk->seen.resize(size_t(count));
+        for (int number = 1; number < count; ++number) {
+            const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+            const int64_t pack = entry && entry->type == 'o' ? entry->ofs : 0;
+            if (pack <= 0 || pack >= count || walk->seen[size_t(pack)])
+                continue;
+            walk->seen[size_t(pack)] = true;
+            walk->streams.push_back({ int(pack), 0 });
+        }
+        findTornStreams(ctx, walk, found);
     });
 }
 
 void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
 {
-    kw_with_new<std::vector<kw_pdf_stored_text>>(ctx, [=](std::vector<kw_pdf_stored_text> *texts) {
-        kw_with_new<Walk>(ctx, [=](Walk *walk) {
-            begin(ctx, pdf, walk);
-            for (int number = first; number <= last; ++number) {
-                pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number - 1);
-                const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
-                if (lacks && pdf->repair_attempted)
-                    found->push_back({ KW_PAGES_LACK, "有内容缺失", kw_page_place(number) });
-                else if (unpacks && hasTornStream(ctx, walk, texts))
-                    found->push_back({ KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) });
-                walk->streams.clear();
-            }
-        });
+    kw_with_new<Walk>(ctx, [=](Walk *walk) {
+        begin(ctx, pdf, walk);
+        for (walk->page = first; walk->page <= last; ++walk->page) {
+            pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, walk->page - 1);
+            const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
+            if (lacks && pdf->repair_attempted)
+                found->push_back({ KW_PAGES_LACK, "有内容缺失", kw_page_place(walk->page) });
+        }
+        if (unpacks)
+            findTornStreams(ctx, walk, found);
     });
 }
 
@@ -200,8 +201,7 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
     const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
     if (isCutOff(ctx, pdf))
         found->push_back({ KW_PAGES_LACK, "缺失，最后保存的内容可能已丢失", "文件末尾" });
-    if (hasTornPack(ctx, pdf))
-        found->push_back({ KW_PAGES_LACK, "有内容已损坏", "文件结构" });
+    findTornPacks(ctx, pdf, found);
     if (pdf->repair_attempted || unpacks)
         lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
 }

@@ -9,7 +9,7 @@
 
 namespace {
 
-// "第2页、第5页有内容缺失；文件末尾缺失": what fares alike stands together. Without what has this code.
+// "第 2 页、第 5 页有内容缺失；文件末尾缺失": what fares alike stands together. Without those of that kind.
 std::string textOf(const kw_losses &found, int but = -1)
 {
     const size_t most = 5;
@@ -56,7 +56,10 @@ void tryPage(fz_context *ctx, kwpw_document *doc, int number)
     fz_try(ctx)
     {
         page = doc->kind->load_page(ctx, doc->doc, number);
-        fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+        if (pdf_page *pdf = pdf_page_from_fz_page(ctx, page))
+            kw_check_printed(ctx, pdf);
+        else
+            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
     }
     fz_always(ctx) fz_drop_page(ctx, page);
     fz_catch(ctx)
@@ -137,7 +140,9 @@ std::string kwpw_signed_damage(kwpw_document *doc)
     if (kwpw_has(doc, &kwpw_kind::find_damage))
         kwpw_guard(
             doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_STORED, &found); });
-    return textOf(found, KW_SEEN_LACK);
+    kw_losses once;
+    add(found, &once);
+    return textOf(once, KW_SEEN_LACK);
 }
 
 void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)

@@ -96,7 +96,11 @@ TEST(Whole, ASealOnADamagedDocumentIsDoubtful)
     TestProvider provider;
     Signed document(threePages().file());
     ASSERT_EQ(document.sign(provider), KWPW_OK);
-    const PackageParts parts = partsOf(document.save());
+    const std::string saved = document.save();
+    ASSERT_EQ(kwpw_clear_signs(document), KWPW_OK);
+    document.save("cleared.ofd");
+    EXPECT_EQ(kwpw_damage(document), "") << "its list of seals went with them";
+    const PackageParts parts = partsOf(saved);
     PackageParts more = parts;
     more.emplace_back("Doc_0/notes.txt", "of no use");
     EXPECT_EQ(Signed(writeFile("sealed.ofd", zipOf(parts))).verify(provider), "0");
