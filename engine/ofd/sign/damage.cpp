@@ -4,7 +4,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/unlisted.h"
+#include "engine/ofd/sign/signatures.h"
 
 namespace {
 
@@ -18,6 +18,23 @@ void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
     for (const ofd_template_page &page : doc->templates)
         if (!ofd_has_part(ctx, doc, ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str())))
             found->push_back({ KW_PAGES_LACK, "缺失", "页面模板" });
+}
+
+// Whether OFD.xml names a list of signatures, or this one a signature, that is not there: then nobody can tell
+// whether the document was sealed.
+bool lacksSignatures(fz_context *ctx, ofd_document *doc)
+{
+    bool lacks = false;
+    for (const pagewell *body : doc->bodies) {
+        ofd_entry *list = body->signatures.empty() ? nullptr
+                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
+        lacks |= body->lacks_signatures || (!list && !body->signatures.empty());
+        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
+        for (; node; node = fz_xml_find_next(node, "Signature"))
+            lacks |= !ofd_has_part(ctx, doc, ofd_listed_signature(ctx, doc, body, list, node));
+        ofd_drop_entry(ctx, list);
+    }
+    return lacks;
 }
 
 std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
@@ -72,7 +89,7 @@ void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search
     if (ofd_archive_is_rebuilt(doc->archive))
         found->push_back({ KW_PAGES_LACK, "缺失，最后的内容可能已丢失", "文件末尾" });
     findLostPages(ctx, doc, found);
-    if (ofd_lacks_signatures(ctx, doc))
+    if (lacksSignatures(ctx, doc))
         found->push_back({ KW_REST_LACKS, "缺失，无法确定文件是否签过章", "签章数据" });
     findTorn(ctx, doc, found);
     for (const std::string &path : doc->lacking)
