@@ -1,5 +1,7 @@
 #include "document/fixed/KWFixedDocument.h"
 
+#include <utility>
+
 #include <QFileInfo>
 #include <QPointer>
 #include <QThread>
@@ -98,7 +100,20 @@ void KWFixedDocument::release() { d->close(); }
 
 bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == KWPW_PROTECTED; }
 
-bool KWFixedDocument::isDamaged() { return kwEngine()->document_is_damaged(d->handle()); }
+void KWFixedDocument::learnDamage()
+{
+    const QString text = QString::fromUtf8(kwEngine()->document_get_damage(d->handle()));
+    {
+        const std::lock_guard<std::mutex> lock(m_boxLock);
+        if (text == std::exchange(m_newDamage, text))
+            return;
+    }
+    const auto tell = [this, text] {
+        m_damage = text;
+        emit damageFound();
+    };
+    QMetaObject::invokeMethod(this, tell, Qt::AutoConnection);
+}
 
 bool KWFixedDocument::isOvertaken() { return kwEngine()->document_is_overtaken(d->handle()); }
 

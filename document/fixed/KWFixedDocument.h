@@ -125,7 +125,7 @@ public:
 
     // _Url
     QByteArray urlContent() override;
-    bool isDamaged() override;
+    QString damage() override { return m_damage; }
     bool isArriving() override { return m_showsWhileLoading; }
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;
@@ -143,6 +143,7 @@ private:
     int known(Question question);
     void learn(); // before anything is drawn
     void learnAnew();
+    void learnDamage(); // on any thread, while it has the document
     void forget();
 
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
@@ -187,6 +188,7 @@ private:
 
     QVector<QPair<Question, int>> m_known;
     int m_knownSignatures = -1, m_knownCover = -1;
+    QString m_damage, m_newDamage;                             // the latter behind m_boxLock
     std::mutex m_boxLock;                                      // pages are drawn on any thread
     std::map<std::pair<int, int>, QRect> m_knownBoxes;         // by page and kind
     std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged

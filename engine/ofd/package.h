@@ -90,7 +90,8 @@ struct pagewell {
         return files;
     }
     std::string attachments, annotations, custom_tags, signatures, fields;
-    ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
+    bool lacks_signatures = false; // OFD.xml names a list of them that is not there
+    ofd_box boxes[4];              // by ofd_box_kind: the defaults of the body's pages
     kwpw_outline *outline = nullptr, *bookmarks = nullptr, *tags = nullptr; // read when first asked for
 };
 
@@ -155,6 +156,9 @@ struct ofd_document {
     int encryption_state;
     bool has_two_places; // for a protected part: another password, or none, may show another under its name
     fz_archive *archive;
+    int torn_parts;                          // how often one was read
+    int torn_reads;                          // and how often that is missing on a page
+    std::unordered_set<std::string> lacking; // pictures and fonts that pages named so far, and it has not
 
     std::vector<pagewell *> bodies;
     pagewell *active;

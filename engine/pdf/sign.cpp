@@ -320,9 +320,7 @@ pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char 
     fz_var(pdf);
     fz_try(ctx)
     {
-        pdf = pdf_open_document_with_stream(ctx, stream);
-        if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
-            ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+        pdf = kw_pdf_open_with_password(ctx, stream, password);
         kw_pdf_mend_opened(ctx, pdf);
     }
     fz_catch(ctx)

@@ -5,6 +5,7 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/attachments.h"
+#include "engine/pdf/damage.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
@@ -461,6 +462,8 @@ constexpr kwpw_kind record()
     kind.leave = leave;
     kind.save = save;
     kind.write = own<kw_pdf_write_to_buffer>;
+    kind.find_damage = own<kw_pdf_find_damage>;
+    kind.count_damage = [](const kwpw_document *doc) { return doc->pdf->repair_attempted; };
     kind.get_info = own<kw_pdf_get_doc_info>;
     kind.set_info = setInfo;
     kind.rights = rights;

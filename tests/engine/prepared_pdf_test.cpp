@@ -299,7 +299,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
     for (const auto &each : cases) {
         Signed document(writeFile("prepared.pdf", revisedPdf(original, each.before)));
         EXPECT_EQ(kwpw_find_two_faced_page(document), each.sealed == "0" ? 0 : 2) << each.what;
-        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        ASSERT_EQ(document.signAnyhow(provider), KWPW_OK) << each.what << document.message();
         const std::string sealed = readFile(document.save("sealed.pdf"));
         EXPECT_EQ(document.verify(provider), each.sealed) << each.what;
         Objects after = each.after;

@@ -58,6 +58,7 @@ static const char *addBody(fz_context *ctx, ofd_document *doc, ofd_xml *element)
             if (ofd_has_part(ctx, doc, part))
                 body->signatures = part;
         }
+        body->lacks_signatures = *signatures && body->signatures.empty();
     }
     return nullptr;
 }

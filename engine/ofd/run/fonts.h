@@ -29,6 +29,7 @@ struct kwpw_font {
     std::string name, family;
     bool bold = false, italic = false, serif = false;
     bool embedded = false;        // drawn with the package's own font file
+    bool torn = false;            // its file is there, but damaged
     bool missing = false;         // another installed font stands in for it
     bool symbols = false;         // one whose codes mean something else than in other fonts
     bool foreign_glyphs = false;  // the document names glyphs of the missing font by number
