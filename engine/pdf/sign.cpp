@@ -9,8 +9,8 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/keep_looks.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -18,12 +18,14 @@
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
 
+#include <algorithm>
 #include <cstring>
 #include <ctime>
 #include <openssl/rand.h>
 #include <string_view>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <utility>
 
 namespace {
 
@@ -66,20 +68,28 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
 }
 
-// Whether the file says one thing, today and later: what the check asks of it, and of the first signature,
-// that all is well-formed. Many honest programs write slips into their drawings; later nobody may mend them.
-bool isSound(fz_context *ctx, pdf_document *pdf)
+// Whether the file says one thing, today and later: what the check asks of it. `isFirst`: nobody has signed
+// it yet.
+bool isSound(fz_context *ctx, pdf_document *pdf, bool isFirst)
 {
-    const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
     return kw_pdf_can_append(ctx, pdf) && kw_pdf_has_proper_pages(ctx, pdf)
-        && kw_pdf_make_steady(ctx, pdf, isFirst)
-        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_doubt_drawings(ctx, pdf).end_early);
+        && kw_pdf_make_steady(ctx, pdf, isFirst);
 }
 
-// Written anew, object by object, with the same looks. Ends the document.
-pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
+// What isn't plain, and can be drawn anew.
+void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 {
-    const auto looks = new kw_pdf_page_looks;
+    odd->clear();
+    kw_pdf_find_odd(ctx, pdf, odd);
+    odd->erase(std::remove_if(odd->begin(), odd->end(), [](const kw_pdf_odd &one) { return !one.drawing; }),
+        odd->end());
+}
+
+// Written anew, object by object, with plain pages that look as the `original`. Ends the document.
+pdf_document *renew(
+    fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
+{
+    std::vector<int> *const drawn = new std::vector<int>;
     fz_stream *file = nullptr;
     pdf_document *anew = nullptr;
     fz_var(file);
@@ -88,16 +98,26 @@ pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
     {
         job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                        "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-        kw_pdf_clear_drawings(ctx, pdf, looks);
+        for (const bool asPictures : { false, true }) {
+            for (const kw_pdf_odd &each : *odd)
+                drawn->push_back(each.page);
+            if (!odd->empty()) {
+                kw_pdf_draw_anew(ctx, pdf, *odd, asPictures);
+                findOdd(ctx, pdf, odd);
+            }
+        }
         file = kw_pdf_write_anew_to_stream(ctx, pdf);
         anew = kw_pdf_open_stream(ctx, file, job->password);
-        if (!isSound(ctx, anew) || kw_pdf_find_changed_look(ctx, anew, *looks))
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+        if (!odd->empty() || !isSound(ctx, anew, true)
+            || !std::all_of(drawn->begin(), drawn->end(),
+                [=](int page) { return kw_pdf_looks_the_same(ctx, original, page, anew, page); }))
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
     }
     fz_always(ctx)
     {
-        delete looks;
+        delete drawn;
         fz_drop_stream(ctx, file);
         pdf_drop_document(ctx, pdf);
     }
@@ -113,23 +133,30 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     fz_stream *file = kw_pdf_write_to_stream(ctx, pdf);
     pdf_document *copy = nullptr;
-    bool sound = false;
+    kw_pdf_oddities *const odd = new kw_pdf_oddities;
     fz_var(copy);
-    fz_var(sound);
     fz_try(ctx)
     {
         copy = kw_pdf_open_stream(ctx, file, job->password);
-        sound = isSound(ctx, copy);
-        if (!sound && kw_pdf_is_signed(ctx, copy))
+        const bool isFirst = !kw_pdf_is_signed(ctx, copy), sound = isSound(ctx, copy, isFirst);
+        if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
+        if (isFirst)
+            findOdd(ctx, copy, odd);
+        if (!sound || !odd->empty())
+            copy = renew(ctx, pdf, std::exchange(copy, nullptr), odd, job);
     }
-    fz_always(ctx) fz_drop_stream(ctx, file);
+    fz_always(ctx)
+    {
+        fz_drop_stream(ctx, file);
+        delete odd;
+    }
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
         fz_rethrow(ctx);
     }
-    return sound ? copy : renew(ctx, copy, job);
+    return copy;
 }
 
 pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)

@@ -8,11 +8,10 @@
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
-#include "engine/pdf/clear_drawings.h"
+#include "engine/pdf/plain.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_rights.h"
-#include "engine/pdf/two_faces.h"
 #include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -49,7 +48,8 @@ struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
     const char *untold; // why nobody can tell how others read the file; else null
-    int far_page;       // kw_pdf_drawing_doubts
+    const char *unseen; // the same for what others see
+    kw_findings pages;  // kw_pdf_doubt_pages
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -383,13 +383,10 @@ int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
         signature->verdict = ofd_verify_text(OTHER_READING);
     else if (checked->untold)
         signature->verdict = kw_untold_text(checked->untold, "文件是否只有一种读法");
-    else {
-        const kw_finding<int> page = kw_find_out(ctx, "what is printed", 0,
-            [&] { return checked->far_page ? checked->far_page : kw_pdf_find_two_faced_page(ctx, pdf); });
-        signature->verdict = page.value ? ofd_verify_text(TWO_FACED)
-            : page.untold ? kw_untold_text(page.untold, "打印的内容与屏幕上显示的是否相同")
-                          : "";
-    }
+    else
+        signature->verdict = !checked->pages.empty() ? ofd_verify_text(TWO_FACED)
+            : checked->unseen ? kw_untold_text(checked->unseen, "打印的内容与屏幕上显示的是否相同")
+                              : "";
     return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
 }
 
@@ -509,7 +506,7 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
 
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
 {
-    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, 0, {} };
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, nullptr, {}, {} };
     const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
         std::vector<int64_t> &ends = checked->places.signed_ends;
         readSignedEnds(ctx, pdf, &ends);
@@ -518,12 +515,14 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
         return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || !kw_pdf_has_proper_pages(ctx, pdf)
             || (!ends.empty() && checked->places.passed_over > ends.front());
     });
-    const kw_finding<kw_pdf_drawing_doubts> drawings = kw_find_out(ctx, "what drawings say",
-        kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams); });
+    const kw_finding<int> pages = kw_find_out(ctx, "what others see", 0, [&] {
+        kw_pdf_doubt_pages(ctx, pdf, true, &checked->pages, &checked->places.streams);
+        return 0;
+    });
     checked->places.streams = std::vector<kw_pdf_stored_stream>();
-    checked->places.ambiguous = found.value || drawings.value.end_early;
-    checked->untold = found.untold ? found.untold : drawings.untold;
-    checked->far_page = drawings.value.far_page;
+    checked->places.ambiguous = found.value;
+    checked->untold = found.untold;
+    checked->unseen = pages.untold;
     return checked;
 }
 

@@ -3,7 +3,7 @@
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/places.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/pdf/clear_drawings.h"
+#include "engine/pdf/plain.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
@@ -392,17 +392,6 @@ TEST(Patterns, BelongToTheirDocument)
     }
 }
 
-TEST(FarPlaces, AreFoundWhereverTheyStand)
-{
-    for (size_t before = 0; before < 40; ++before)
-        for (size_t after = 0; after < 20; ++after)
-            for (const char *number : { "1234567", "12345678" })
-                ASSERT_EQ(
-                    kw_pdf_names_far_places(std::string(before, ' ') + number + std::string(after, ' ')),
-                    strlen(number) > 7)
-                    << before << " " << after;
-}
-
 TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
 {
     const struct {
@@ -428,9 +417,10 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
             fz_stream *file = kw_open_steady_file(ctx, each.c_str());
             pdf_document *pdf = pdf_open_document_with_stream(ctx, file);
             kw_pdf_places places;
-            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf).far_page, one.far) << one.drawing;
+            kw_findings found;
+            EXPECT_EQ(kw_pdf_doubt_pages(ctx, pdf, true, &found), one.far) << one.drawing;
             kw_pdf_settle(ctx, pdf, &places);
-            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf, &places.streams).far_page, one.far) << one.drawing;
+            EXPECT_EQ(kw_pdf_doubt_pages(ctx, pdf, true, &found, &places.streams), one.far) << one.drawing;
             EXPECT_TRUE(each == predicted || places.streams[4].begin);
             pdf_drop_document(ctx, pdf);
             fz_drop_stream(ctx, file);
