@@ -53,6 +53,7 @@ void insertPage(fz_context *ctx, pdf_document *pdf, pdf_obj *form)
 {
     const fz_rect box = fz_transform_rect(
         pdf_dict_get_rect(ctx, form, PDF_NAME(BBox)), pdf_dict_get_matrix(ctx, form, PDF_NAME(Matrix)));
+    pdf_dict_put(ctx, form, PDF_NAME(Subtype), PDF_NAME(Form)); // as looks it may call itself anything
     pdf_obj *const resources = pdf_new_dict(ctx, pdf, 1);
     kw_with(ctx, resources, pdf_drop_obj, [&](pdf_obj *own) {
         pdf_dict_putp(ctx, own, "XObject/Page", form);
@@ -68,12 +69,12 @@ void insertPage(fz_context *ctx, pdf_document *pdf, pdf_obj *form)
 // Draws like the page from now on, in the place that it has.
 void becomePage(fz_context *ctx, pdf_document *pdf, pdf_obj *form, pdf_obj *page)
 {
+    while (pdf_dict_len(ctx, form) > 0)
+        pdf_dict_del(ctx, form, pdf_dict_get_key(ctx, form, 0));
     kw_with(ctx, pdf_load_stream(ctx, pdf_dict_get(ctx, page, PDF_NAME(Contents))), fz_drop_buffer,
         [&](fz_buffer *content) { pdf_update_stream(ctx, pdf, form, content, 0); });
-    pdf_dict_put(ctx, form, PDF_NAME(Resources), pdf_dict_get(ctx, page, PDF_NAME(Resources)));
-    pdf_dict_put(ctx, form, PDF_NAME(BBox), pdf_dict_get(ctx, page, PDF_NAME(MediaBox)));
-    for (pdf_obj *key : { PDF_NAME(Matrix), PDF_NAME(Group), PDF_NAME(Filter), PDF_NAME(DecodeParms) })
-        pdf_dict_del(ctx, form, key);
+    kw_pdf_make_form(ctx, form, pdf_dict_get(ctx, page, PDF_NAME(Resources)),
+        pdf_dict_get_rect(ctx, page, PDF_NAME(MediaBox)));
 }
 
 } // namespace

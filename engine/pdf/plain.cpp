@@ -309,8 +309,9 @@ void Search::readDrawings()
         const int thing = drawings[i];
         if (!isRead[i])
             readHere(i);
-        if (words[i].fault)
-            note(thing, IS_DRAWN, words[i].fault);
+        if (words[i].fault) // of letters MuPDF ends the drawing there
+            note(thing, things[size_t(thing)].drawn == DRAWN_LETTER ? IS_SEEN_OTHERWISE : IS_DRAWN,
+                words[i].fault);
         if (words[i].far)
             note(thing, IS_SEEN_OTHERWISE, "绘图内容的位置过远，会有遗漏");
         if (words[i].paint && things[size_t(thing)].unseen)
@@ -557,7 +558,7 @@ const Kind kinds[] = {
     { "Group", "透明组", "Type:* S:/Transparency/ CS:Colour I:b K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "Form", "图形",
-        "Type:* Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Layer "
+        "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Layer "
         "Name:* "
         "Metadata:* PieceInfo:* LastModified:* StructParent:* StructParents:* AF:* Measure:* PtData:* "
         "Interpolate:*",

@@ -434,3 +434,24 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
     EXPECT_FALSE(kw_xml_names_far_places(
         "<ofd:TextObject ID=\"1234567890\" Boundary=\"0 0 .1234567890 5\"><ofd:TextCode>1234567890"));
 }
+
+// The page paints red once it has drawn something that leaves its own path behind.
+TEST(OneDrawing, EndsWithItsPath)
+{
+    const std::string font
+        = "<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+          "/LastChar 97/Widths[9]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>",
+        page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>/Font<</F "
+               "7 0 R>>>>>>",
+        original = readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name);
+    for (const std::string drawn : { "/X Do", "BT /F 1 Tf (a) Tj ET" })
+        for (const auto &[left, painted, color] : { std::tuple{ "0 0 600 900 re", "0 0 9 9 re f", "999" },
+                 { "0 0 9 9 re W", "0 0 600 900 re f", "900" }, { "W", "0 0 600 900 re f", "900" } }) {
+            Signed document(writeFile("left.pdf",
+                revisedPdf(original,
+                    { { 3, page }, { 4, pdfStream("", drawn + " 1 0 0 rg " + painted) },
+                        { 5, pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", left) },
+                        { 6, pdfStream("", std::string("9 0 d0 ") + left) }, { 7, font } })));
+            EXPECT_EQ(colorAt(document, 1, 50, 50), color) << drawn << ": " << left;
+        }
+}

@@ -1,11 +1,13 @@
 // What others could draw otherwise is drawn anew before the first seal, and found where somebody has signed
 // it.
+#include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/plain.h"
 #include "tests/engine/pdf_file.h"
-#include "tests/engine/profiles.h"
 #include "tests/engine/signed_document.h"
+#include "tests/engine/signed_pdf.h"
 
-#include <cmath>
+#include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -196,4 +198,172 @@ TEST(Plain, ShowsByItselfWhatPagesShow)
     Signed usual(pageWith("", "0 g" + box, {}, "",
         "/OpenAction[3 0 R/Fit]/ViewerPreferences<</PrintArea/CropBox/PrintScaling/None>>"));
     EXPECT_EQ(kwpw_find_two_faced_page(usual), 0);
+}
+
+// Slips of honest programs, and what readers take in several ways.
+TEST(Plain, WordsAreThoseOfTheStandard)
+{
+    const std::string box = " 0 0 99 99 re f";
+    const struct {
+        std::string drawing;
+        bool plain;
+    } cases[] = {
+        { "q 1 0 0 RG .5 -2. m 9 9 l S BT /F 9 Tf (endstream \\) (Q)) Tj [(a) -1 <6 2>] TJ ET % x\rQ", true },
+        { "/P <</MCID 0/A[1 (b)]/B<</C/D>>/E 5 0 R>> BDC /P /N DP EMC [1 2]0 d 0 0 m n", true },
+        { "BI /W 9/H 1/BPC 8/CS/G ID endstream EI BX 1 foo EX 9 9 m 1 g 99 9 l S", true },
+        { "[1 2] -1 d 9 9 m 99 9 l S W 9 9 30 30 re n" + box, true },
+        { "1 g endstream 0 g" + box, false },
+        { "1 g 9 endobj 0 g ] } 1 true .5 g" + box, false },
+        { "0 1 0 0 rg 1 RG" + box, false },
+        { "--1 0.0-3 m 9 9 l S 1.2.3 0 g", false },
+        { "/DeviceRGB cs 1 sc" + box + " .5 .5 .5 .5 sc", false },
+        { "/F 9 Tf BT (a) (b) Tj <6x1> Tj", false },
+        { "/F 9 Tf BT [(a) --1 Tc <62> /F 9 Tf [(c)] null (d)] TJ ET", false },
+        { "/F 9 Tf BT 9 9 Td q (a) Tj Q 9 0 Td (b) Tj ET ET", false },
+        { "Q W n 9 9 30 30 re Q W 1 g n" + box, false },
+        { "9 9 m 1 0 0 1 5 5 cm 40 9 l S 5 5 m 0 g", false },
+        { "-9 w 1.5 Tr 9 J 9 9 m 99 99 l S", false },
+        { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", true },
+        { "EX 1 foo" + box, false },
+        { "BX 0 g endstream 1 g", true },
+    };
+    const TestContext ctx;
+    for (const auto &each : cases) {
+        const std::string path = pageWith(
+            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>", each.drawing);
+        EXPECT_EQ(countOdd(path).first, !each.plain) << each.drawing;
+        pdf_document *before = pdf_open_document(ctx, path.c_str()),
+                     *pdf = pdf_open_document(ctx, path.c_str());
+        kw_pdf_oddities odd;
+        kw_pdf_find_odd(ctx, pdf, &odd);
+        kw_pdf_draw_anew(ctx, pdf, odd, false);
+        EXPECT_TRUE(kw_pdf_looks_the_same(ctx, before, 1, pdf, 1)) << each.drawing;
+        odd.clear();
+        kw_pdf_find_odd(ctx, pdf, &odd);
+        EXPECT_TRUE(odd.empty()) << each.drawing;
+        pdf_drop_document(ctx, pdf);
+        pdf_drop_document(ctx, before);
+    }
+}
+
+// MuPDF knows 127 bytes of a name.
+TEST(Plain, PagesHaveTheNamesOfTheirResources)
+{
+    TestProvider provider;
+    const std::string name = "/" + std::string(127, 'n') + "ame",
+                      form = pdfStream(
+                          "/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "1 0 0 rg 0 0 600 900 re f");
+    Signed document(pageWith("/XObject<<" + name + " 5 0 R>>", name + " Do", { { 5, form } }));
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    EXPECT_EQ(readFile(document.save("sealed.pdf")).find(name), std::string::npos);
+    EXPECT_EQ(colorAt(document, 1, 9, 9), "900");
+}
+
+// Wherever it is drawn: some programs end it at that word, and show green.
+TEST(Plain, DrawingsAreMendedBeforeTheFirstSeal)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string two = "0 1 0 rg 0 0 600 900 re f endstream 1 0 0 rg 0 0 600 900 re f",
+                      page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R",
+                      form = "/Type/XObject/Subtype/Form/BBox[0 0 600 900]",
+                      picture = "/Subtype/Image/Width 9/Height 9/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                "/BBox[0 0 600 900]";
+    const struct {
+        const char *what;
+        std::map<int, std::string> objects;
+    } cases[] = {
+        { "the page", { { 4, pdfStream("", two) } } },
+        { "its parts",
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]>>" },
+                { 4, pdfStream("", two.substr(0, 36)) }, { 5, pdfStream("", two.substr(36)) } } },
+        { "a form",
+            { { 3, page + "/Resources<</XObject<</X 5 0 R>>>>>>" }, { 4, pdfStream("", "/X Do") },
+                { 5, pdfStream(form, two) } } },
+        { "a letter that calls itself a picture",
+            { { 3, page + "/Resources<</Font<</F 5 0 R>>>>>>" }, { 4, pdfStream("", "BT /F 1 Tf (a) Tj ET") },
+                { 5,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 600 900]/FontMatrix[1 0 0 1 0 0]/FirstChar "
+                    "97/LastChar 97/Widths[600]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>" },
+                { 6, pdfStream("/Subtype/Image", "600 0 d0 " + two) } } },
+        { "a comment",
+            { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
+                { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
+                { 6, pdfStream(form, two) } } },
+        { "a comment that calls itself a picture",
+            { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
+                { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
+                { 6, pdfStream(picture, two) } } },
+        { "a pattern that calls itself a picture",
+            { { 3, page + "/Resources<</Pattern<</P 5 0 R>>>>>>" },
+                { 4, pdfStream("", "/Pattern cs /P scn 0 0 600 900 re f") },
+                { 5,
+                    pdfStream(picture
+                            + "/PatternType 1/PaintType 1/TilingType 1"
+                              "/XStep 600/YStep 900/Resources<<>>",
+                        two) } } },
+    };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    for (const auto &each : cases) {
+        const std::string path = writeFile("two.pdf", revisedPdf(readFile(file.name), each.objects));
+        EXPECT_EQ(countOdd(path).first, 1) << each.what;
+        Signed document(path);
+        const char *const seen = each.objects.count(5)
+                && each.objects.at(5).find("Type3") != std::string::npos
+            ? "090"
+            : "900";
+        EXPECT_EQ(colorAt(document, 1, 50, 50), seen) << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_EQ(countOdd(testFolder() + "/sealed.pdf").first, 0) << each.what;
+        EXPECT_EQ(colorAt(sealed, 1, 50, 50), seen) << each.what;
+        EXPECT_EQ(sealed.verify(provider), "0") << each.what;
+        ASSERT_EQ(sealed.sign(provider), KWPW_OK) << each.what << sealed.message();
+    }
+}
+
+TEST(Plain, OtherDataMaySayWhatItLikes)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string picture
+        = pdfStream("/Subtype/Image/Width 9/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "endstream"),
+        original = revisedPdf(readFile(file.name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>" },
+                { 4, pdfStream("", "q 99 0 0 99 0 0 cm /I Do Q") }, { 5, picture } });
+    Signed document(writeFile("picture.pdf", original));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    EXPECT_EQ(readFile(document.save("sealed.pdf")).compare(0, original.size(), original), 0);
+    EXPECT_EQ(document.verify(provider), "0");
+}
+
+// Then nobody may mend them.
+TEST(Plain, SlipsInDrawingsLeaveNoDoubtWhereSomebodyHasSigned)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string folder = testFolder() + "/other";
+    std::filesystem::create_directory(folder);
+    const std::string command = "cd " + folder
+        + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
+    ASSERT_EQ(system(command.c_str()), 0);
+    const std::pair<const char *, const char *> cases[] = { { "1 g", "0" }, { "(endstream) Tj", "0" },
+        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "0" }, { "1 g endobj 0 g", "0" } };
+    for (const auto &[drawing, codes] : cases) {
+        const std::string stamp = pdfStream( // and its own looks
+            "/Type/Annot/Subtype/Stamp/Rect[60 60 70 70]/BBox[0 0 9 9]/AP<</N 6 0 R>>", drawing);
+        Signed document(writeFile(
+            "signed.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr), stamp)));
+        EXPECT_EQ(document.verify(provider), codes) << drawing;
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, std::string(codes) == "0") << drawing;
+    }
+    // What asks for a name that is cut off elsewhere finds nothing any more.
+    for (const size_t length : { 127, 128 }) {
+        Signed document(writeFile("signed.pdf",
+            signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                "<</" + std::string(length, 'a') + " 1>>")));
+        EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, length == 127);
+    }
 }
