@@ -208,8 +208,9 @@ void Search::lookAt(int thing)
             pattern = patternOf(kind.entries, "*", &mild);
         const bool isOwn = strpbrk(key, ".:_") || !strncmp(key, "XX", 2),
                    leadsNowhere = pdf_is_null(ctx, value);
-        if (leadsNowhere ? kind.drawn != DRAWN_PAGE
-                         : pattern.empty() && !isOwn) // for MuPDF it is there (7.3.10)
+        // For MuPDF such an entry is there (7.3.10).
+        if (leadsNowhere ? things[size_t(thing)].page < 0 || pdf_is_stream(ctx, object)
+                         : pattern.empty() && !isOwn)
             odd(IS_DRAWN, key);
         else if (!leadsNowhere && !pattern.empty() && !fits(value, pattern))
             odd(mild ? IS_DRAWN : IS_SEEN_OTHERWISE, key);
@@ -309,11 +310,10 @@ void Search::readDrawings()
         const int thing = drawings[i];
         if (!isRead[i])
             readHere(i);
-        if (words[i].fault) // of letters MuPDF ends the drawing there
-            note(thing, things[size_t(thing)].drawn == DRAWN_LETTER ? IS_SEEN_OTHERWISE : IS_DRAWN,
-                words[i].fault);
-        if (words[i].far)
-            note(thing, IS_SEEN_OTHERWISE, "绘图内容的位置过远，会有遗漏");
+        if (words[i].fault)
+            note(thing, IS_DRAWN, words[i].fault);
+        if (words[i].lost)
+            note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏");
         if (words[i].paint && things[size_t(thing)].unseen)
             note(thing, IS_SEEN_OTHERWISE, "其他程序会显示此处不显示的批注");
         for (const kw_pdf_asked &asked : words[i].asked)
@@ -382,14 +382,14 @@ bool Search::isPlainColour(pdf_obj *colours)
                     z = pdf_array_get_real(ctx, get(what, "WhitePoint"), 2);
         return x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
     }
-    if (is(kind, "ICCBased")
-        && !kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
-               fz_colorspace *const space = kw_new_profile_space(
-                   ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
-               fz_drop_colorspace(ctx, space);
-               return space != nullptr;
-           }))
-        return false;
+    if (is(kind, "ICCBased"))
+        kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
+            fz_colorspace *const space = kw_new_profile_space(
+                ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
+            fz_drop_colorspace(ctx, space);
+            if (!space) // readers choose what to take in its place
+                note(current, IS_DRAWN, "颜色配置文件无法使用");
+        });
     return ++profiles < most
         && kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [=](fz_colorspace *space) {
                float full[FZ_MAX_COLORS], light[3] = {};

@@ -108,6 +108,7 @@ public:
         : drawing(all)
         , text(all, 0, all.size())
         , kind(drawn)
+        , isLetter(drawn == DRAWN_LETTER)
     {
         if (kind == DRAWN_PAGE)
             now.colours[0] = now.colours[1] = "DeviceGray";
@@ -126,6 +127,8 @@ public:
                 const std::string_view word = wordHere();
                 const Operator *const known = word.size() > 3 ? nullptr : findOperator(keyOf(word));
                 note(known ? use(*known, keyOf(word)) : unknown ? nullptr : unknownWord);
+                result.lost = result.lost || (!known && !unknown && isLetter); // there MuPDF may end
+
                 count = 0;
             }
         }
@@ -147,6 +150,7 @@ private:
     kw_pdf_text text;
     kw_pdf_token token;
     kw_pdf_drawn kind;
+    const bool isLetter;
     kw_pdf_words result;
     struct {
         char kind;
@@ -263,21 +267,22 @@ private:
     }
 
     // Where large numbers cancel out, some of the place is lost.
-    void reach(double x, double y)
+    void reach(double x, double y, bool draws = true)
     {
         const double farthest = 2e6, onPage = 1e5; // an eighth of a point is lost there
         const Matrix &m = now.matrix;
         const auto add = [&](double first, double second, double third) {
             const double sum = first + second + third;
-            result.far = result.far
+            result.lost = result.lost
                 || (std::fabs(sum) < onPage
                     && std::max({ std::fabs(first), std::fabs(second), std::fabs(third) }) > farthest);
             return sum;
         };
         const double u = add(x * m.a, y * m.c, m.e), v = add(x * m.b, y * m.d, m.f),
                      edge = std::max(box[2] - box[0], box[3] - box[1]) / 10 + 1;
-        if (edge > 1 && (u < box[0] - edge || v < box[1] - edge || u > box[2] + edge || v > box[3] + edge))
-            result.fault = outside;
+        if (draws && edge > 1
+            && (u < box[0] - edge || v < box[1] - edge || u > box[2] + edge || v > box[3] + edge))
+            result.fault = outside; // 9.6.4
     }
 
     // Of a colour that is set for lines, or for all else.
@@ -366,7 +371,7 @@ private:
             saved.pop_back();
             break;
         case keyOf("cm"):
-            reach(by(4), by(5));
+            reach(by(4), by(5), false);
             now.matrix = { by(0) * m.a + by(1) * m.c, by(0) * m.b + by(1) * m.d, by(2) * m.a + by(3) * m.c,
                 by(2) * m.b + by(3) * m.d, by(4) * m.a + by(5) * m.c + m.e, by(4) * m.b + by(5) * m.d + m.f };
             break;
@@ -377,7 +382,7 @@ private:
         case keyOf("Do"):
         case keyOf("sh"):
             result.paint = true;
-            result.far = result.far || std::fabs(m.e) + std::fabs(m.f) > 2e6;
+            result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > 2e6;
             break;
         case keyOf("w"):
             now.is_hair = by(0) == 0;

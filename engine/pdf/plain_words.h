@@ -19,7 +19,7 @@ struct kw_pdf_asked {
 
 struct kw_pdf_words {
     const char *fault = nullptr; // what isn't plain first, for the user
-    bool far = false; // numbers are held with 24 binary digits: something is lost, or seen elsewhere
+    bool lost = false;           // MuPDF shows less of it, or elsewhere at each size
     bool paint = false;
     std::vector<kw_pdf_asked> asked; // each once
 };
