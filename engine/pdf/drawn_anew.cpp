@@ -79,7 +79,8 @@ void becomePage(fz_context *ctx, pdf_document *pdf, pdf_obj *form, pdf_obj *page
 
 } // namespace
 
-void kw_pdf_draw_anew(fz_context *ctx, pdf_document *pdf, const kw_pdf_oddities &odd, bool as_pictures)
+void kw_pdf_draw_anew(
+    fz_context *ctx, pdf_document *original, pdf_document *pdf, const kw_pdf_oddities &odd, bool as_pictures)
 {
     const auto drawings = new Drawings;
     const int pages = pdf_count_pages(ctx, pdf);
@@ -90,8 +91,8 @@ void kw_pdf_draw_anew(fz_context *ctx, pdf_document *pdf, const kw_pdf_oddities 
             const bool isLooks = pdf_is_stream(ctx, each.drawing);
             if (isLooks)
                 insertPage(ctx, pdf, each.drawing);
-            addDrawing(
-                ctx, drawings, pdf, isLooks ? pdf_count_pages(ctx, pdf) - 1 : each.page - 1, as_pictures);
+            addDrawing(ctx, drawings, isLooks ? pdf : original,
+                isLooks ? pdf_count_pages(ctx, pdf) - 1 : each.page - 1, as_pictures);
         }
         kw_pdf_subset_fonts(ctx, &drawings->maker);
         drawings->map = pdf_new_graft_map(ctx, pdf);
@@ -118,17 +119,27 @@ void kw_pdf_draw_anew(fz_context *ctx, pdf_document *pdf, const kw_pdf_oddities 
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-bool kw_pdf_looks_the_same(fz_context *ctx, pdf_document *one, int first, pdf_document *other, int second)
+bool kw_pdf_looks_the_same(
+    fz_context *ctx, pdf_document *one, pdf_document *other, int number, bool as_picture)
 {
     const float side = 2000;
-    const auto draw = [=](pdf_document *pdf, int number) {
+    const auto draw = [=](pdf_document *pdf, bool picture) {
         return kw_with(
             ctx, kw_pdf_load_filled_page(ctx, &pdf->super, number - 1), fz_drop_page, [=](fz_page *page) {
                 int width = 0, height = 0;
                 const fz_matrix matrix = kw_paper_matrix(fz_bound_page(ctx, page), side, &width, &height);
                 fz_pixmap *const pixels = kw_new_paper(ctx, width, height);
-                fz_try(ctx) kw_draw_on(
-                    ctx, pixels, [=](fz_device *device) { fz_run_page(ctx, page, device, matrix, nullptr); });
+                fz_try(ctx) kw_draw_on(ctx, pixels, [=](fz_device *device) {
+                    if (picture)
+                        kw_with(
+                            ctx, record(ctx, page, true), fz_drop_display_list, [=](fz_display_list *list) {
+                                fz_run_display_list(ctx, list, device, matrix, fz_infinite_rect, nullptr);
+                            });
+                    else
+                        fz_run_page_contents(ctx, page, device, matrix, nullptr);
+                    fz_run_page_annots(ctx, page, device, matrix, nullptr);
+                    fz_run_page_widgets(ctx, page, device, matrix, nullptr);
+                });
                 fz_catch(ctx)
                 {
                     fz_drop_pixmap(ctx, pixels);
@@ -137,8 +148,8 @@ bool kw_pdf_looks_the_same(fz_context *ctx, pdf_document *one, int first, pdf_do
                 return pixels;
             });
     };
-    return kw_with(ctx, draw(one, first), fz_drop_pixmap, [&](fz_pixmap *before) {
-        return kw_with(ctx, draw(other, second), fz_drop_pixmap, [&](fz_pixmap *after) {
+    return kw_with(ctx, draw(one, as_picture), fz_drop_pixmap, [&](fz_pixmap *before) {
+        return kw_with(ctx, draw(other, false), fz_drop_pixmap, [&](fz_pixmap *after) {
             return before->w == after->w && before->h == after->h && kw_says_the_same(before, after);
         });
     });

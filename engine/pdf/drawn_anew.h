@@ -5,9 +5,13 @@
 #include "engine/pdf/plain.h"
 
 // Puts drawings of ours in place of these, in lines and letters where PDF's can say it, else as pictures with
-// the text below them. `as_pictures`: all of them. It may raise.
-void kw_pdf_draw_anew(fz_context *ctx, pdf_document *pdf, const kw_pdf_oddities &odd, bool as_pictures);
-// Whether these pages (from 1) say the same, with all that lies on them. It may raise.
-bool kw_pdf_looks_the_same(fz_context *ctx, pdf_document *one, int first, pdf_document *other, int second);
+// the text below them. `original`: the document before any page was drawn anew. `as_pictures`: all of them.
+// It may raise.
+void kw_pdf_draw_anew(
+    fz_context *ctx, pdf_document *original, pdf_document *pdf, const kw_pdf_oddities &odd, bool as_pictures);
+// Whether the page (from 1) says the same in both, with all that lies on it. `as_picture`: in the other one
+// it is one, with paler lines. It may raise.
+bool kw_pdf_looks_the_same(
+    fz_context *ctx, pdf_document *one, pdf_document *other, int page, bool as_picture = false);
 
 #endif

@@ -553,7 +553,9 @@ const Kind kinds[] = {
     { "State", "图形状态",
         "Type:* Name:* LW:n LC:n LJ:n ML:n D:[[*n],n] RI:* Font:[Font,n] FL:n SM:n SA:* CA:n ca:n AIS:b TK:* "
         "BM:* "
-        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n UseBlackPtComp:*" },
+        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n UseBlackPtComp:* BG:* "
+        "BG2:* UCR:* UCR2:* HT:* "
+        "HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:Form BC:[*n] TR:*", -1, &Search::isPlainMask },
     { "Group", "透明组", "Type:* S:/Transparency/ CS:Colour I:b K:b" },
     // 8.10.2, 8.7.3 and 9.6.4

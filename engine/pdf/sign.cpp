@@ -89,7 +89,7 @@ void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 pdf_document *renew(
     fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
 {
-    std::vector<int> *const drawn = new std::vector<int>;
+    kw_pdf_oddities *const drawn = new kw_pdf_oddities;
     fz_stream *file = nullptr;
     pdf_document *anew = nullptr;
     fz_var(file);
@@ -99,19 +99,24 @@ pdf_document *renew(
         job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                        "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
         for (const bool asPictures : { false, true }) {
-            for (const kw_pdf_odd &each : *odd)
-                drawn->push_back(each.page);
-            if (!odd->empty()) {
-                kw_pdf_draw_anew(ctx, pdf, *odd, asPictures);
-                findOdd(ctx, pdf, odd);
-            }
+            if (odd->empty())
+                break;
+            const size_t first = drawn->size();
+            kw_pdf_draw_anew(ctx, original, pdf, *odd, asPictures);
+            drawn->insert(drawn->end(), odd->begin(), odd->end());
+            findOdd(ctx, pdf, odd);
+            for (size_t i = first; i < drawn->size() && !asPictures; ++i)
+                if (!kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page))
+                    odd->push_back((*drawn)[i]);
         }
         file = kw_pdf_write_anew_to_stream(ctx, pdf);
         anew = kw_pdf_open_stream(ctx, file, job->password);
         fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
         if (!odd->empty() || !isSound(ctx, anew, true)
-            || !std::all_of(drawn->begin(), drawn->end(),
-                [=](int page) { return kw_pdf_looks_the_same(ctx, original, page, anew, page); }))
+            || !std::all_of(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
+                   return kw_pdf_looks_the_same(ctx, original, anew, one.page)
+                       || kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
+               }))
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
     }

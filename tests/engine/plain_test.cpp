@@ -236,8 +236,8 @@ TEST(Plain, WordsAreThoseOfTheStandard)
                      *pdf = pdf_open_document(ctx, path.c_str());
         kw_pdf_oddities odd;
         kw_pdf_find_odd(ctx, pdf, &odd);
-        kw_pdf_draw_anew(ctx, pdf, odd, false);
-        EXPECT_TRUE(kw_pdf_looks_the_same(ctx, before, 1, pdf, 1)) << each.drawing;
+        kw_pdf_draw_anew(ctx, before, pdf, odd, false);
+        EXPECT_TRUE(kw_pdf_looks_the_same(ctx, before, pdf, 1)) << each.drawing;
         odd.clear();
         kw_pdf_find_odd(ctx, pdf, &odd);
         EXPECT_TRUE(odd.empty()) << each.drawing;
