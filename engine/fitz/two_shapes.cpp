@@ -68,19 +68,15 @@ bool changesByChance(FT_Face face)
 
 bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes)
 {
-    const char chance[] = { 12, 23 }; // the operator "random"
-    const bool byChance = memmem(file->data, file->len, chance, sizeof chance);
     fz_font *font = nullptr;
     bool found = false;
-    if (!by_codes && !byChance)
-        return false;
     fz_var(font);
     fz_var(found);
     fz_try(ctx)
     {
         font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
         const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
-        found = (by_codes && hasTwo(face)) || (byChance && changesByChance(face));
+        found = (by_codes && hasTwo(face)) || (!by_codes && changesByChance(face));
     }
     fz_always(ctx) fz_drop_font(ctx, font);
     fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));

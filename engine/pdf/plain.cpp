@@ -106,6 +106,7 @@ private:
     bool fits(pdf_obj *value, std::string_view pattern);
     void lookAt(int thing);
     void lookAtAsked(int thing, const kw_pdf_asked &asked);
+    bool hasTwoShapes(pdf_obj *file, bool by_codes);
     bool addStored(pdf_obj *content, kw_pdf_stored_text *text);
     void readHere(size_t drawing);
     void readDrawings();
@@ -312,8 +313,10 @@ void Search::readDrawings()
             readHere(i);
         if (words[i].fault)
             note(thing, IS_DRAWN, words[i].fault);
-        if (words[i].lost)
-            note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏");
+        if (words[i].lost
+            && (things[size_t(thing)].drawn != DRAWN_FONT
+                || hasTwoShapes(things[size_t(thing)].object, false)))
+            note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
         if (words[i].paint && things[size_t(thing)].unseen)
             note(thing, IS_SEEN_OTHERWISE, "其他程序会显示此处不显示的批注");
         for (const kw_pdf_asked &asked : words[i].asked)
@@ -420,20 +423,25 @@ bool Search::isPlainFunction(pdf_obj *function)
     return true;
 }
 
+bool Search::hasTwoShapes(pdf_obj *file, bool by_codes)
+{
+    return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
+        [=](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes); });
+}
+
 // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
 bool Search::isPlainFont(pdf_obj *font)
 {
     const int symbolic = 4, other = 32;
     pdf_obj *const inner = pdf_array_get(ctx, get(font, "DescendantFonts"), 0),
                    *const about = get(inner ? inner : font, "FontDescriptor"),
-                   *const compact = get(about, "FontFile3"),
-                   *const file = compact ? compact : get(about, "FontFile2");
+                   *const file = get(about, "FontFile2");
     const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
     const bool byCodes = is(get(font, "Subtype"), "TrueType")
         && (!get(font, "Encoding") || flags == symbolic);
-    return !pdf_is_stream(ctx, file) || (!compact && !byCodes)
-        || kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-            [=](fz_buffer *bytes) { return !kw_has_two_shapes(ctx, bytes, byCodes); });
+    if (pdf_obj *const compact = get(about, "FontFile3"))
+        add(current, compact, "Program");
+    return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
 }
 
 bool Search::isPlainLayer(pdf_obj *layer)
@@ -595,6 +603,7 @@ const Kind kinds[] = {
         "FontDescriptor:* Encoding:* ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> Resources:Resources "
         "FontBBox:* FontMatrix:[6n]",
         -1, &Search::isPlainFont },
+    { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
     { "Layer", "图层", "OCGs:[*Layer]|Layer *:*", -1, &Search::isPlainLayer },
 };

@@ -1,9 +1,14 @@
 #include "engine/pdf/plain_words.h"
 
-#include "engine/fitz/pdf_words.h"
+#include "engine/fitz/pdf_bytes.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cmath>
+#include <cstdint>
+#include <cstring>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
@@ -104,9 +109,9 @@ struct Matrix {
 
 class Reader {
 public:
-    Reader(std::string_view all, kw_pdf_drawn drawn)
-        : drawing(all)
-        , text(all, 0, all.size())
+    Reader(std::string_view drawing, kw_pdf_drawn drawn)
+        : at(drawing.data())
+        , end(drawing.data() + drawing.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
     {
@@ -117,18 +122,18 @@ public:
     kw_pdf_words read()
     {
         const auto note = [this](const char *fault) { result.fault = result.fault ? result.fault : fault; };
-        while (kw_pdf_read_word(text, &token)) {
+        while (skipBlanks()) {
+            const char *const begin = at;
             const char found = readOperand();
             if (found != Word && (found == Fault || count == most)) {
                 note(wrongOperands);
             } else if (found != Word) {
                 operands[count++] = { found, number };
             } else {
-                const std::string_view word = wordHere();
+                const std::string_view word(begin, size_t(at - begin));
                 const Operator *const known = word.size() > 3 ? nullptr : findOperator(keyOf(word));
                 note(known ? use(*known, keyOf(word)) : unknown ? nullptr : unknownWord);
                 result.lost = result.lost || (!known && !unknown && isLetter); // there MuPDF may end
-
                 count = 0;
             }
         }
@@ -146,9 +151,7 @@ private:
     };
     static const int most = 33;
 
-    const std::string_view drawing;
-    kw_pdf_text text;
-    kw_pdf_token token;
+    const char *at, *const end;
     kw_pdf_drawn kind;
     const bool isLetter;
     kw_pdf_words result;
@@ -159,83 +162,119 @@ private:
     int count = 0, unknown = 0, lines = 0;            // `unknown`: words may be
     bool isLong = false;                              // some number was
     bool in_text = false, path = false, clip = false; // the path waits for being painted
-    double number = 0, box[4] = {};                   // the latest; of a letter
+    int depth = 0;                                    // of lists within each other
+    double number = 0, pair[2] = {}, box[4] = {};     // the latest one, and two in a list; of a letter
     std::string_view name;                            // the latest
     State now;
     std::vector<State> saved;
 
-    std::string_view wordHere() const
-    {
-        return drawing.substr(size_t(token.place), size_t(text.place() - token.place));
-    }
-
     // ---- operands (7.2 and 7.3) ----
 
-    // With more digits MuPDF reads another number.
-    char readNumber(std::string_view word)
+    bool skipBlanks()
     {
-        const size_t longest = 40, mostOfWhole = 9;
-        const bool below = word[0] == '-';
-        word.remove_prefix(below || word[0] == '+');
-        const size_t whole = std::min(word.find('.'), word.size());
+        for (; at < end; ++at)
+            if (*at == '%')
+                at = std::find_if(at, end, [](char byte) { return byte == '\r' || byte == '\n'; }) - 1;
+            else if (kw_pdf_kind_of(*at) != KW_PDF_BLANK)
+                return true;
+        return false;
+    }
+    std::string_view readWord()
+    {
+        const char *const begin = at;
+        while (at < end && kw_pdf_kind_of(*at) == KW_PDF_REGULAR)
+            ++at;
+        return { begin, size_t(at - begin) };
+    }
+
+    // With more digits MuPDF reads another number.
+    char readNumber()
+    {
+        const long longest = 40, mostOfWhole = 9;
+        const bool below = *at == '-';
+        at += below || *at == '+';
+        const char *const begin = at, *point = nullptr;
         double unit = 1;
         number = 0;
-        for (size_t i = 0; i < word.size(); ++i) {
-            if (i == whole)
-                continue;
-            if (word[i] < '0' || word[i] > '9')
-                return Fault;
-            number = i < whole ? number * 10 + (word[i] - '0') : number + (word[i] - '0') * (unit *= 0.1);
-        }
-        if (word.empty() || word == "." || word.size() > longest)
+        for (; at < end && ((*at >= '0' && *at <= '9') || (*at == '.' && !point)); ++at)
+            if (*at == '.')
+                point = at;
+            else
+                number = point ? number + (*at - '0') * (unit *= 0.1) : number * 10 + (*at - '0');
+        const long length = at - begin - (point ? 1 : 0);
+        if (!readWord().empty() || !length || length > longest)
             return Fault;
-        isLong = isLong || whole > mostOfWhole;
+        isLong = isLong || (point ? point : at) - begin > mostOfWhole;
         number = below ? -number : number;
-        return number < 0 ? 'n' : whole < word.size() || number > 7 ? 'u' : number > 2 ? '7' : '2';
+        return number < 0 ? 'n' : point || number > 7 ? 'u' : number > 2 ? '7' : '2';
     }
 
     char readOperand()
     {
-        const std::string_view word = wordHere();
-        switch (token.kind) {
-        case KW_PLAIN_WORD:
-            return (word[0] >= '0' && word[0] <= '9') || strchr("+-.", word[0]) ? readNumber(word)
-                                                                                : char(Word);
-        case KW_NAME:
-            name = word.substr(1);
-            return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
-        case KW_STRING: // 7.3.4.2: a return counts as a line feed; MuPDF keeps it
-            return word.back() == ')' && word.find('\r') == word.npos ? 's' : char(Fault);
-        case KW_DIGITS:
-            return word.find_first_not_of("0123456789abcdefABCDEF \n\r\t\f", 1) == word.size() - 1
-                ? 's'
-                : char(Fault);
-        case KW_OPEN_LIST:
-        case KW_OPEN_DICT:
-            return readInner(token.kind, 0);
+        const size_t longestName = 127; // that MuPDF reads
+        switch (*at) {
+        case '/':
+            ++at;
+            name = readWord();
+            return name.size() <= longestName ? 'N' : char(Fault);
+        case '(':
+            return readString();
+        case '<':
+            if (at + 1 < end && at[1] == '<')
+                return readInner(true);
+            while (++at < end && (isxdigit((unsigned char)*at) || kw_pdf_kind_of(*at) == KW_PDF_BLANK)) { }
+            return at < end && *at++ == '>' ? 's' : char(Fault);
+        case '[':
+            return readInner(false);
         default:
+            if ((*at >= '0' && *at <= '9') || *at == '-' || *at == '.' || *at == '+')
+                return readNumber();
+            if (!readWord().empty())
+                return Word;
+            ++at;
             return Fault;
         }
     }
 
+    char readString()
+    {
+        int depth = 0;
+        bool proper = true;
+        for (; at < end; ++at)
+            if (*at == '\\')
+                ++at;
+            else if (*at == ')' && !--depth) {
+                ++at;
+                return proper ? 's' : char(Fault);
+            } else {
+                depth += *at == '(';
+                proper = proper && *at != '\r'; // 7.3.4.2: it counts as a line feed; MuPDF keeps it
+            }
+        at = end;
+        return Fault;
+    }
+
     // a: of numbers alone, t: of strings, too, l: of other things, d: a dictionary
-    char readInner(kw_pdf_word_kind open, int depth)
+    char readInner(bool isDict)
     {
         const int deepest = 30;
-        char found = open == KW_OPEN_DICT ? 'd' : 'a';
-        while (kw_pdf_read_word(text, &token)) {
-            if (token.kind == (open == KW_OPEN_DICT ? KW_CLOSE_DICT : KW_CLOSE_LIST))
-                return found;
-            const bool isInner = token.kind == KW_OPEN_LIST || token.kind == KW_OPEN_DICT;
-            const std::string_view word = wordHere();
-            const char member = !isInner ? readOperand()
-                : depth < deepest        ? readInner(token.kind, depth + 1)
-                                         : char(Fault);
+        char found = isDict ? 'd' : 'a';
+        for (at += isDict ? 2 : 1; skipBlanks() && depth < deepest;) {
+            if (*at == (isDict ? '>' : ']')) {
+                at += isDict ? 2 : 1;
+                return at <= end ? found : char(Fault);
+            }
+            const char *const begin = at;
+            ++depth;
+            const char member = readOperand();
+            --depth;
+            const std::string_view word(begin, size_t(at - begin));
             if (member == Fault
                 || (member == Word && word != "true" && word != "false" && word != "null" && word != "R"))
                 break;
             if (found == 'a' || found == 't')
                 found = strchr("27un", member) ? found : member == 's' ? 't' : 'l';
+            pair[0] = std::exchange(pair[1], number);
         }
         return Fault;
     }
@@ -258,8 +297,10 @@ private:
 
     void ask(const char *list, std::string_view wanted, int use = 0, double detail = 0)
     {
-        for (kw_pdf_asked &one : result.asked)
-            if (one.list == list && one.use == use && one.name == wanted) {
+        const size_t most = 20, count = result.asked.size(); // that are looked through
+        for (size_t i = count - std::min(count, most); i < count; ++i)
+            if (kw_pdf_asked &one = result.asked[i];
+                one.list == list && one.use == use && one.name == wanted) {
                 one.detail = std::max(one.detail, detail);
                 return;
             }
@@ -416,20 +457,33 @@ private:
     const char *passPicture()
     {
         const auto isText = [](char byte) {
-            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_is_blank(byte));
+            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
         };
-        while (kw_pdf_read_word(text, &token) && token.kind == KW_NAME)
-            if (!kw_pdf_read_word(text, &token) || readOperand() == Fault)
+        bool isMask = false, isTurned = false;
+        while (skipBlanks() && *at == '/') {
+            readOperand();
+            const std::string_view key = name;
+            if (!skipBlanks() || readOperand() == Fault)
                 return wrongPicture;
-        if (wordHere() != "ID" || !kw_pdf_is_blank(text.next()))
-            return wrongPicture;
-        while (text.find("EI")) {
-            const std::string_view before = drawing.substr(size_t(text.place()) - 3, 1),
-                                   after = text.ahead(16);
-            if (kw_pdf_is_blank(before[0]) && (after.empty() || after[0] == '/' || kw_pdf_is_blank(after[0]))
-                && std::all_of(after.begin(), after.end(), isText))
-                return nullptr;
+            isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
+            isTurned = isTurned
+                || ((key == "D" || key == "Decode") && (pair[0] + pair[1] != 1 || pair[0] * pair[1] != 0));
         }
+        if (readWord() != "ID" || (isMask && isTurned))
+            return wrongPicture;
+        for (++at; at < end; at += 2) {
+            at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));
+            if (!at)
+                break;
+            const char *const behind = at + 2;
+            if (kw_pdf_kind_of(at[-1]) == KW_PDF_BLANK
+                && (behind == end || *behind == '/' || kw_pdf_kind_of(*behind) == KW_PDF_BLANK)
+                && std::all_of(behind, std::min(behind + 16, end), isText)) {
+                at = behind;
+                return nullptr;
+            }
+        }
+        at = end;
         return wrongPicture;
     }
 };
@@ -438,5 +492,8 @@ private:
 
 kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind)
 {
-    return Reader(drawing, kind).read();
+    const char chance[] = { 12, 23 }; // the operator "random"
+    kw_pdf_words font;
+    font.lost = kind == DRAWN_FONT && memmem(drawing.data(), drawing.size(), chance, sizeof chance);
+    return kind == DRAWN_FONT ? font : Reader(drawing, kind).read();
 }

@@ -7,7 +7,8 @@
 #include <string_view>
 #include <vector>
 
-enum kw_pdf_drawn { DRAWN_PAGE, DRAWN_FORM, DRAWN_STENCIL, DRAWN_LETTER }; // a stencil has no colours itself
+// A stencil has no colours itself; a font file of letters only tells whether it may draw by chance.
+enum kw_pdf_drawn { DRAWN_PAGE, DRAWN_FORM, DRAWN_STENCIL, DRAWN_LETTER, DRAWN_FONT };
 
 // What stands in the resources under that name.
 struct kw_pdf_asked {
@@ -21,7 +22,7 @@ struct kw_pdf_words {
     const char *fault = nullptr; // what isn't plain first, for the user
     bool lost = false;           // MuPDF shows less of it, or elsewhere at each size
     bool paint = false;
-    std::vector<kw_pdf_asked> asked; // each once
+    std::vector<kw_pdf_asked> asked; // mostly once each
 };
 kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind);
 
