@@ -37,10 +37,19 @@ std::pair<int, int> countOdd(const std::string &path)
 // Beside the seal.
 std::string looksOf(kwpw_document *doc, bool on_paper = false)
 {
+    kwpw_page *page = kwpw_load_page(doc, 1);
+    kwpw_pixmap *pixmap = nullptr;
+    if (on_paper)
+        pixmap = kwpw_get_page_print_pixmap(doc, 1, 0, nullptr, 0x00f, 96, 96, 100, nullptr, 0);
+    else
+        EXPECT_EQ(kwpw_get_page_pixmap(page, &pixmap), KWPW_OK);
+    const fz_pixmap *const pixels = kwpw_pixels(pixmap);
     std::string all;
-    for (int y = 5; y < 80; y += 9)
-        for (int x = 5; x < 80; x += 9)
-            all += (on_paper ? printedColorAt(doc, 1, x, y) : colorAt(doc, 1, x, y)) + (x < 77 ? " " : "\n");
+    for (int y = 20; y < 300; y += 30)
+        for (int x = 20; x < 300; x += 30)
+            all += char('0' + (pixels->samples[y * pixels->stride + x * pixels->n] + 14) / 28);
+    kwpw_drop_pixmap(doc, pixmap);
+    kwpw_drop_page(page);
     return all;
 }
 
