@@ -7,7 +7,6 @@
 #include "engine/mupdf/stored_jpx.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/ofd/sign/coverage.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/plain_words.h"
 #include "engine/pdf/sign_looks.h"
@@ -628,8 +627,7 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
             if (one.what != IS_SEEN_OTHERWISE || (one.drawing && !has_signed))
                 continue;
             first = first ? first : std::max(one.page, 1);
-            found->push_back(
-                { TWO_FACED, one.rule, one.page ? "第 " + std::to_string(one.page) + " 页" : std::string() });
+            found->push_back({ TWO_FACED, one.rule, one.page ? kw_page_place(one.page) : std::string() });
         }
         return first;
     });
