@@ -1,5 +1,4 @@
 // Screen, paper and files show one page.
-#include "engine/fitz/far_places.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/places.h"
 #include "engine/mupdf/time_limit.h"
@@ -436,13 +435,6 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
             fz_drop_stream(ctx, file);
         }
     }
-    EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));
-    EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject CTM=\"1 0 0 1 1e9 0\">"));
-    EXPECT_TRUE(
-        kw_xml_names_far_places("<ofd:AbbreviatedData ><![CDATA[M1234567890 0]]></ofd:AbbreviatedData>"));
-    EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject Boundary = '1&#50;34567890 0 1 1'>"));
-    EXPECT_FALSE(kw_xml_names_far_places(
-        "<ofd:TextObject ID=\"1234567890\" Boundary=\"0 0 .1234567890 5\"><ofd:TextCode>1234567890"));
 }
 
 // The page paints red once it has drawn something that leaves its own path behind.

@@ -374,3 +374,42 @@ TEST(Plain, SlipsInDrawingsLeaveNoDoubtWhereSomebodyHasSigned)
         EXPECT_EQ(document.sign(provider) == KWPW_OK, length == 127);
     }
 }
+
+// What a page names for other reasons moves nothing.
+TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
+{
+    const auto path = [](const std::string &attributes, const std::string &data) {
+        return "<ofd:PathObject ID=\"10\" " + attributes + "><ofd:AbbreviatedData>" + data
+            + "</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    const struct {
+        const char *what;
+        std::string object;
+        bool doubtful;
+    } cases[] = {
+        { "a link with a long number",
+            "<ofd:PathObject ID=\"10\" Boundary=\"9 9 9 9\"><ofd:Actions><ofd:Action "
+            "Event=\"CLICK\"><ofd:URI "
+            "URI=\"http://a/?t=20240101123456\"/></ofd:Action></ofd:Actions><ofd:AbbreviatedData>M 0 0 L 9 9"
+            "</ofd:AbbreviatedData></ofd:PathObject>",
+            false },
+        { "a small number with an exponent",
+            path("Boundary=\"9 9 9 9\" LineWidth=\"1.0E-4\"", "M 0 1.0E-4 L 9 9"), false },
+        { "a line that ends far away", path("Boundary=\"9 9 9 9\"", "M 0 0 L 123456789 9"), false },
+        { "large units", path("Boundary=\"9 9 9 9\" CTM=\".00001 0 0 .00001 0 0\"", "M 0 0 L 900000 900000"),
+            false },
+        { "a place that cancels out", path("Boundary=\"-1234567890 9 9 9\"", "M 1234567900 0 L 1234567909 9"),
+            true },
+        { "the same by a matrix",
+            path("Boundary=\"9 9 9 9\" CTM=\"99999 99998 -99999 -99998 0 0\"", "M 99999 99999 L 99998 99998"),
+            true },
+    };
+    TestProvider provider;
+    for (const auto &each : cases) {
+        PackageBuilder package;
+        Signed document(package.page(each.object).file("far.ofd"));
+        EXPECT_EQ(kwpw_find_two_faced_page(document), each.doubtful) << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what;
+        EXPECT_EQ(document.verify(provider), each.doubtful ? "partly" : "0") << each.what;
+    }
+}

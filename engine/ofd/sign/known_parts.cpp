@@ -1,7 +1,6 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
-#include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/elements.h"
@@ -18,7 +17,7 @@ struct PartWords {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false;
     int letter = 0;      // kw_xml_letter
-    bool is_far = false; // it draws from places that no page needs
+    bool is_far = false; // it may draw from places that no page needs
 };
 
 struct KnownPart {
@@ -132,18 +131,17 @@ static bool hasOneSidedAnnots(ofd_xml *annots)
     return false;
 }
 
+static const int mostDigits = 8; // together: below that no place is lost
+
 // Most parts are no annotations, and nobody asks these whether they tell about printing.
 static void noteWords(const unsigned char *data, size_t length, PartWords *words)
 {
     const char root[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
     words->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    ofd_longest_numbers = {};
     words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
-    std::string wide; // in UTF-16 no two digits stand side by side
-    if (length > 1 && (!data[0] || !data[1] || data[0] >= 0xfe))
-        kw_xml_says_its_encoding(data, length, &wide);
-    words->is_far = kw_xml_names_far_places(
-        wide.empty() ? std::string_view(reinterpret_cast<const char *>(data), length) : wide);
+    words->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
     words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
 }
@@ -225,7 +223,7 @@ bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &p
     return wordsOf(ctx, doc, path).substitutes;
 }
 
-bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
+bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return wordsOf(ctx, doc, path).is_far;
 }
