@@ -364,7 +364,8 @@ bool Search::isPlainPicture(pdf_obj *picture)
                 kw_read_jpeg_size(ctx, bytes, &width, &height);
             });
         });
-    if (width != stated[0] || height != stated[1])
+    if (width != stated[0] || height != stated[1]
+        || (is(packing, "DCTDecode") && int64_t(width) * height > kw_most_whole_pixels))
         return false;
     return is(packing, "JPXDecode")
         || (get(picture, "ColorSpace") && (is(packing, "DCTDecode") || get(picture, "BitsPerComponent")));

@@ -251,6 +251,47 @@ TEST_F(OnePage, EndsWithItsTime)
     fz_drop_display_list(ctx, list);
 }
 
+// The low frequencies say white, and the pixels gray: the others are cut off at white.
+TEST_F(OnePage, SaysWhatThePixelsOfAPhotoSay)
+{
+    const auto part = [](const std::string &mark, const std::string &content) {
+        return "\xff" + mark + std::string{ 0, char(content.size() + 2) } + content;
+    };
+    const std::string zeros(14, '\0');
+    std::string bits = "0100"
+                       "0111110";
+    for (int i = 1; i < 64; ++i)
+        bits += "10"
+                "0111110";
+    const std::string photo = "\xff\xd8" + part("\xdb", std::string(1, '\0') + std::string(64, '\xff'))
+        + part("\xc0", std::string("\x08\0\x40\0\x40\x01\x01\x11\0", 9))
+        + part("\xc4", std::string("\0\x01\x01", 3) + zeros + std::string("\x03\0", 2))
+        + part("\xc4", std::string("\x10\x01\x01", 3) + zeros + std::string("\x04\0", 2))
+        + part("\xda", std::string("\x01\x01\0\0\x3f\0", 6)) + bytesOf(bits) + "\xff\xd9";
+    draw("28.35 0 0 28.35 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+        { { 5,
+            pdfStream(
+                "/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode",
+                photo) } });
+    const int dark = darkness(4);
+    EXPECT_GT(dark, 30);
+    EXPECT_NEAR(darkness(0.2f), dark, 5);
+}
+
+TEST_F(OnePage, HasDashesThatBeginBeforeTheirLine)
+{
+    draw("29 w [7 7] -7 d 0 14 m 28 14 l S");
+    EXPECT_NEAR(darkness(4), 50, 3);
+    open(PackageBuilder()
+             .page("<ofd:PathObject ID=\"9\" Boundary=\"0 0 10 10\" LineWidth=\"30\" DashPattern=\"2.5 2.5\" "
+                   "DashOffset=\"-2.5\"><ofd:AbbreviatedData>M 0 5 L 10 "
+                   "5</ofd:AbbreviatedData></ofd:PathObject>")
+             .file("dashes.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 5, 10) + colour(page, 14, 10), "ffffff000000");
+    ops->drop_page(page);
+}
+
 TEST_F(OnePage, EndsWithItsDashes)
 {
     draw("[3] 0 d 5 w 0 5 m 9000000000 5 l S");
