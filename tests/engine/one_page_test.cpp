@@ -260,22 +260,21 @@ TEST_F(OnePage, SaysWhatThePixelsOfAPhotoSay)
     const std::string zeros(14, '\0');
     std::string bits = "0100"
                        "0111110";
-    for (int i = 1; i < 64; ++i)
+    for (int i = 1; i < 128 * 128; ++i)
         bits += "10"
                 "0111110";
     const std::string photo = "\xff\xd8" + part("\xdb", std::string(1, '\0') + std::string(64, '\xff'))
-        + part("\xc0", std::string("\x08\0\x40\0\x40\x01\x01\x11\0", 9))
+        + part("\xc0", std::string("\x08\4\0\4\0\x01\x01\x11\0", 9))
         + part("\xc4", std::string("\0\x01\x01", 3) + zeros + std::string("\x03\0", 2))
         + part("\xc4", std::string("\x10\x01\x01", 3) + zeros + std::string("\x04\0", 2))
         + part("\xda", std::string("\x01\x01\0\0\x3f\0", 6)) + bytesOf(bits) + "\xff\xd9";
     draw("28.35 0 0 28.35 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
         { { 5,
             pdfStream(
-                "/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode",
+                "/Subtype/Image/Width 1024/Height 1024/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode",
                 photo) } });
-    const int dark = darkness(4);
-    EXPECT_GT(dark, 30);
-    EXPECT_NEAR(darkness(0.2f), dark, 5);
+    EXPECT_NEAR(darkness(1), 44, 5); // MuPDF keeps what it has decoded for larger sizes
+    EXPECT_NEAR(darkness(8), 44, 5);
 }
 
 TEST_F(OnePage, HasDashesThatBeginBeforeTheirLine)
