@@ -2,7 +2,6 @@
 #ifndef ENGINE_FITZ_PAPER_H
 #define ENGINE_FITZ_PAPER_H
 
-#include "engine/fitz/alike.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
 
@@ -38,23 +37,26 @@ inline fz_matrix kw_paper_matrix(fz_rect box, float side, int *width, int *heigh
     return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
 }
 
-// Whether `draw(device, matrix)` puts all of it into the same place of the box, wherever that lies: numbers
-// are held with 24 binary digits, and what is drawn from far away moves with the paper.
-template <class Draw> bool kw_stays_in_place(fz_context *ctx, fz_rect box, const Draw &draw)
+// What `use(pixels)` says once `draw(device)` has been on them too. They are dropped.
+template <class Draw, class Use>
+auto kw_with_drawn(fz_context *ctx, fz_pixmap *pixels, const Draw &draw, const Use &use)
 {
-    const float side = 1000;
-    const int shift = 77;
+    return kw_with(ctx, pixels, fz_drop_pixmap, [&](fz_pixmap *paper) {
+        kw_draw_on(ctx, paper, draw);
+        return use(paper);
+    });
+}
+
+// The same of a box on white paper with so many pixels on its longer side, by `draw(device, matrix)` and
+// `use(pixels, matrix)`.
+template <class Draw, class Use>
+auto kw_on_paper(fz_context *ctx, fz_rect box, float side, const Draw &draw, const Use &use)
+{
     int width = 0, height = 0;
     const fz_matrix matrix = kw_paper_matrix(box, side, &width, &height);
-    return kw_with(ctx, kw_new_paper(ctx, width, height), fz_drop_pixmap, [&](fz_pixmap *here) {
-        return kw_with(ctx, kw_new_paper(ctx, width, height), fz_drop_pixmap, [&](fz_pixmap *beside) {
-            beside->x = beside->y = shift;
-            kw_draw_on(ctx, here, [&](fz_device *device) { draw(device, matrix); });
-            kw_draw_on(ctx, beside,
-                [&](fz_device *device) { draw(device, fz_concat(matrix, fz_translate(shift, shift))); });
-            return kw_says_the_same(here, beside);
-        });
-    });
+    return kw_with_drawn(
+        ctx, kw_new_paper(ctx, width, height), [&](fz_device *device) { draw(device, matrix); },
+        [&](fz_pixmap *pixels) { return use(pixels, matrix); });
 }
 
 // Pixels that were dark and are light now: something covers them.

@@ -43,35 +43,19 @@ bool isCovered(fz_context *ctx, ofd_page *page, int)
 bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
 {
     const float longest = 2000;
-    const int fine = 600, coarse = 96;
-    int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(ofd_bound_page(ctx, &page->super), longest, &width, &height);
-    fz_pixmap *screen = kw_new_paper(ctx, width, height), *paper = nullptr;
-    const int resolution = page->doc->output_resolution;
-    bool alike = false;
-    fz_var(paper);
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        paper = kw_new_paper(ctx, width, height);
-        page->doc->output_resolution = coarse;
-        kw_draw_on(ctx, screen, [&](fz_device *device) {
-            ofd_run_page(ctx, page, device, matrix, nullptr, "View", content | (annots & PART_ANNOTS));
-        });
-        page->doc->output_resolution = fine;
-        kw_draw_on(ctx, paper, [&](fz_device *device) {
-            ofd_run_page(ctx, page, device, matrix, nullptr, "Print", content | annots);
-        });
-        alike = kw_says_the_same(screen, paper);
-    }
-    fz_always(ctx)
-    {
-        page->doc->output_resolution = resolution;
-        fz_drop_pixmap(ctx, paper);
-        fz_drop_pixmap(ctx, screen);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return !alike;
+    const auto show = [&](const char *usage, int parts, const auto &use) {
+        page->doc->output_resolution = strcmp(usage, "Print") ? 96 : 600; // who asks puts it back
+        return kw_on_paper(
+            ctx, ofd_bound_page(ctx, &page->super), longest,
+            [&](fz_device *device, fz_matrix matrix) {
+                ofd_run_page(ctx, page, device, matrix, nullptr, usage, content | parts);
+            },
+            use);
+    };
+    return show("View", annots & PART_ANNOTS, [&](fz_pixmap *screen, fz_matrix) {
+        return show(
+            "Print", annots, [&](fz_pixmap *paper, fz_matrix) { return !kw_says_the_same(screen, paper); });
+    });
 }
 
 // What is loaded may show something else for the moment, as may a document where something is hidden.
@@ -87,13 +71,14 @@ using Answer = kw_finding<bool>;
 template <class Question>
 Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts)
 {
-    const int flags = doc->run_flags;
+    const int flags = doc->run_flags, resolution = doc->output_resolution;
     doc->run_flags |= RUN_HIDDEN;
     const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
         return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page,
             [&](fz_page *page) { return question(ctx, ofd_page_from_fz_page(page), parts); });
     });
     doc->run_flags = flags;
+    doc->output_resolution = resolution;
     return answer;
 }
 
