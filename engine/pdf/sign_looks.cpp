@@ -7,6 +7,7 @@
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/letters.h"
+#include "engine/pdf/names_in_drawing.h"
 
 #include <algorithm>
 #include <array>
@@ -147,27 +148,68 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
     });
 }
 
+using Look = std::array<unsigned char, 16>;
+
 // With what it takes to judge many fields.
 struct Seal {
     fz_image *picture;
     kw_drawn_seal drawn;
     float ratio;
-    std::set<std::array<unsigned char, 16>> known = {}; // looks: on many pages there are few
+    std::set<Look> known = {}; // on many pages there are few
 };
+
+// Whether the form draws with nothing but what it has itself: forms and pictures.
+bool standsAlone(fz_context *ctx, pdf_obj *form, int deepest)
+{
+    pdf_obj *const drawings = pdf_dict_getp(ctx, form, "Resources/XObject");
+    const auto isElsewhere = [=](const char *name) {
+        pdf_obj *const state = pdf_dict_gets(ctx, pdf_dict_getp(ctx, form, "Resources/ExtGState"), name);
+        return !pdf_dict_gets(ctx, drawings, name)
+            && (!state || pdf_dict_get(ctx, state, PDF_NAME(SMask))
+                || pdf_dict_get(ctx, state, PDF_NAME(Font)));
+    };
+    bool alone = deepest && pdf_is_stream(ctx, form)
+        && !kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer,
+            [&](fz_buffer *bytes) { return kw_pdf_find_names(ctx, bytes, isElsewhere); });
+    for (int i = 0; i < pdf_dict_len(ctx, drawings) && alone; ++i) {
+        pdf_obj *const drawing = pdf_dict_get_val(ctx, drawings, i);
+        alone = pdf_name_eq(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(Subtype)), PDF_NAME(Image))
+            || standsAlone(ctx, drawing, deepest - 1);
+    }
+    return alone;
+}
+
+// What decides how the field looks.
+Look lookOf(fz_context *ctx, pdf_annot *widget)
+{
+    pdf_obj *const field = pdf_annot_obj(ctx, widget), *const form = pdf_dict_getp(ctx, field, "AP/N");
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    const float about[] = { box.x1 - box.x0, box.y1 - box.y0,
+        float(pdf_dict_get_int(ctx, field, PDF_NAME(F))),
+        float(pdf_to_num(ctx, pdf_dict_get(ctx, field, PDF_NAME(OC)))),
+        float(pdf_to_int(
+            ctx, pdf_dict_get_inheritable(ctx, pdf_annot_page(ctx, widget)->obj, PDF_NAME(Rotate)))) };
+    return kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer, [&](fz_buffer *bytes) {
+        Look look;
+        size_t length = 0;
+        fz_append_data(ctx, bytes, about, sizeof about);
+        char *const head = pdf_sprint_obj(
+            ctx, nullptr, 0, &length, pdf_resolve_indirect_chain(ctx, form), 1, 0);
+        kw_with(ctx, head, fz_free, [&](char *text) { fz_append_data(ctx, bytes, text, length); });
+        fz_md5_buffer(ctx, bytes, look.data());
+        return look;
+    });
+}
 
 bool showsPicture(fz_context *ctx, pdf_annot *widget, Seal *seal)
 {
+    const int deepest = 4; // forms within each other, as Acrobat writes them
     const fz_rect box = pdf_bound_widget(ctx, widget);
+    if (standsAlone(ctx, pdf_dict_getp(ctx, pdf_annot_obj(ctx, widget), "AP/N"), deepest)
+        && !seal->known.insert(lookOf(ctx, widget)).second)
+        return true;
     return kw_on_paper(ctx, box, kw_alike_side, Drawn{ ctx, widget }, [&](fz_pixmap *shown, fz_matrix) {
-        std::array<unsigned char, 16> look;
-        fz_md5_pixmap(ctx, shown, look.data());
-        if (seal->known.count(look))
-            return true;
-        const bool shows = seal->drawn.shows(shown, seal->ratio)
-            || showsWithMargins(ctx, widget, seal->picture);
-        if (shows)
-            seal->known.insert(look);
-        return shows;
+        return seal->drawn.shows(shown, seal->ratio) || showsWithMargins(ctx, widget, seal->picture);
     });
 }
 
