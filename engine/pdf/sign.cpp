@@ -46,7 +46,8 @@ struct signing {
     size_t picture_length;
     value_marks marks;
     const char *password;
-    const char *refusal; // for the user, when it is his document that is in the way
+    const char *refusal;  // for the user, when it is his document that is in the way
+    char place[200] = ""; // there, with the rule that it breaks
 };
 
 value_marks newMarks(size_t room)
@@ -85,6 +86,14 @@ void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
         odd->end());
 }
 
+// Which thing on which page is in the way.
+void name(signing *job, const kw_pdf_oddities &odd)
+{
+    job->place[0] = 0;
+    if (!odd.empty())
+        snprintf(job->place, sizeof job->place, "（第 %d 页：%s）", odd[0].page, odd[0].rule.c_str());
+}
+
 // Written anew, object by object, with plain pages that look as the `original`. Ends the document.
 pdf_document *renew(
     fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
@@ -101,6 +110,7 @@ pdf_document *renew(
         for (const bool asPictures : { false, true }) {
             if (odd->empty())
                 break;
+            name(job, *odd);
             const size_t first = drawn->size();
             kw_pdf_draw_anew(ctx, original, pdf, *odd, asPictures);
             drawn->insert(drawn->end(), odd->begin(), odd->end());
@@ -112,13 +122,18 @@ pdf_document *renew(
         file = kw_pdf_write_anew_to_stream(ctx, pdf);
         anew = kw_pdf_open_stream(ctx, file, job->password);
         fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
-        if (!odd->empty() || !isSound(ctx, anew, true)
-            || !std::all_of(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
-                   return kw_pdf_looks_the_same(ctx, original, anew, one.page)
-                       || kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
-               }))
+        const bool sound = isSound(ctx, anew, true);
+        const auto different = std::find_if(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
+            return !kw_pdf_looks_the_same(ctx, original, anew, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
+        });
+        if (different != drawn->end())
+            odd->push_back(*different);
+        name(job, *odd);
+        if (!odd->empty() || !sound)
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
+        name(job, {});
     }
     fz_always(ctx)
     {
@@ -337,7 +352,7 @@ der_bytes pictureOf(const ofd_provider &provider, const ofd_sign_request &reques
     return ses_read_picture(der_from(request.seal), &type, &picture) ? picture : der_bytes();
 }
 
-int refused(ofd_provider *provider, const char *reason)
+int refused(ofd_provider *provider, const std::string &reason)
 {
     provider->message = reason;
     return OFD_ERROR_GENERIC;
@@ -462,8 +477,9 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     fz_var(file);
     fz_try(ctx) file = draft(ctx, pdf, &job);
     fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
-    const int code = file ? signFile(MappedFile(file), job, provider, request, sm2)
-                          : refused(provider, job.refusal ? job.refusal : "签名失败！");
+    const int code = file
+        ? signFile(MappedFile(file), job, provider, request, sm2)
+        : refused(provider, job.refusal ? std::string(job.refusal) + job.place : "签名失败！");
     if (code)
         fz_drop_stream(ctx, file);
     else

@@ -179,8 +179,10 @@ TEST(Plain, PagesStandBelowOurSeals)
         EXPECT_EQ(kwpw_find_two_faced_page(document), 0) << each.what;
         const kwpw_result result = document.sign(provider);
         EXPECT_EQ(result != KWPW_OK, each.varies) << each.what << document.message();
-        if (result != KWPW_OK)
+        if (result != KWPW_OK) {
+            EXPECT_NE(document.message().find("第 1 页"), std::string::npos) << document.message();
             continue;
+        }
         const std::string sealed = document.save("sealed.pdf");
         EXPECT_EQ(countOdd(sealed), std::make_pair(0, 0)) << each.what;
         EXPECT_EQ(document.verify(provider), "0") << each.what;
@@ -411,5 +413,22 @@ TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
         EXPECT_EQ(kwpw_find_two_faced_page(document), each.doubtful) << each.what;
         ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what;
         EXPECT_EQ(document.verify(provider), each.doubtful ? "partly" : "0") << each.what;
+    }
+}
+
+TEST(Plain, AnnotationsKeepTheirSizeOnThePage)
+{
+    const std::string annot = "<ofd:Annot ID=\"30\" Type=\"Stamp\" Creator=\"a\" LastModDate=\"2024-01-01\"";
+    const std::string looks = "><ofd:Appearance Boundary=\"9 9 9 9\"><ofd:PathObject ID=\"31\" Boundary=\"0 "
+                              "0 9 9\">"
+                              "<ofd:AbbreviatedData>M 0 0 L 9 "
+                              "9</ofd:AbbreviatedData></ofd:PathObject></ofd:Appearance></ofd:Annot>";
+    TestProvider provider;
+    for (const std::string flag : { "", " NoZoom=\"false\"", " NoZoom=\"true\"", " NoRotate=\"true\"" }) {
+        PackageBuilder package;
+        package.annotations(annot + flag + looks);
+        Signed document(package.page("").file("annot.ofd"));
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << flag;
+        EXPECT_EQ(document.verify(provider), flag.find("true") != std::string::npos ? "partly" : "0") << flag;
     }
 }
