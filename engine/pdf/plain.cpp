@@ -12,6 +12,7 @@
 #include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <string_view>
@@ -70,7 +71,7 @@ public:
     bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
     bool isPlainPicture(pdf_obj *picture);
     bool isPlainColour(pdf_obj *colours);
-    bool isPlainFunction(pdf_obj *function);
+    bool isPlainShading(pdf_obj *shading);
     bool isPlainFont(pdf_obj *font);
     bool isPlainLayer(pdf_obj *layer);
 
@@ -106,6 +107,7 @@ private:
     void lookAt(int thing);
     void lookAtAsked(int thing, const kw_pdf_asked &asked);
     bool hasTwoShapes(pdf_obj *file, bool by_codes);
+    bool hasNarrowColour(pdf_obj *function, float from, float to);
     bool addStored(pdf_obj *content, kw_pdf_stored_text *text);
     void readHere(size_t drawing);
     void readDrawings();
@@ -405,22 +407,55 @@ bool Search::isPlainColour(pdf_obj *colours)
 }
 
 // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
-bool Search::isPlainFunction(pdf_obj *function)
+bool Search::isPlainShading(pdf_obj *shading)
 {
-    const int places = 256;
-    pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds");
-    const float end = pdf_array_get_real(ctx, domain, 1);
-    float last = pdf_array_get_real(ctx, domain, 0);
-    const float least = (end - last) / places;
-    bool plain = pdf_array_get_int(ctx, get(function, "Size"), 0) <= places;
-    for (int i = 0; i <= pdf_array_len(ctx, bounds); ++i) {
-        const float next = i < pdf_array_len(ctx, bounds) ? pdf_array_get_real(ctx, bounds, i) : end;
-        plain = plain && (next == last || next - last >= least);
-        last = next;
-    }
-    if (!plain)
-        note(current, IS_DRAWN, "渐变中有过窄的颜色");
+    pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
+                   *const range = decode ? decode : get(shading, "Domain");
+    const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
+    const float from = pdf_array_get_real(ctx, range, last - 1),
+                to = last < 1 ? 1 : pdf_array_get_real(ctx, range, last);
+    for (int i = 0; functions && i < std::max(count, 1); ++i)
+        if (hasNarrowColour(count ? pdf_array_get(ctx, functions, i) : functions, from, to))
+            note(current, IS_DRAWN, "渐变中有过窄的颜色");
     return true;
+}
+
+// Whether some part of the function says what the places around it don't.
+bool Search::hasNarrowColour(pdf_obj *function, float from, float to)
+{
+    pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
+                   *const first = pdf_array_get(ctx, get(function, "Functions"), 0);
+    const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
+              parts = samples ? samples : pdf_array_len(ctx, bounds) + 1,
+              colours = std::clamp(
+                  pdf_array_len(ctx, get(first ? first : function, "C0")), 1, int(FZ_MAX_COLORS));
+    const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
+                step = (to - from) / 255, close = 0.1f;
+    const auto edge = [=](int i) {
+        return samples  ? begin + (end - begin) * float(i) / float(samples)
+            : i < 1     ? begin
+            : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
+                        : end;
+    };
+    return kw_with(
+        ctx, pdf_load_function(ctx, function, 1, colours), pdf_drop_function, [=](pdf_function *loaded) {
+            for (int i = 0; i < parts && step > 0; ++i) {
+                const float middle = (edge(i) + edge(i + 1)) / 2,
+                            place = from + std::floor((middle - from) / step) * step;
+                float is[FZ_MAX_COLORS] = {}, around[4][FZ_MAX_COLORS] = {};
+                pdf_eval_function(ctx, loaded, &middle, 1, is, colours);
+                for (int k = 0; k < 4; ++k) {
+                    const float at = place + float(k - 1) * step;
+                    pdf_eval_function(ctx, loaded, &at, 1, around[k], colours);
+                }
+                for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
+                    const auto all = std::minmax({ around[0][c], around[1][c], around[2][c], around[3][c] });
+                    if (is[c] < all.first - close || is[c] > all.second + close)
+                        return true;
+                }
+            }
+            return false;
+        });
 }
 
 bool Search::hasTwoShapes(pdf_obj *file, bool by_codes)
@@ -593,8 +628,9 @@ const Kind kinds[] = {
         "Domain:[*n] "
         "Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:n BitsPerFlag:n "
         "Decode:[*n] "
-        "VerticesPerRow:n Matrix:*" },
-    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] *:*", -1, &Search::isPlainFunction },
+        "VerticesPerRow:n Matrix:*",
+        -1, &Search::isPlainShading },
+    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] *:*" },
     { "Part", "渐变函数", "~FunctionType!:=2 *:*" },
     // 9.5 to 9.9
     { "Font", "字体",
@@ -613,8 +649,9 @@ const Kind kinds[] = {
 void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found,
     const std::vector<kw_pdf_stored_stream> *known)
 {
+    Search *const made = new Search(ctx, pdf, known);
     kw_with(
-        ctx, new Search(ctx, pdf, known), [](fz_context *, Search *search) { delete search; },
+        ctx, made, [](fz_context *, Search *search) { delete search; },
         [=](Search *search) { search->lookAtAll(found); });
 }
 

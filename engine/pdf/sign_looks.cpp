@@ -404,9 +404,9 @@ template <class Steps> bool withSeal(fz_context *ctx, const ses_seal &seal, cons
     return kw_with(ctx, ofd_picture_of_seal(ctx, seal), fz_drop_image, [&](fz_image *picture) {
         const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
                                                               : float(picture->w) / float(picture->h);
+        Seal *const made = new Seal{ picture, { ctx, picture }, ratio };
         return kw_with(
-            ctx, new Seal{ picture, { ctx, picture }, ratio }, [](fz_context *, Seal *one) { delete one; },
-            steps);
+            ctx, made, [](fz_context *, Seal *one) { delete one; }, steps);
     });
 }
 

@@ -152,8 +152,9 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         },
         [&](fz_pixmap *shown, fz_matrix) { // whole, and stretched as stamps are
-            return kw_with(ctx, new kw_drawn_seal(ctx, picture), kw_drop_drawn_seal,
-                [&](kw_drawn_seal *seal) { return seal->shows(shown, 0); });
+            auto *const drawn = new kw_drawn_seal(ctx, picture);
+            return kw_with(
+                ctx, drawn, kw_drop_drawn_seal, [&](kw_drawn_seal *seal) { return seal->shows(shown, 0); });
         });
 }
 
