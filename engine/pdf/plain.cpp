@@ -66,7 +66,7 @@ public:
         , known(streams)
     {
     }
-    void lookAtAll(kw_pdf_oddities *found);
+    void lookAtAll(int first, int last, kw_pdf_oddities *found);
 
     bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
     bool isPlainPicture(pdf_obj *picture);
@@ -552,11 +552,11 @@ void Search::lookAtPage(int number)
         note(around, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的批注");
 }
 
-void Search::lookAtAll(kw_pdf_oddities *found)
+void Search::lookAtAll(int first, int last, kw_pdf_oddities *found)
 {
     things[size_t(add(-1, get(pdf_trailer(ctx, pdf), "Root"), "Catalog"))].page = 0;
-    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-        lookAtPage(i);
+    for (int i = first; i <= std::min(last, pdf_count_pages(ctx, pdf)); ++i)
+        lookAtPage(i - 1);
     for (size_t looked = 0; looked < things.size();) {
         while (looked < things.size())
             lookAt(int(looked++));
@@ -647,12 +647,12 @@ const Kind kinds[] = {
 } // namespace
 
 void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found,
-    const std::vector<kw_pdf_stored_stream> *known)
+    const std::vector<kw_pdf_stored_stream> *known, int first, int last)
 {
     Search *const made = new Search(ctx, pdf, known);
     kw_with(
         ctx, made, [](fz_context *, Search *search) { delete search; },
-        [=](Search *search) { search->lookAtAll(found); });
+        [=](Search *search) { search->lookAtAll(first, last, found); });
 }
 
 int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found,

@@ -8,6 +8,7 @@
 #include "engine/fitz/pdf_walk.h"
 #include "engine/records/findings.h"
 
+#include <climits>
 #include <string>
 #include <vector>
 
@@ -26,9 +27,9 @@ struct kw_pdf_odd {
 using kw_pdf_oddities = std::vector<kw_pdf_odd>;
 
 // Adds all that isn't plain. `known`: streams by object number, as kw_pdf_places has them, which need not be
-// looked for then. It may raise.
+// looked for then. `first` to `last`: these pages alone. It may raise.
 void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found,
-    const std::vector<kw_pdf_stored_stream> *known = nullptr);
+    const std::vector<kw_pdf_stored_stream> *known = nullptr, int first = 1, int last = INT_MAX);
 
 // The same as doubts of who has signed it, page by page; those are left out that a first seal puts right, as
 // long as nobody `has_signed`. Answers the first such page, from 1, or 0. It may raise.

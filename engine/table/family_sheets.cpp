@@ -13,8 +13,7 @@
 #include "engine/table/print_job.h"
 
 #include <algorithm>
-#include <set>
-#include <utility>
+#include <map>
 
 struct sheet_form {
     pdf_obj *form;
@@ -26,8 +25,8 @@ struct kwpw_sheets {
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
 
-    bool is_known = false; // which pages aren't plain
-    std::set<int> drawn;   // these
+    std::map<int, bool> plain; // pages that were looked at
+    int ahead = 1;             // how many are looked at next
 
     // The page that was put last is read once, however many pieces of it follow.
     int page;
@@ -112,14 +111,21 @@ bool hasGraySeals(fz_context *ctx, pdf_page *page)
 bool isPlain(fz_context *ctx, kwpw_sheets *sheets, int page)
 {
     pdf_document *const pdf = sheets->doc->pdf;
-    if (!std::exchange(sheets->is_known, true))
-        kw_with_new<kw_pdf_oddities>(ctx, [=](kw_pdf_oddities *odd) {
-            kw_pdf_find_odd(ctx, pdf, odd);
+    std::map<int, bool> &plain = sheets->plain;
+    if (!plain.count(page)) {
+        const int more = sheets->ahead - 1, first = plain.count(page + 1) ? std::max(page - more, 1) : page,
+                  last = std::min(first == page ? page + more : page, pdf_count_pages(ctx, pdf));
+        kw_with_new<kw_pdf_oddities>(ctx, [&](kw_pdf_oddities *odd) {
+            kw_pdf_find_odd(ctx, pdf, odd, nullptr, first, last);
+            for (int i = first; i <= last; ++i)
+                plain.emplace(i, true);
             for (const kw_pdf_odd &one : *odd)
                 if (one.drawing)
-                    sheets->drawn.insert(one.page);
+                    plain[one.page] = false;
         });
-    return !sheets->drawn.count(page) && !pdf_count_layers(ctx, pdf);
+        sheets->ahead = 4 * (last - first + 1);
+    }
+    return plain[page] && !pdf_count_layers(ctx, pdf);
 }
 
 // False when the page can only be drawn.
