@@ -303,43 +303,24 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
         [&](fz_device *device, fz_matrix matrix) {
             pdf_run_page_contents(ctx, page, device, matrix, nullptr);
         },
-        [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, widget, device, matrix, nullptr); },
+        Drawn{ ctx, widget },
         [](const fz_pixmap *before, const fz_pixmap *after) {
             return kw_count_hidden(before, after) + countHiddenLights(before, after) >= fewest;
         });
 }
 
-bool isSeen(fz_context *ctx, pdf_annot *annot)
+// Calls `steps(annot, number, isField)`, in the order in which they are drawn.
+template <class Steps> void forEachAnnot(fz_context *ctx, pdf_page *page, const Steps &steps)
 {
-    return !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect,
-        [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, annot, device, matrix, nullptr); }));
+    for (pdf_annot *one = pdf_first_annot(ctx, page); one; one = pdf_next_annot(ctx, one))
+        steps(one, pdf_to_num(ctx, pdf_annot_obj(ctx, one)), false);
+    for (pdf_annot *one = pdf_first_widget(ctx, page); one; one = pdf_next_widget(ctx, one))
+        steps(one, pdf_to_num(ctx, pdf_annot_obj(ctx, one)), true);
 }
 
-pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)
+bool isListed(int number, const std::vector<int> &numbers)
 {
-    const int number = pdf_to_num(ctx, annotation);
-    pdf_annot *annot = pdf_first_widget(ctx, page);
-    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
-        annot = pdf_next_widget(ctx, annot);
-    if (annot)
-        return annot;
-    annot = pdf_first_annot(ctx, page);
-    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
-        annot = pdf_next_annot(ctx, annot);
-    return annot;
-}
-
-bool isListed(fz_context *ctx, pdf_annot *annot, const std::vector<int> &numbers)
-{
-    return std::count(numbers.begin(), numbers.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, annot)));
-}
-
-void runWidgets(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matrix,
-    const std::vector<int> &numbers, bool listed)
-{
-    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-        if (isListed(ctx, widget, numbers) == listed)
-            pdf_run_annot(ctx, widget, device, matrix, nullptr);
+    return std::count(numbers.begin(), numbers.end(), number);
 }
 
 // Leaves only what this page shows, too.
@@ -362,40 +343,27 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_end_group(ctx, device);
 }
 
-void readText(fz_context *ctx, pdf_annot *annot, std::string *text)
-{
-    const auto letters = new kw_letters;
-    fz_device *device = nullptr;
-    fz_var(device);
-    fz_try(ctx)
-    {
-        device = kw_new_letter_device(ctx, letters);
-        pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
-        fz_close_device(ctx, device);
-        for (const kw_letter &letter : letters->all)
-            if (letter.code > ' ')
-                *text += std::to_string(letter.code) + ' ';
-    }
-    fz_always(ctx)
-    {
-        fz_drop_device(ctx, device);
-        delete letters;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // One after the other, with a line's end behind each.
 void readFields(
     fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::string *text)
 {
+    const auto read = [=](pdf_annot *field) {
+        kw_with_new<kw_letters>(ctx, [=](kw_letters *letters) {
+            kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
+                pdf_run_annot(ctx, field, device, fz_identity, nullptr);
+                fz_close_device(ctx, device);
+            });
+            for (const kw_letter &letter : letters->all)
+                if (letter.code > ' ')
+                    *text += std::to_string(letter.code) + ' ';
+        });
+        *text += '\n';
+    };
     kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
-        pdf_annot *widget = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, loaded));
-        for (; widget; widget = pdf_next_widget(ctx, widget)) {
-            if (!isListed(ctx, widget, fields))
-                continue;
-            readText(ctx, widget, text);
-            *text += '\n';
-        }
+        forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool isField) {
+            if (isField && isListed(number, fields))
+                read(one);
+        });
     });
 }
 
@@ -464,36 +432,29 @@ kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_sig
 bool kw_pdf_is_covered_by(
     fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots, pdf_document *other)
 {
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page), *compared = nullptr;
-    bool covered = false;
-    fz_var(compared);
-    fz_var(covered);
-    fz_try(ctx)
-    {
-        pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
-        compared = other ? kw_pdf_load_filled_page(ctx, &other->super, page) : nullptr;
-        covered = kw_is_covered(
+    const auto judge = [&](fz_page *loaded, fz_page *compared) {
+        pdf_page *const shown = pdf_page_from_fz_page(ctx, loaded);
+        const auto run = [=](fz_device *device, fz_matrix matrix, bool listed) {
+            forEachAnnot(ctx, shown, [&](pdf_annot *one, int number, bool isField) {
+                if (isListed(number, annots) == listed && (listed || isField))
+                    pdf_run_annot(ctx, one, device, matrix, nullptr);
+            });
+        };
+        return kw_is_covered(
             ctx, fz_bound_page(ctx, loaded),
             [&](fz_device *device, fz_matrix matrix) {
                 pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
-                runWidgets(ctx, shown, device, matrix, annots, false);
+                run(device, matrix, false);
                 if (compared)
                     lighten(ctx, pdf_page_from_fz_page(ctx, compared), device, matrix);
             },
-            [&](fz_device *device, fz_matrix matrix) {
-                for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
-                    if (isListed(ctx, one, annots))
-                        pdf_run_annot(ctx, one, device, matrix, nullptr);
-                runWidgets(ctx, shown, device, matrix, annots, true);
-            });
-    }
-    fz_always(ctx)
-    {
-        fz_drop_page(ctx, compared);
-        fz_drop_page(ctx, loaded);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return covered;
+            [&](fz_device *device, fz_matrix matrix) { run(device, matrix, true); });
+    };
+    return kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
+        return !other ? judge(loaded, nullptr)
+                      : kw_with(ctx, kw_pdf_load_filled_page(ctx, &other->super, page), fz_drop_page,
+                          [&](fz_page *compared) { return judge(loaded, compared); });
+    });
 }
 
 bool kw_pdf_fields_say_the_same(
@@ -512,7 +473,12 @@ bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annot
     if (!pdf_dict_getp(ctx, annotation, "AP/N"))
         return false;
     return kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [=](fz_page *loaded) {
-        pdf_annot *annot = findAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), annotation);
-        return annot && isSeen(ctx, annot);
+        bool seen = false;
+        forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool) {
+            seen = seen
+                || (number == pdf_to_num(ctx, annotation)
+                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, Drawn{ ctx, one })));
+        });
+        return seen;
     });
 }
