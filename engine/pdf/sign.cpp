@@ -108,16 +108,21 @@ pdf_document *renew(
         job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                        "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
         for (const bool asPictures : { false, true }) {
+            name(job, *odd);
+            *drawn = *odd;
             if (odd->empty())
                 break;
-            name(job, *odd);
-            const size_t first = drawn->size();
-            kw_pdf_draw_anew(ctx, original, pdf, *odd, asPictures);
-            drawn->insert(drawn->end(), odd->begin(), odd->end());
+            kw_pdf_draw_anew(ctx, original, pdf, *drawn, asPictures);
             findOdd(ctx, pdf, odd);
-            for (size_t i = first; i < drawn->size() && !asPictures; ++i)
-                if (!kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page))
+            int page = 0; // with several things that were drawn anew
+            bool same = true;
+            for (size_t i = 0; i < drawn->size() && !asPictures; ++i) {
+                same = (*drawn)[i].page == page ? same
+                                                : kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page);
+                page = (*drawn)[i].page;
+                if (!same)
                     odd->push_back((*drawn)[i]);
+            }
         }
         file = kw_pdf_write_anew_to_stream(ctx, pdf);
         anew = kw_pdf_open_stream(ctx, file, job->password);
