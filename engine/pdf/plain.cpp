@@ -24,10 +24,10 @@ class Search;
 struct Kind {
     const char *name, *words;
     // Of a value: n number, b yes or no, 0 no, =12 one of these digits, /A/B/ one of these names, [4n] so
-    // many,
-    // [*n] any number of them, [n,b] these, <Kind> such things by their names, Kind one of them, * anything,
-    // - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn anew. So are
-    // entries that aren't named here, but for those that programs write for themselves (annex E).
+    // many, [*n] any number of them, [n,b] these, <Kind> such things by their names, Kind one of them, *
+    // anything, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn
+    // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
+    // E).
     const char *entries;
     int drawn = -1;                             // as which its words are read
     bool (Search::*holds)(pdf_obj *) = nullptr; // what no pattern says
@@ -594,19 +594,16 @@ const Kind kinds[] = {
         "DefaultCMYK:Colour&[/ICCBased/,*]|/DeviceCMYK/ *:*" },
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "State", "图形状态",
-        "Type:* Name:* LW:n LC:n LJ:n ML:n D:[[*n],n] RI:* Font:[Font,n] FL:n SM:n SA:* CA:n ca:n AIS:b TK:* "
-        "BM:* "
-        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n UseBlackPtComp:* BG:* "
-        "BG2:* UCR:* UCR2:* HT:* "
-        "HTO:*" },
+        "Type:* Name:* LW:n LC:n LJ:n ML:n D:[[*n],n] RI:* Font:[Font,n] FL:n SM:n SA:* CA:n ca:n AIS:b "
+        "TK:* BM:* SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
+        "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:Form BC:[*n] TR:*", -1, &Search::isPlainMask },
     { "Group", "透明组", "Type:* S:/Transparency/ CS:Colour I:b K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "Form", "图形",
         "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Layer "
-        "Name:* "
-        "Metadata:* PieceInfo:* LastModified:* StructParent:* StructParents:* AF:* Measure:* PtData:* "
-        "Interpolate:*",
+        "Name:* Metadata:* PieceInfo:* LastModified:* StructParent:* StructParents:* AF:* Measure:* "
+        "PtData:* Interpolate:*",
         DRAWN_FORM },
     { "Tile", "图案",
         "Type:* PatternType:n PaintType!:n TilingType!:n BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
@@ -615,29 +612,25 @@ const Kind kinds[] = {
     { "Letter", "字形", "*:*", DRAWN_LETTER },
     // 8.9.5 and 8.6
     { "Image", "图片",
-        "Type:* Subtype:/Image/ Width!:n Height!:n ColorSpace:Colour BitsPerComponent:n Intent:* ImageMask:b "
-        "Mask:[*n]|Image Decode:[*n] Interpolate:* SMask:Image SMaskInData:n Matte:[*n] Name:* "
-        "StructParent:* ID:* "
-        "Metadata:* OC:Layer AF:* Measure:* PtData:*",
+        "Type:* Subtype:/Image/ Width!:n Height!:n ColorSpace:Colour BitsPerComponent:n Intent:* "
+        "ImageMask:b Mask:[*n]|Image Decode:[*n] Interpolate:* SMask:Image SMaskInData:n Matte:[*n] Name:* "
+        "StructParent:* ID:* Metadata:* OC:Layer AF:* Measure:* PtData:*",
         -1, &Search::isPlainPicture },
     { "Colour", "颜色空间", "*:*", -1, &Search::isPlainColour },
     // 8.7.4 and 7.10
     { "Shades", "渐变图案", "Type:* PatternType:n Shading!:Shading Matrix:[6n]" },
     { "Shading", "渐变",
         "~ShadingType!:=234567 ColorSpace!:Colour Background:[*n] BBox:[4n] AntiAlias:* Coords:[*n] "
-        "Domain:[*n] "
-        "Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:n BitsPerFlag:n "
-        "Decode:[*n] "
-        "VerticesPerRow:n Matrix:*",
+        "Domain:[*n] Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:n "
+        "BitsPerFlag:n Decode:[*n] VerticesPerRow:n Matrix:*",
         -1, &Search::isPlainShading },
     { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] *:*" },
     { "Part", "渐变函数", "~FunctionType!:=2 *:*" },
     // 9.5 to 9.9
     { "Font", "字体",
         "Type:* Subtype!:/Type0/Type1/MMType1/Type3/TrueType/ Name:* BaseFont:* FirstChar:* LastChar:* "
-        "Widths:* "
-        "FontDescriptor:* Encoding:* ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> Resources:Resources "
-        "FontBBox:* FontMatrix:[6n]",
+        "Widths:* FontDescriptor:* Encoding:* ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
+        "Resources:Resources FontBBox:* FontMatrix:[6n]",
         -1, &Search::isPlainFont },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
