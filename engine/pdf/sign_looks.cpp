@@ -434,7 +434,7 @@ bool kw_pdf_is_covered_by(
 {
     const auto judge = [&](fz_page *loaded, fz_page *compared) {
         pdf_page *const shown = pdf_page_from_fz_page(ctx, loaded);
-        const auto run = [=](fz_device *device, fz_matrix matrix, bool listed) {
+        const auto run = [&](fz_device *device, fz_matrix matrix, bool listed) {
             forEachAnnot(ctx, shown, [&](pdf_annot *one, int number, bool isField) {
                 if (isListed(number, annots) == listed && (listed || isField))
                     pdf_run_annot(ctx, one, device, matrix, nullptr);
