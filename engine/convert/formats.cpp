@@ -62,6 +62,7 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
         if (kw_are_all_pages(ctx, work.source.doc, work.pages))
             kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
         kw_copy_view_preferences(ctx, work.source.doc, maker->pdf);
+        kw_copy_restrictions(work.source, maker);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_subset_fonts(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);

@@ -91,6 +91,7 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
             [&](const kw_source &source, const std::vector<int> &pages) {
                 if (!work->joined)
                     kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc, maker->covered);
+                kw_copy_restrictions(source, maker);
                 kw_copy_attachments(ctx, source, pages, maker);
             });
         checkJoined(ctx, work);

@@ -34,7 +34,8 @@ struct kw_pdf_font {
 
 struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
-    int making = 0; // as ofd_making says
+    int making = 0;       // as ofd_making says
+    int permissions = ~0; // PDF_PERM_...: whoever reads the file gets no more
     kwpw_outline *outline = nullptr;
     kw_shown_glyphs glyphs;                               // of the page that is being drawn
     std::map<int, kw_pdf_font> fonts;                     // by the numbers of their objects

@@ -45,7 +45,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         kwpw_making() };
     if (work.pages.empty())
         return whyNoPages(doc);
-    kwpw_judge_seals(doc, true);
+    kwpw_judge_seals_for_others(doc);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
     return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
 }
@@ -75,7 +75,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });
         if (readable != KWPW_OK)
             return readable;
-        kwpw_judge_seals(doc, true); // while they can be
+        kwpw_judge_seals_for_others(doc); // while they can be
     }
     return kwpw_run(
         doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);
