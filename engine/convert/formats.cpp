@@ -64,7 +64,7 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
         kw_copy_view_preferences(ctx, work.source.doc, maker->pdf);
         kw_copy_restrictions(work.source, maker);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
-        kw_pdf_subset_fonts(ctx, maker);
+        kw_pdf_finish(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);
     }
     fz_always(ctx)

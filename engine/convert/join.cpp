@@ -95,7 +95,7 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
                 kw_copy_attachments(ctx, source, pages, maker);
             });
         checkJoined(ctx, work);
-        kw_pdf_subset_fonts(ctx, maker);
+        kw_pdf_finish(ctx, maker);
         kw_replace_file(ctx, path, kw_pdf_write_made, maker);
     }
     fz_always(ctx)

@@ -15,6 +15,7 @@
 #include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -705,6 +706,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 if (added)
                     added(ctx, user);
             }
+        kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
         kw_find_covered_text(ctx, &source->super, pages, said);
         kw_pdf_forget_covered(ctx, pdf, to, pages, *said);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);

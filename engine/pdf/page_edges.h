@@ -1,0 +1,13 @@
+// Pages may draw beyond their edge: one half of a sheet that was scanned as a whole, a long picture on several
+// pages, a photo of which a part was cropped away. Nobody sees it there, and everybody who gets the page has it.
+#ifndef ENGINE_PDF_PAGE_EDGES_H
+#define ENGINE_PDF_PAGE_EDGES_H
+
+#include "engine/fitz/mupdf.h"
+
+// Takes that from pages (from 0) that share no pictures with others. They look as before. It may raise.
+// `whole`: all pages came along, as they were; then only those are looked at that draw more than text, or
+// were cropped.
+void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole);
+
+#endif
