@@ -6,10 +6,13 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/covered_text.h"
+#include "engine/pdf/entries.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/save.h"
+#include "engine/pdf/written_drawing.h"
 
 #include <algorithm>
 #include <cstring>
@@ -193,9 +196,30 @@ bool forgetIn(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj
     return any;
 }
 
+// What can be chosen in a list is seen only where it is open.
+void forgetChoices(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
+{
+    pdf_obj *const choices = pdf_dict_get(ctx, field, PDF_NAME(Opt));
+    for (int i = pdf_array_len(ctx, choices) - 1; i >= 0; --i) {
+        pdf_obj *const one = pdf_array_get(ctx, choices, i);
+        const bool named = pdf_is_array(ctx, one);
+        bool tells = false;
+        for (int part = 0; part < (named ? pdf_array_len(ctx, one) : 1); ++part)
+            tells = tells
+                || kw_tells_covered(ctx, covered, { page, page },
+                    pdf_to_text_string(ctx, named ? pdf_array_get(ctx, one, part) : one));
+        if (tells)
+            pdf_array_delete(ctx, choices, i);
+    }
+}
+
 // With the groups that it belongs to. They need names.
 void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
 {
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    if (pdf_dict_get_int(ctx, field, PDF_NAME(F)) & unseen && forgetIn(ctx, covered, page, field, { "DA", "T" }))
+        pdf_dict_del(ctx, field, PDF_NAME(AP));
+    forgetChoices(ctx, covered, page, field);
     for (int left = 64; pdf_is_dict(ctx, field) && --left;
          field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
         forgetIn(ctx, covered, page, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
@@ -233,6 +257,48 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return any;
+}
+
+// Forms that the page draws are written without them as well.
+static void forgetHiddenLayers(fz_context *ctx, pdf_document *pdf, pdf_obj *page, kw_pdf_part_walk *walk)
+{
+    const auto write = [=](pdf_obj *content, pdf_obj *resources, auto kind, pdf_obj *stream) {
+        kw_with(ctx, kw_pdf_write_drawing(ctx, pdf, { content, resources, kind, "View" }), fz_drop_buffer,
+            [=](const fz_buffer *drawing) { kw_pdf_put_packed(ctx, pdf, stream, drawing); });
+    };
+    if (pdf_obj *const content = pdf_dict_get(ctx, page, PDF_NAME(Contents))) {
+        pdf_obj *const own = pdf_add_new_dict(ctx, pdf, 2);
+        kw_with(ctx, own, pdf_drop_obj, [&](pdf_obj *stream) {
+            write(content, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), kw_pdf_drawing::Page,
+                stream);
+            pdf_dict_put(ctx, page, PDF_NAME(Contents), stream);
+        });
+    }
+    walk->open.assign(1, { page, KIND_PAGE });
+    kw_pdf_find_part(ctx, walk, [&](const kw_pdf_part &part) {
+        if (part.kind == KIND_DRAWING && pdf_is_stream(ctx, part.object)
+            && pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Form)))
+            write(part.object, part.resources, kw_pdf_drawing::Form, part.object);
+        return false;
+    });
+    pdf_obj *const annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    for (int i = pdf_array_len(ctx, annots) - 1; i >= 0; --i)
+        if (pdf_is_ocg_hidden(
+                ctx, pdf, nullptr, "View", pdf_dict_get(ctx, pdf_array_get(ctx, annots, i), PDF_NAME(OC))))
+            pdf_array_delete(ctx, annots, i);
+}
+
+void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, int count)
+{
+    pdf_obj *const layers = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/OCProperties/OCGs");
+    bool any = false;
+    for (int i = 0; i < pdf_array_len(ctx, layers) && !any; ++i)
+        any = pdf_is_ocg_hidden(ctx, pdf, nullptr, "View", pdf_array_get(ctx, layers, i));
+    if (any)
+        kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
+            for (int page = first; page < first + count; ++page)
+                forgetHiddenLayers(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, page), walk);
+        });
 }
 
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,

@@ -11,6 +11,8 @@
 // in which drawings, fonts and hidden layers tell of what they draw. Links, fields and annotations beside the
 // masks stay. A page without masks stays as it is; then the answer is false. Raises.
 bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
+// What layers hide on these pages stays behind, for it may say again what a mask covers. It may raise.
+void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, int count);
 // Takes from the annotations of these pages what is `covered` (covered_text.h). `pages`: where they stood in
 // the source, from 1.
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,

@@ -5,12 +5,15 @@
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
 #include "engine/pdf/asked_resources.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -19,8 +22,12 @@ struct Use {
     fz_rect seen;
 };
 
+using Places = std::set<std::pair<int, int>>; // of letters, in parts of a point
+
 struct Edges {
     std::vector<Use> uses;               // on one page
+    Places letters;                      // beyond its edge
+    bool sheets;                         // then also beside the windows that are cut there
     std::map<int, kw_seen_parts> pictures; // of all pages, by the numbers of their objects
     kw_pdf_part_walk walk;
 };
@@ -28,22 +35,30 @@ struct Edges {
 struct EdgeDevice {
     fz_device super;
     fz_rect bounds;
-    std::vector<Use> *uses;
+    Edges *edges;
     int tiles; // that are open: each is drawn many times
-    bool beyond;
 };
+
+const float parts = 8; // of a point
+
+std::pair<int, int> placeOf(fz_point at) { return { int(std::floor(at.x * parts)), int(std::floor(at.y * parts)) }; }
 
 EdgeDevice *self(fz_device *device) { return reinterpret_cast<EdgeDevice *>(device); }
 
-void takeText(fz_context *, fz_device *device, const fz_text *text, fz_matrix ctm)
+void takeText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
 {
     EdgeDevice *const own = self(device);
-    for (const fz_text_span *span = text->head; span && !own->beyond; span = span->next)
-        for (int i = 0; i < span->len && !own->beyond; ++i) {
+    const fz_rect window = own->edges->sheets
+        ? fz_intersect_rect(own->bounds, fz_device_current_scissor(ctx, device))
+        : own->bounds;
+    for (const fz_text_span *span = text->head; span && !own->tiles; span = span->next)
+        for (int i = 0; i < span->len; ++i) {
             fz_matrix place = span->trm;
             place.e = span->items[i].x;
             place.f = span->items[i].y;
-            own->beyond = !own->tiles && kw_is_letter_beyond(fz_concat(place, ctm), own->bounds);
+            place = fz_concat(place, ctm);
+            if (kw_is_letter_beyond(place, window))
+                own->edges->letters.insert(placeOf({ place.e, place.f }));
         }
 }
 
@@ -51,15 +66,14 @@ void takePicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix 
 {
     EdgeDevice *const own = self(device);
     const fz_rect window = fz_intersect_rect(own->bounds, fz_device_current_scissor(ctx, device));
-    own->uses->push_back({ fz_keep_image(ctx, image), own->tiles ? fz_unit_rect : kw_seen_part(ctm, window) });
+    own->edges->uses.push_back({ fz_keep_image(ctx, image), own->tiles ? fz_unit_rect : kw_seen_part(ctm, window) });
 }
 
-// Answers whether there is text beyond the edge.
-bool look(fz_context *ctx, fz_page *page, std::vector<Use> *uses)
+void look(fz_context *ctx, fz_page *page, Edges *edges)
 {
     EdgeDevice *const own = fz_new_derived_device(ctx, EdgeDevice);
     own->bounds = fz_bound_page(ctx, page);
-    own->uses = uses;
+    own->edges = edges;
     kw_take_text<takeText>(&own->super);
     own->super.fill_image = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm, float,
                                 fz_color_params) { takePicture(c, device, image, ctm); };
@@ -71,10 +85,9 @@ bool look(fz_context *ctx, fz_page *page, std::vector<Use> *uses)
     own->super.begin_tile = [](fz_context *, fz_device *device, fz_rect, fz_rect, float, float, fz_matrix,
                                 int) { return ++self(device)->tiles * 0; };
     own->super.end_tile = [](fz_context *, fz_device *device) { --self(device)->tiles; };
-    return kw_with(ctx, &own->super, fz_drop_device, [=](fz_device *device) {
+    kw_with(ctx, &own->super, fz_drop_device, [=](fz_device *device) {
         fz_run_page(ctx, page, device, fz_identity, nullptr);
         fz_close_device(ctx, device);
-        return own->beyond;
     });
 }
 
@@ -159,14 +172,18 @@ void cutPictures(fz_context *ctx, pdf_document *pdf, const Edges *edges)
 
 struct Page {
     fz_matrix toShown; // from the page's own units
-    fz_rect bounds;
+    const Places *letters;
 };
 
-int isTextBeyond(
-    fz_context *, void *opaque, int *, int, fz_matrix letter, fz_matrix ctm, fz_rect)
+int isTextBeyond(fz_context *, void *opaque, int *, int, fz_matrix letter, fz_matrix ctm, fz_rect)
 {
     const Page *const page = static_cast<Page *>(opaque);
-    return kw_is_letter_beyond(fz_concat(fz_concat(letter, ctm), page->toShown), page->bounds);
+    const fz_matrix place = fz_concat(fz_concat(letter, ctm), page->toShown);
+    const auto [x, y] = placeOf({ place.e, place.f });
+    for (int i = 0; i < 9; ++i) // numbers are rounded
+        if (page->letters->count({ x + i % 3 - 1, y + i / 3 - 1 }))
+            return 1;
+    return 0;
 }
 
 fz_pixmap *newLook(fz_context *ctx, pdf_document *pdf, int at)
@@ -188,7 +205,7 @@ bool looksSame(const fz_pixmap *a, const fz_pixmap *b)
 }
 
 // MuPDF writes the drawing anew without these letters. What would look otherwise stays as it was.
-void cutText(fz_context *ctx, pdf_document *pdf, int at)
+void cutText(fz_context *ctx, pdf_document *pdf, int at, const Places *letters)
 {
     pdf_obj *const object = pdf_lookup_page_obj(ctx, pdf, at);
     pdf_obj *const content = pdf_keep_obj(ctx, pdf_dict_get(ctx, object, PDF_NAME(Contents))),
@@ -209,7 +226,7 @@ void cutText(fz_context *ctx, pdf_document *pdf, int at)
         page = fz_load_page(ctx, &pdf->super, at);
         Page place = {};
         pdf_page_transform(ctx, pdf_page_from_fz_page(ctx, page), nullptr, &place.toShown);
-        place.bounds = fz_bound_page(ctx, page);
+        place.letters = letters;
         pdf_filter_options options = {};
         options.opaque = &place;
         options.text_filter = isTextBeyond;
@@ -242,12 +259,11 @@ void cutText(fz_context *ctx, pdf_document *pdf, int at)
 
 void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *edges)
 {
-    bool beyond = false;
-    fz_var(beyond);
+    edges->letters.clear();
     fz_try(ctx)
     {
-        beyond = kw_with(ctx, fz_load_page(ctx, &pdf->super, at), fz_drop_page,
-            [=](fz_page *page) { return look(ctx, page, &edges->uses); });
+        kw_with(ctx, fz_load_page(ctx, &pdf->super, at), fz_drop_page,
+            [=](fz_page *page) { look(ctx, page, edges); });
         if (!edges->uses.empty())
             addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), whole, edges);
     }
@@ -258,25 +274,42 @@ void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *e
         edges->uses.clear();
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    if (beyond)
-        cutText(ctx, pdf, at);
+    if (!edges->letters.empty())
+        cutText(ctx, pdf, at, &edges->letters);
 }
 
-bool isPlain(fz_context *ctx, pdf_obj *page)
+void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole, Edges *edges)
 {
-    return !pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox))
-        && !pdf_dict_get(
-            ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
+    for (int page = first; page < first + count; ++page)
+        if (!whole || kw_pdf_may_reach_far(ctx, pdf_lookup_page_obj(ctx, pdf, page)))
+            lookAtPage(ctx, pdf, page, whole, edges);
+    cutPictures(ctx, pdf, edges);
 }
 
 } // namespace
 
+bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page)
+{
+    return pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox))
+        || pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
+}
+
 void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole)
 {
-    kw_with_new<Edges>(ctx, [=](Edges *edges) {
-        for (int page = first; page < first + count; ++page)
-            if (!whole || !isPlain(ctx, pdf_lookup_page_obj(ctx, pdf, page)))
-                lookAtPage(ctx, pdf, page, whole, edges);
-        cutPictures(ctx, pdf, edges);
+    kw_with_new<Edges>(ctx, [=](Edges *edges) { cutEdges(ctx, pdf, first, count, whole, edges); });
+}
+
+void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
+{
+    kw_with(ctx, pdf_open_document(ctx, path), pdf_drop_document, [=](pdf_document *pdf) {
+        const int count = pdf_count_pages(ctx, pdf);
+        kw_with_new<Edges>(ctx, [=](Edges *edges) {
+            edges->sheets = true;
+            cutEdges(ctx, pdf, 0, count, !partial, edges);
+        });
+        if (partial)
+            kw_pdf_cut_fonts(ctx, pdf, 0, count);
+        if (pdf_has_unsaved_changes(ctx, pdf))
+            kw_pdf_write_anew(ctx, pdf, path);
     });
 }

@@ -6,8 +6,12 @@
 #include "engine/fitz/mupdf.h"
 
 // Takes that from pages (from 0) that share no pictures with others. They look as before. It may raise.
-// `whole`: all pages came along, as they were; then only those are looked at that draw more than text, or
-// were cropped.
+// `whole`: all pages came along, as they were; then only those are looked at that may reach so far.
 void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole);
+// Whether the page was cropped, or draws more than text.
+bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page);
+// The same for a finished file of sheets of paper, where windows are cut for the pages: text beside these goes,
+// too. With `partial`, also the letters of pages that were not printed. It may raise.
+void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial);
 
 #endif

@@ -675,8 +675,8 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     const int before = pdf_count_pages(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
     const int different = int(std::unordered_set<int>(pages.begin(), pages.end()).size());
-    const bool whole = different == pdf_count_pages(ctx, source)
-        && !kw_any_masked(ctx, &source->super, pages);
+    const bool masked = kw_any_masked(ctx, &source->super, pages),
+               whole = different == pdf_count_pages(ctx, source) && !masked;
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
@@ -699,6 +699,13 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
             pdf_obj *from = pdf_lookup_page_obj(ctx, source, pages[i] - 1);
             relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
+        }
+        if (masked) {
+            kw_pdf_forget_hidden_layers(ctx, pdf, to, int(pages.size()));
+            kw_with_new<kw_pdf_part_walk>(ctx, [&](kw_pdf_part_walk *rest) {
+                for (size_t i = 0; i < pages.size(); ++i)
+                    kw_pdf_keep_asked(ctx, pdf, rest, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
+            });
         }
         for (size_t i = 0; i < pages.size(); ++i)
             if (kw_pdf_cut_masked(ctx, pdf, to + int(i))) {

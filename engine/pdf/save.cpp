@@ -235,6 +235,11 @@ void writeWhole(fz_context *ctx, fz_output *out, void *user)
     writeReadable(ctx, pdf, [=] { writeAnew(ctx, pdf, out, false); });
 }
 
+void writeClosedUp(fz_context *ctx, fz_output *out, void *pdf)
+{
+    writeAnew(ctx, static_cast<pdf_document *>(pdf), out, true);
+}
+
 void writeMade(fz_context *ctx, fz_output *out, void *user)
 {
     const auto maker = static_cast<kw_pdf_maker *>(user);
@@ -261,6 +266,11 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
 {
     kw_replace_file(ctx, path, write, pdf);
+}
+
+void kw_pdf_write_anew(fz_context *ctx, pdf_document *pdf, const char *path)
+{
+    kw_replace_file(ctx, path, writeClosedUp, pdf);
 }
 
 void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, const fz_buffer *bytes)

@@ -216,7 +216,7 @@ TEST_F(Print, LeavesHiddenLayersBehind)
                 { 4,
                     pdfStream("",
                         "/OC /On BDC 1 0 0 rg 0 0 36 72 re f EMC /OC /Off BDC 0 0 1 rg 0 0 77 77 re f "
-                        "/Span<</ActualText(SecretWord)>>BDC BT /F 9 Tf 9 80 Td (SecretText) Tj EMC EMC "
+                        "/Span<</ActualText(SecretWord)>>BDC BT /F 5 Tf 9 80 Td (SecretText) Tj EMC EMC "
                         "(Beside) Tj ET /Hidden Do /Form Do") },
                 { 5, "<</Type/OCG/Name(Walls)>>" }, { 6, "<</Type/OCG/Name(SecretLayer)>>" },
                 { 7,
