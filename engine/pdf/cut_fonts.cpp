@@ -4,6 +4,7 @@
 #include "engine/fitz/cut_font.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_bytes.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/write/font_file.h"
 #include "engine/pdf/new_codes.h"
 #include "engine/pdf/save.h"
@@ -60,20 +61,6 @@ pdf_obj *partOf(fz_context *ctx, pdf_obj *font)
 
 // ---- the letters ----
 
-uint64_t lookOf(FT_Face face, int glyph)
-{
-    const int plain = FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING
-        | FT_LOAD_IGNORE_TRANSFORM; // whoever drew it last
-    if (!face || glyph < 0 || FT_Load_Glyph(face, FT_UInt(glyph), plain))
-        return 1;
-    uint64_t sum = uint64_t(face->glyph->metrics.horiAdvance);
-    const FT_Outline &outline = face->glyph->outline;
-    for (int i = 0; i < outline.n_points; ++i)
-        for (const long part : { outline.points[i].x, outline.points[i].y, long(outline.tags[i] & 3) })
-            sum = (sum ^ uint64_t(part)) * 0x100000001b3;
-    return sum;
-}
-
 // As the page's text has it.
 void readText(const pdf_font_desc *font, Letter *letter)
 {
@@ -126,7 +113,7 @@ void addFont(fz_context *ctx, Cut *cut, int number, const std::set<unsigned> &co
         if (letter.id < 0)
             continue;
         letter.glyph = isDrawn(ctx, font) ? int(code) : pdf_font_cid_to_gid(ctx, font.loaded, letter.id);
-        letter.look = lookOf(faceOf(font.loaded), letter.glyph);
+        letter.look = kw_glyph_look(font.loaded->font, letter.glyph);
         readText(font.loaded, &letter);
     }
     readWidths(ctx, &font);
