@@ -225,7 +225,8 @@ bool KWDocAnnotManager::addLinkAnnot(
     if (!annot
         || kwEngine()->annot_set_link_action(annot.get(), action, KWPW_EVENT_CLICK, value.constData())
             != KWPW_OK
-        || !sign(annot.get()) || !keep(std::move(annot), page, AnnotLink))
+        || !date(annot.get()) || kwEngine()->annot_set_creator(annot.get(), "QuorelReader") != KWPW_OK
+        || !keep(std::move(annot), page, AnnotLink))
         return false;
     KW_DEBUG(KWLogAnnot, QStringLiteral("addLinkAnnot() end"));
     return true;

@@ -47,7 +47,9 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         return whyNoPages(doc);
     kwpw_judge_seals_for_others(doc);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
-    return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
+    // The others say no more than that it failed.
+    const bool saysWhy = result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED;
+    return result == KWPW_OK || saysWhy ? result : KWPW_CONVERT_FAILED;
 }
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
@@ -140,7 +142,7 @@ kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *
     };
     const kwpw_result result = kwpw_guard(doc, operation,
         [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
-    if (result == KWPW_OK || result == KWPW_PAGE_UNREADABLE)
+    if (result == KWPW_OK || result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED)
         return result;
     return work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
 }
