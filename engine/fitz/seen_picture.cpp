@@ -116,7 +116,7 @@ struct Bytes : kw_font_bytes { // of which parts are kept
 bool readJpeg(Bytes *file)
 {
     file->keep(0, 2);
-    for (size_t at = 2; at + 4 <= file->length && file->data[at] == 0xff;) {
+    for (size_t at = 2; at + 2 <= file->length && file->data[at] == 0xff;) {
         const unsigned marker = file->data[at + 1];
         if (marker == 0xff) { // filling
             ++at;

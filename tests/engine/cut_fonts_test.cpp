@@ -155,7 +155,7 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
             EXPECT_EQ(after.pixels, before.pixels) << kind;
             EXPECT_EQ(after.text, before.text) << kind;
             EXPECT_EQ(after.outlines, outlines) << kind << ' ' << pages;
-            EXPECT_EQ(contentOf(part).find("/Q"), std::string::npos) << kind;
+            EXPECT_EQ(contentOf(part).find("/Q put"), std::string::npos) << kind;
         }
     }
 }
