@@ -203,15 +203,13 @@ bool x509_is_issued_by(der_bytes certificate, der_bytes authority)
     return is_proven({ certificate, authority }, [&] { return isIssuedBy(certificate, authority); });
 }
 
-// Some are for web servers or timestamps and nothing else, and say that nobody may overlook this.
+// Some are for web servers or timestamps and nothing else (RFC 5280, 4.2.1.12).
 static bool isForMachines(const X509 *certificate)
 {
-    int critical = 0;
     const std::unique_ptr<EXTENDED_KEY_USAGE, decltype(&EXTENDED_KEY_USAGE_free)> uses(
-        static_cast<EXTENDED_KEY_USAGE *>(
-            X509_get_ext_d2i(certificate, NID_ext_key_usage, &critical, nullptr)),
+        static_cast<EXTENDED_KEY_USAGE *>(X509_get_ext_d2i(certificate, NID_ext_key_usage, nullptr, nullptr)),
         EXTENDED_KEY_USAGE_free);
-    bool machines = false, others = critical <= 0;
+    bool machines = false, others = false;
     for (int i = 0; uses && i < sk_ASN1_OBJECT_num(uses.get()); ++i) {
         const int use = OBJ_obj2nid(sk_ASN1_OBJECT_value(uses.get(), i));
         const bool forMachines = use == NID_server_auth || use == NID_time_stamp || use == NID_OCSP_sign;

@@ -48,7 +48,10 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
         const bool other = !digest.empty() && signed_message_denies(message, der_from(digest));
         return other ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
     }
-    return !good ? SES_BAD_SIGNATURE : x509_is_for_signing(certificate.get()) ? SES_VALID : SES_UNTRUSTED;
+    return !good                                  ? SES_BAD_SIGNATURE
+        : !x509_is_for_signing(certificate.get()) ? SES_UNTRUSTED
+        : message.signers.size() > 1              ? SES_UNSUPPORTED // programs may name any of them
+                                                  : SES_VALID;
 }
 
 // Nobody signs by it: an authority says when the file was so.

@@ -119,17 +119,23 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
     return true;
 }
 
-// Of a signed value: some hold a timestamp in the place of the time.
+// Of a signed value: some hold a timestamp in the place of the time, or wrap the time once more. It stays 0
+// where nobody here can read it.
 static bool readSigningTime(der_reader *reader, int64_t *seconds, bool *zoned)
 {
     der_reader ahead = *reader;
     der_element element;
-    der_bytes token;
+    der_bytes wrapped;
     if (readTime(reader, seconds, zoned))
         return true;
     *reader = ahead;
-    return reader->next(DER_BIT_STRING, &element) && der_get_bits(element.content, &token)
-        && timestamp_read_time(token, seconds);
+    if (!reader->next(&element))
+        return false;
+    der_reader inner(
+        element.tag == DER_BIT_STRING && der_get_bits(element.content, &wrapped) ? wrapped : element.content);
+    if (!readTime(&inner, seconds, zoned) && !timestamp_read_time(wrapped, seconds))
+        *seconds = 0;
+    return true;
 }
 
 // [0] holding a BIT STRING, or that alone.
@@ -363,6 +369,8 @@ int ses_verify(const ses_signature &signature, der_bytes digest)
     // Of several faults the first is told; callers know the order, which differs between the standards.
     if (!ses_is_genuine(signature))
         return SES_BAD_SIGNATURE;
+    if (!signature.time)
+        return sameData ? SES_UNSUPPORTED : SES_OTHER_DATA;
     if (signerFirst && !signerValid)
         return SES_EXPIRED;
     if (signerFirst && !sameData)

@@ -6,7 +6,7 @@
 #include "crypto/der.h"
 #include "crypto/seal_standard.h"
 
-// What a check finds wrong. The table hands these numbers on; ofd_verify_text has their texts.
+// What a check finds wrong. The table hands these numbers on; engine/records/verdicts.def has their texts.
 enum ses_result {
     SES_VALID = 0,
     SES_UNUSABLE_KEY = 2,
@@ -21,6 +21,7 @@ enum ses_result {
     SES_BAD_SEAL = 309,
     SES_OUTSIDE_PERIOD = 310,
     SES_OTHER_DATA = 311,
+    SES_LAST = SES_OTHER_DATA,
 };
 
 struct ses_seal {
@@ -40,7 +41,7 @@ struct ses_signature {
     const seal_standard *standard = nullptr; // its seal may follow another one
     int version = 0;
     der_bytes to_sign, seal, hash, property;
-    int64_t time = 0;
+    int64_t time = 0;  // 0: nobody here can read it
     bool zoned = true; // else it may be that of any place, and is taken as local time
     der_bytes signer, method, signature;
     der_bytes timestamp; // without data when there is none

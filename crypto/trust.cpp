@@ -105,6 +105,9 @@ trust_answer follow(der_bytes certificate, const certificate_list &carried, sign
 trust_answer trust_judge(
     der_bytes certificate, const certificate_list &carried, signing_time time, const trust_source &ask)
 {
+    const x509_ptr read = x509_read(certificate);
+    if (read && !x509_is_for_signing(read.get()) && !x509_is_for_timestamps(read.get()))
+        return TRUST_NOT_FOR_SIGNING;
     const trust_answer answer = follow(certificate, carried, time, false, ask);
     if (answer != TRUST_GOOD || time.certain <= time.stated)
         return answer;

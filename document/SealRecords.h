@@ -128,6 +128,7 @@ struct stSignVerifyInfo { // the report of one verification
     QString providerName; // that signed
     QString usedProvider; // that verified
     QString message;      // for the user
+    QString findings;     // all that speaks for or against it, one to a line
     QString signKind, signMethod;
     QString signReason;      // that the document states, if it does
     int timestampState = -1; // 0 good; -1 and 1 none; TimestampUnconfirmed; else bad

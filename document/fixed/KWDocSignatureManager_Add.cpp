@@ -123,12 +123,13 @@ bool KWDocSignatureManager::addSignatureWithAnnot(
     const Seal seal = sealOf(record);
     if (!mayUse(seal))
         return false;
-    return signBy(record.oesEntries, [&](bool) {
-        const SigningParams params(record.oesEntries, record);
+    const auto signOnce = [&](bool soundOnly) {
+        const SigningParams params(record.oesEntries, record, soundOnly);
         return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
             seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
             float(widthMM), float(heightMM), page, annot);
-    });
+    };
+    return signBy(record.oesEntries, signOnce, record.mayBeDoubtful);
 }
 
 bool KWDocSignatureManager::digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId)

@@ -95,6 +95,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     report.status = statusOf(result);
     report.isUnconfirmed = result == KWPW_UNKNOWN_SIGNER;
     report.message = text(engine->sign_get_verdict);
+    report.findings = text(engine->sign_get_findings);
     if (report.message.isEmpty() && result != KWPW_OK)
         report.message = errorText(result);
 

@@ -126,8 +126,11 @@ struct Hatching {
     const float *color;
     float alpha;
     fz_color_params params;
-    fz_path *line; // null before the first one
-    bool closed;   // it goes round something: what follows may be a hole in it
+    fz_path *line;        // null before the first one
+    bool closed;          // it goes round something: what follows may be a hole in it
+    fz_point first, last; // of the whole line
+    float pixels;         // that its piece is long
+    bool cut;
 };
 
 void endLine(fz_context *ctx, Hatching *lines)
@@ -139,23 +142,46 @@ void endLine(fz_context *ctx, Hatching *lines)
     lines->line = nullptr;
 }
 
-const fz_path_walker lineByLine = { [](fz_context *ctx, void *arg, float x, float y) {
-                                       Hatching *lines = static_cast<Hatching *>(arg);
-                                       if (!lines->line || !lines->closed) {
-                                           endLine(ctx, lines);
-                                           lines->line = fz_new_path(ctx);
-                                       }
-                                       lines->closed = false;
-                                       fz_moveto(ctx, lines->line, x, y);
-                                   },
-    [](fz_context *ctx, void *arg, float x, float y) {
-        fz_lineto(ctx, static_cast<Hatching *>(arg)->line, x, y);
-    },
+void beginLine(fz_context *ctx, void *arg, float x, float y)
+{
+    Hatching *lines = static_cast<Hatching *>(arg);
+    if (!lines->line || !lines->closed) {
+        endLine(ctx, lines);
+        lines->line = fz_new_path(ctx);
+    }
+    lines->closed = lines->cut = false;
+    lines->first = lines->last = { x, y };
+    lines->pixels = 0;
+    fz_moveto(ctx, lines->line, x, y);
+}
+
+// A line that comes back to a pixel covers more of it, as another one would: it is drawn piece by piece.
+Hatching *goOn(fz_context *ctx, void *arg, float x, float y)
+{
+    const float piece = 24;
+    Hatching *lines = static_cast<Hatching *>(arg);
+    if (lines->pixels > piece && !lines->stroke->dash_len) {
+        const fz_point first = lines->first;
+        beginLine(ctx, lines, lines->last.x, lines->last.y);
+        lines->first = first;
+        lines->cut = true;
+    }
+    const fz_point way = fz_transform_vector({ x - lines->last.x, y - lines->last.y }, lines->matrix);
+    lines->pixels += std::hypot(way.x, way.y);
+    lines->last = { x, y };
+    return lines;
+}
+
+const fz_path_walker lineByLine = { beginLine,
+    [](fz_context *ctx, void *arg, float x, float y) { fz_lineto(ctx, goOn(ctx, arg, x, y)->line, x, y); },
     [](fz_context *ctx, void *arg, float x1, float y1, float x2, float y2, float x3, float y3) {
-        fz_curveto(ctx, static_cast<Hatching *>(arg)->line, x1, y1, x2, y2, x3, y3);
+        fz_curveto(ctx, goOn(ctx, arg, x3, y3)->line, x1, y1, x2, y2, x3, y3);
     },
     [](fz_context *ctx, void *arg) {
         Hatching *lines = static_cast<Hatching *>(arg);
+        if (lines->cut)
+            return fz_lineto(
+                ctx, goOn(ctx, arg, lines->first.x, lines->first.y)->line, lines->first.x, lines->first.y);
         fz_closepath(ctx, lines->line);
         lines->closed = true;
     },
@@ -255,7 +281,8 @@ void kw_stroke_plainly(fz_context *ctx, fz_device *device, const fz_path *path, 
         return;
     }
     // Pale ones are darker where several share a pixel, whether they were written as one path or as many.
-    Hatching lines = { device, stroke, matrix, colorspace, color, alpha, params, nullptr, false };
+    Hatching lines = { device, stroke, matrix, colorspace, color, alpha, params, nullptr, false, {}, {}, 0,
+        false };
     fz_var(lines);
     fz_try(ctx)
     {

@@ -14,6 +14,7 @@
 #include <unistd.h>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -23,7 +24,7 @@ struct SharedFile {
 };
 
 std::mutex listMutex;
-bool listRead;
+FcConfig *config; // as the list was read
 std::vector<std::unique_ptr<kw_font_face>> faces;
 std::unordered_map<std::string, std::vector<const kw_font_face *>> facesByName;
 std::unordered_set<std::string> knownFaces; // path and index
@@ -96,10 +97,9 @@ std::string moduleFontFolder()
 // The cached list of the system is read in a few milliseconds; the folder beside the program is added.
 int readList()
 {
-    if (listRead)
+    if (config)
         return int(faces.size());
-    listRead = true;
-    FcConfig *config = FcInitLoadConfigAndFonts();
+    config = FcInitLoadConfigAndFonts();
     if (!config)
         return 0;
     addFonts(FcConfigGetFonts(config, FcSetSystem));
@@ -107,7 +107,6 @@ int readList()
     if (access(folder.c_str(), R_OK) == 0
         && FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8 *>(folder.c_str())))
         addFonts(FcConfigGetFonts(config, FcSetApplication));
-    FcConfigDestroy(config);
     return int(faces.size());
 }
 
@@ -173,19 +172,28 @@ int kw_load_system_font_list()
     return readList();
 }
 
+void kw_look_for_new_fonts()
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    if (config && !FcConfigUptoDate(config)) {
+        FcConfigDestroy(std::exchange(config, nullptr));
+        readList();
+    }
+}
+
 int kw_add_font_folder(const char *folder)
 {
     if (!folder || !*folder)
         return 0;
     std::lock_guard<std::mutex> guard(listMutex);
     readList();
-    FcConfig *config = FcConfigCreate();
-    if (!config)
+    FcConfig *own = FcConfigCreate();
+    if (!own)
         return 0;
     int added = 0;
-    if (FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8 *>(folder)))
-        added = addFonts(FcConfigGetFonts(config, FcSetApplication));
-    FcConfigDestroy(config);
+    if (FcConfigAppFontAddDir(own, reinterpret_cast<const FcChar8 *>(folder)))
+        added = addFonts(FcConfigGetFonts(own, FcSetApplication));
+    FcConfigDestroy(own);
     return added;
 }
 

@@ -38,6 +38,7 @@ enum kw_font_match {
 // The list is made by the first call; each answers the number of faces (that were added).
 int kw_load_system_font_list();
 int kw_add_font_folder(const char *folder);
+void kw_look_for_new_fonts(); // that were installed since
 
 const kw_font_face *kw_lookup_font(const kw_font_request &request, kw_font_match *match);
 // A face that has the character, of the kind that the request asks for if there is one; null when none has

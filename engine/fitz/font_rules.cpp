@@ -221,6 +221,13 @@ bool kw_is_unseen(int character)
         || (character >= 0x2028 && character <= 0x202f) || character == 0xfeff;
 }
 
+bool kw_changes_neighbours(int character)
+{
+    return kw_is_joiner(character) || character == 0x34f || character == 0x61c
+        || (character >= 0x180b && character <= 0x180f) || (character >= 0x2060 && character <= 0x206f)
+        || (character >= 0xfe00 && character <= 0xfe0f) || (character >= 0xe0000 && character < 0xe1000);
+}
+
 bool kw_is_joiner(int character) { return character >= 0x200b && character <= 0x200f; }
 
 const char *kw_ligature_letters(int character)

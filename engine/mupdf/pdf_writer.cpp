@@ -46,16 +46,19 @@ void beginAnew(fz_context *ctx, State *state)
     state->text_mode = 0;
 }
 
-template <class Use> void withPath(fz_context *ctx, fz_rect area, const Use &use)
+// Groups and masks are drawn with the opacity that was set last, and begin without one (ISO 32000-2, 11.6.6).
+void makeOpaque(fz_context *ctx, fz_device *device)
 {
-    fz_path *path = fz_new_path(ctx);
-    fz_try(ctx)
-    {
-        fz_rectto(ctx, path, area.x0, area.y0, area.x1, area.y1);
-        use(path);
-    }
-    fz_always(ctx) fz_drop_path(ctx, path);
+    State &now = reinterpret_cast<Writer *>(device)->now();
+    if (now.alphas[0] == 1)
+        return;
+    const float black = 0;
+    fz_path *nothing = fz_new_path(ctx);
+    fz_try(ctx) device->fill_path(
+        ctx, device, nothing, 0, now.ctm, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+    fz_always(ctx) fz_drop_path(ctx, nothing);
     fz_catch(ctx) fz_rethrow(ctx);
+    now.out->len -= strlen("f\n");
 }
 
 // ---- patterns ----
@@ -65,15 +68,14 @@ int beginTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, fl
     fz_matrix ctm, int)
 {
     Writer *const writer = reinterpret_cast<Writer *>(device);
-    withPath(ctx, area,
-        [&](const fz_path *path) { device->clip_path(ctx, device, path, 0, ctm, fz_infinite_rect); });
-    if (writer->now().alphas[0] != 1) { // forms are drawn with it: what lies beside the clip sets another
-        const float black = 0;
-        withPath(ctx, { area.x1 + 1, area.y1 + 1, area.x1 + 2, area.y1 + 2 }, [&](const fz_path *path) {
-            device->fill_path(
-                ctx, device, path, 0, ctm, fz_device_gray(ctx), &black, 1, fz_default_color_params);
-        });
+    fz_path *path = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, path, area.x0, area.y0, area.x1, area.y1);
+        device->clip_path(ctx, device, path, 0, ctm, fz_infinite_rect);
     }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
     device->begin_group(ctx, device, view, nullptr, 0, 0, FZ_BLEND_NORMAL, 1);
     pdf_obj *const form = writer->now().form;
     pdf_dict_put_real(ctx, form, PDF_NAME(XStep), double(x_step));
@@ -281,6 +283,16 @@ void kw_pdf_complete_writer(fz_device *device, const kw_shown_glyphs *letters)
     device->fill_text = fillText;
     device->stroke_text = strokeText;
     device->ignore_text = ignoreText;
+    device->begin_group = [](fz_context *ctx, fz_device *own, fz_rect area, fz_colorspace *space,
+                              int isolated, int knockout, int blend, float alpha) {
+        makeOpaque(ctx, own);
+        real->begin_group(ctx, own, area, space, isolated, knockout, blend, alpha);
+    };
+    device->begin_mask = [](fz_context *ctx, fz_device *own, fz_rect area, int luminosity,
+                             fz_colorspace *space, const float *backdrop, fz_color_params params) {
+        makeOpaque(ctx, own);
+        real->begin_mask(ctx, own, area, luminosity, space, backdrop, params);
+    };
     device->begin_tile = beginTile;
     device->end_tile = endTile;
 }

@@ -81,6 +81,7 @@ static fz_font *loadFallback(fz_context *ctx, int script, int language, int seri
 
 void kw_install_system_fonts(fz_context *ctx)
 {
+    kw_look_for_new_fonts();
     fz_install_load_system_font_funcs(ctx, loadByName, loadCjk, loadFallback);
 }
 

@@ -254,15 +254,6 @@ fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
     return file;
 }
 
-std::string hexadecimal(der_bytes bytes)
-{
-    std::string text;
-    for (size_t i = 0; i < bytes.size; ++i)
-        for (const int digit : { bytes.data[i] >> 4, bytes.data[i] & 15 })
-            text += "0123456789ABCDEF"[digit];
-    return text;
-}
-
 // Where the marks stand in the file: the Contents string with its brackets, and the four numbers.
 struct value_place {
     size_t contents = 0, contents_length = 0, range = 0, range_length = 0;
@@ -270,10 +261,10 @@ struct value_place {
 
 bool findMarks(std::string_view file, const value_marks &marks, value_place *place)
 {
-    const std::string upper = hexadecimal({ marks.contents, sizeof marks.contents });
-    std::string lower = upper, numbers = "0";
-    for (char &digit : lower)
-        digit = char(tolower(digit));
+    const std::string lower = kw_pdf_hexadecimal({ marks.contents, sizeof marks.contents });
+    std::string upper = lower, numbers = "0";
+    for (char &digit : upper)
+        digit = char(toupper(digit));
     for (const int64_t mark : marks.ranges)
         numbers += " " + std::to_string(mark);
     size_t digits = file.rfind(upper);
@@ -385,9 +376,9 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
-        return refused(provider, (std::string("签章组件返回的签名值无效：") + ofd_verify_text(code)).c_str());
+        return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
     value.resize(job.marks.room, '\0');
-    file.put(place.contents + 1, hexadecimal(der_from(value)));
+    file.put(place.contents + 1, kw_pdf_hexadecimal(der_from(value)));
     return 0;
 }
 

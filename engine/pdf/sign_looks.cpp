@@ -359,6 +359,16 @@ int countHiddenLights(const fz_pixmap *before, const fz_pixmap *after)
         const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
         return pixel[0] + pixel[1] + pixel[2];
     };
+    // Letters have the ground on both sides, paper beside a dark picture has not.
+    const auto isBetween = [&](int x, int y, int right, int down) {
+        bool sides[2] = {};
+        for (int i = -side; i <= side; ++i) {
+            const int u = x + i * right, v = y + i * down;
+            if (u >= 0 && v >= 0 && u < before->w && v < before->h && lightness(before, u, v) < dark)
+                sides[i > 0] = true;
+        }
+        return sides[0] && sides[1];
+    };
     int count = 0;
     for (int top = 0; top < before->h; top += side)
         for (int left = 0; left < before->w; left += side) {
@@ -368,7 +378,8 @@ int countHiddenLights(const fz_pixmap *before, const fz_pixmap *after)
                 for (int x = left; x < right; ++x) {
                     const int was = lightness(before, x, y);
                     ground += was < dark;
-                    hidden += was > light && lightness(after, x, y) < dark;
+                    hidden += was > light && lightness(after, x, y) < dark
+                        && (isBetween(x, y, 1, 0) || isBetween(x, y, 0, 1));
                 }
             count += ground * 3 > (right - left) * (bottom - top) * 2 ? hidden : 0;
         }

@@ -180,6 +180,15 @@ bool kw_pdf_is_field_of(fz_context *ctx, pdf_obj *field, const ofd_signature *si
     return signature->id == (isSignature(ctx, field) ? idOf(ctx, field) : pdf_to_num(ctx, field));
 }
 
+std::string kw_pdf_hexadecimal(der_bytes bytes)
+{
+    std::string text;
+    for (size_t i = 0; i < bytes.size; ++i)
+        for (const int digit : { bytes.data[i] >> 4, bytes.data[i] & 15 })
+            text += "0123456789abcdef"[digit];
+    return text;
+}
+
 bool kw_pdf_is_seal_filter(const std::string &sub_filter)
 {
     return sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached"

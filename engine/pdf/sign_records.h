@@ -28,6 +28,7 @@ struct kw_pdf_signature_value {
 };
 // False without a value.
 bool kw_pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_signature_value *value);
+std::string kw_pdf_hexadecimal(der_bytes bytes); // as values are written, in small letters
 bool kw_pdf_is_seal_filter(const std::string &sub_filter);
 // The seal in the value, and the value without the zeros that fill it up.
 ofd_signature_files kw_pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id);

@@ -3,6 +3,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/fitz/progress.h"
+#include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
@@ -20,8 +21,6 @@
 #include <cstring>
 #include <functional>
 #include <optional>
-#include <system_error>
-#include <thread>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -29,7 +28,7 @@
 struct kw_pdf_checked_value {
     kw_pdf_signature_value value;
     kw_pdf_value_info info;
-    int code;
+    int code = 0;
     int hidden_page = -1; // kw_pdf_hides_content, once that was asked
     // How the document differs from what was signed, and the later signatures that show something; `edited`:
     // as it was changed here meanwhile.
@@ -48,8 +47,7 @@ struct kw_pdf_digesting {
 struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
-    const char *untold; // why nobody can tell how others read the file; else null
-    int far_page;       // kw_pdf_drawing_doubts
+    kw_findings readings; // how others may read the file
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -76,45 +74,20 @@ int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned ch
     return count;
 }
 
-std::string fileBytes(fz_context *ctx, pdf_document *pdf, int64_t offset, int64_t length)
-{
-    std::string bytes(size_t(length), '\0');
-    const int64_t count = readFile(
-        ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
-    bytes.resize(size_t(std::max<int64_t>(count, 0)));
-    return bytes;
-}
-
-int digitValue(char digit)
-{
-    return digit >= '0' && digit <= '9' ? digit - '0'
-        : digit >= 'a' && digit <= 'f'  ? digit - 'a' + 10
-        : digit >= 'A' && digit <= 'F'  ? digit - 'A' + 10
-                                        : -1;
-}
-
-// Nothing but the Contents string may stand in the gap between the ranges: what is there is not signed.
-bool isContents(const std::string &gap, const std::string &contents)
-{
-    if (gap.size() != 2 * contents.size() + 2 || gap.front() != '<' || gap.back() != '>')
-        return false;
-    for (size_t i = 0; i < contents.size(); ++i) {
-        const int high = digitValue(gap[2 * i + 1]), low = digitValue(gap[2 * i + 2]);
-        if (high < 0 || low < 0 || (unsigned char)contents[i] != high * 16 + low)
-            return false;
-    }
-    return true;
-}
-
 // What stands in the gap is not signed: nothing but the value may be read from there.
 bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
     const kw_pdf_signature_value &value)
 {
     const int64_t *range = value.range, size = pdf->file_size;
     const int64_t longest = 1 << 26; // no signature fills that
+    const auto isContents = [&](std::string gap) {
+        return readFile(ctx, pdf, range[1], reinterpret_cast<unsigned char *>(gap.data()), gap.size())
+            == int64_t(gap.size())
+            && kw_ascii_lower(gap) == "<" + kw_pdf_hexadecimal(der_from(value.contents)) + ">";
+    };
     return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
         && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
-        && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents)
+        && isContents(std::string(size_t(range[2] - range[1]), '\0'))
         && checked->places.is_string(range[1], range[2]);
 }
 
@@ -132,32 +105,27 @@ std::string methodName(const kw_pdf_value_info &info)
                                           : method->digest + std::string("WithRSA");
 }
 
-// False when they cannot all be read.
-bool passOnSignedBytes(const kw_pdf_signature_value &value, const byte_sink &sink, const kw_pdf_read &read)
+// Whether the signer has signed these bytes. False when they cannot all be read.
+bool verifyValue(kw_pdf_checked_value *one, const kw_pdf_read &read)
 {
-    std::vector<unsigned char> block(1 << 16);
-    for (int part = 0; part < 4; part += 2)
-        for (int64_t done = 0, count = 0; done < value.range[part + 1]; done += count) {
-            const int64_t left = value.range[part + 1] - done;
-            count = read(value.range[part] + done, block.data(),
-                size_t(std::min<int64_t>(left, int64_t(block.size()))));
-            if (count <= 0)
-                return false;
-            sink({ block.data(), size_t(count) });
-        }
-    return true;
-}
-
-int checkAnew(fz_context *ctx, pdf_document *pdf, const kw_pdf_checked_values *checked,
-    const kw_pdf_signature_value &value, kw_pdf_value_info *info)
-{
-    const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
-        return readFile(ctx, pdf, place, bytes, length);
+    const kw_pdf_signature_value &value = one->value;
+    bool whole = true;
+    const byte_source data = [&](const byte_sink &sink) {
+        std::vector<unsigned char> block(1 << 16);
+        for (int part = 0; part < 4; part += 2)
+            for (int64_t done = 0, count = 0; done < value.range[part + 1]; done += count) {
+                const int64_t left = value.range[part + 1] - done;
+                count = read(value.range[part] + done, block.data(),
+                    size_t(std::min<int64_t>(left, int64_t(block.size()))));
+                if (count <= 0)
+                    return whole = false;
+                sink({ block.data(), size_t(count) });
+            }
+        return true;
     };
-    const byte_source data = [&](const byte_sink &sink) { return passOnSignedBytes(value, sink, read); };
-    return coversFile(ctx, pdf, checked, value) ? kw_pdf_value_verify(
-               value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
-                                                : int(SES_BAD_SIGNATURE);
+    one->code = kw_pdf_value_verify(
+        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &one->info);
+    return whole;
 }
 
 bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
@@ -166,17 +134,18 @@ bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
         && a.sub_filter == b.sub_filter && a.certificate == b.certificate;
 }
 
-int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int id,
-    const kw_pdf_signature_value &value, kw_pdf_value_info *info)
+kw_pdf_checked_value &checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int id,
+    const kw_pdf_signature_value &value)
 {
-    const auto known = checked->by_id.find(id);
-    if (known == checked->by_id.end() || !isSame(known->second.value, value)) {
-        const int code = checkAnew(ctx, pdf, checked, value, info);
-        checked->by_id[id] = { value, *info, code };
-        return code;
-    }
-    *info = known->second.info;
-    return known->second.code;
+    kw_pdf_checked_value &one = checked->by_id[id];
+    if (isSame(one.value, value))
+        return one;
+    one = { value, {}, SES_BAD_SIGNATURE };
+    if (coversFile(ctx, pdf, checked, value))
+        verifyValue(&one, [=](int64_t place, unsigned char *bytes, size_t length) {
+            return readFile(ctx, pdf, place, bytes, length);
+        });
+    return one;
 }
 
 // Whoever signs later answers for his picture, but not for what it hides. Of these signatures, which are in
@@ -232,10 +201,9 @@ void compareFrom(fz_context *ctx, pdf_document *pdf, const char *password, kw_pd
     std::vector<std::pair<int64_t, int>> ends;
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
         kw_pdf_signature_value value;
-        kw_pdf_value_info info;
         if ((edited || !checked->by_id.count(signature->id))
             && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.end() >= from)
-            checkValue(ctx, pdf, checked, signature->id, value, &info);
+            checkValue(ctx, pdf, checked, signature->id, value);
         const auto known = checked->by_id.find(signature->id);
         if (known != checked->by_id.end() && known->second.value.end() >= from
             && (known->second.code == 0 || isForeign(known->second.code)))
@@ -285,76 +253,64 @@ bool isOpenForm(
         return kw_pdf_opens_form(ctx, pdf, first);
     }).value;
     kw_pdf_signature_value value;
-    kw_pdf_value_info info;
     return opens && kw_pdf_read_signature_value(ctx, pdf, first, &value) && value.end() < end
-        && checkValue(ctx, pdf, checked, first, value, &info) == 0
+        && checkValue(ctx, pdf, checked, first, value).code == 0
         && !isStranger(checked->by_id[first], provider);
 }
 
-// What was done since, for the user; empty when it leaves no doubt.
-std::string doubtAbout(int changes, bool strangers)
-{
-    const bool filled = (changes & PDF_FILLED_IN) && !(changes & PDF_CERTIFIED);
-    if (strangers)
-        return "签章有效，但之后有来源无法确认的签章，其图案可能遮盖文档内容。";
-    if (changes & PDF_CHANGED_OTHERWISE)
-        return "签章有效，但之后文档有其他改动，所显示的内容可能与签章时不同。";
-    if (changes & PDF_ATTACHED)
-        return "签章有效，但之后添加了附件，附件不受该签章保护。"
-            + std::string(changes & PDF_COMMENTED ? "签章之后还添加了批注，批注可能遮盖原文。" : "")
-            + (filled ? "签章之后填写了表单。" : "");
-    if (changes & PDF_COMMENTED)
-        return "签章有效，但之后添加了批注，批注不受该签章保护，可能遮盖原文。"
-            + std::string(filled ? "签章之后填写了表单。" : "");
-    return filled ? "签章有效，但签章之后填写了表单，填写的内容不受该签章保护。" : "";
-}
-
-// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when others have changed something since that the signer does not
-// answer for, or nobody can tell. The verdict has the words for that.
-int judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked,
+// What others have changed since, and the signer does not answer for.
+void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked,
     ofd_signature *signature)
 {
     const kw_pdf_checked_value &own = checked->by_id[signature->id];
-    int changes = own.changes.value;
+    kw_findings *found = &signature->findings;
+    const int changes = own.changes.value;
+    const auto add = [&](int change, int code) {
+        if (changes & change)
+            found->push_back({ code });
+    };
     signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
-        if (changes & PDF_ATTACHED)
-            signature->verdict = "签章之后文档的附件被更换或删除。";
-        return KWPW_PAGES_CHANGED;
+        add(PDF_PAGES_CHANGED, changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED));
+        return;
     }
-    if (own.changes.untold) {
-        signature->verdict = kw_untold_text(own.changes.untold, "签章之后文档是否被修改");
-        return PARTLY_COVERED;
-    }
+    if (own.changes.untold)
+        found->push_back(kw_untold(own.changes.untold, "签章之后文档是否被修改"));
     // Who repairs a file in his own way may find other objects in what nobody has signed.
-    if (pdf->repair_attempted && signature->open_parts)
-        changes |= PDF_CHANGED_OTHERWISE;
-    if (changes & PDF_FILLED_IN) {
+    if ((changes & PDF_CHANGED_OTHERWISE) || (pdf->repair_attempted && signature->open_parts))
+        found->push_back({ CHANGED_LATER });
+    add(PDF_ATTACHED, ATTACHED_LATER);
+    add(PDF_COMMENTED, COMMENTED_LATER);
+    if (signature->open_parts)
+        found->push_back({ SAVED_LATER });
+    if (changes & PDF_FILLED_IN)
         signature->open_parts |= KWPW_OPEN_FORM;
-        changes |= isOpenForm(ctx, pdf, provider, checked, own.value.end()) ? PDF_CERTIFIED : 0;
-    }
-    const bool strangers = std::any_of(own.later.begin(), own.later.end(),
-        [&](int other) { return isStranger(checked->by_id[other], provider); });
-    signature->verdict = doubtAbout(changes, strangers);
-    return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
+    add(PDF_FILLED_IN,
+        (changes & PDF_CERTIFIED) || isOpenForm(ctx, pdf, provider, checked, own.value.end())
+            ? FILLED_IN
+            : FILLED_IN_LATER);
+    if (std::any_of(own.later.begin(), own.later.end(),
+            [&](int other) { return isStranger(checked->by_id[other], provider); }))
+        found->push_back({ SEALED_BY_STRANGER });
 }
 
 // Anybody can make a seal that fits its own value. Who may make seals is for the provider to say. It does not
 // know of `since`, which proves that the seal was there before its maker or signer was revoked.
-int checkMaker(ofd_provider *provider, const std::string &contents, int64_t since)
+void judgeMaker(ofd_provider *provider, const std::string &contents, int64_t since, kw_findings *found)
 {
     der_element value;
     ses_signature signature;
     ses_seal seal;
     if (!provider->table || !der_reader(der_from(contents)).next(&value)
         || !ses_read_signature(value.whole, &signature) || !ses_read_seal(signature.seal, &seal))
-        return 0; // no provider, or no seal: then the certificate alone is judged
+        return; // no provider, or no seal: then the certificate alone is judged
     const int code = provider->verify(signature.seal.text(), signature.property.text(), signature.hash.text(),
         signature.method.text(), der_time_text(signature.time), value.whole.text(), 0);
-    return code == SIGN_IN_DOUBT && since
-            && provider->trusts(seal.maker.text(), {}, signing_time(seal.made, since))
-        ? 0
-        : code;
+    const std::string words = provider->message;
+    if (code
+        && !(code == SIGN_IN_DOUBT && since
+            && provider->trusts(seal.maker.text(), {}, signing_time(seal.made, since))))
+        found->push_back({ code, words });
 }
 
 void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
@@ -369,43 +325,20 @@ void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &inf
     signature->seal.method = methodName(info);
 }
 
-// Whether the pages say what a signature with a good value has signed: 0, or a doubt in the words of the
-// verdict.
-int judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, ofd_signature *signature)
+// Whether the pages say what a signature with a good value has signed.
+void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, ofd_signature *signature)
 {
+    kw_findings *found = &signature->findings;
     const kw_finding<int> hidden = findHiddenPage(ctx, pdf, checked, checked->by_id[signature->id].later);
-    if (hidden.value)
-        signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden.value)
-            + " 页的内容。";
-    else if (hidden.untold)
-        signature->verdict = kw_untold_text(hidden.untold, "之后的签章是否遮盖文档内容");
-    else if (checked->places.ambiguous)
-        signature->verdict = ofd_verify_text(OTHER_READING);
-    else if (checked->untold)
-        signature->verdict = kw_untold_text(checked->untold, "文件是否只有一种读法");
-    else {
-        const kw_finding<int> page = kw_find_out(ctx, "what is printed", 0,
-            [&] { return checked->far_page ? checked->far_page : kw_pdf_find_two_faced_page(ctx, pdf); });
-        signature->verdict = page.value ? ofd_verify_text(TWO_FACED)
-            : page.untold ? kw_untold_text(page.untold, "打印的内容与屏幕上显示的是否相同")
-                          : "";
-    }
-    return signature->verdict.empty() ? 0 : int(PARTLY_COVERED);
-}
-
-// What else the file says beside a value that is good, or that nobody understands here.
-int judgeContent(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw_pdf_checked_values *checked,
-    ofd_signature *signature, int value)
-{
-    if (value != 0 && value != SES_UNSUPPORTED)
-        return value;
-    const int changed = judgeChanges(ctx, pdf, provider, checked, signature);
-    if (value == 0)
-        return changed ? changed : judgePages(ctx, pdf, checked, signature);
-    if (changed == KWPW_PAGES_CHANGED) // what was added since shows all the same
-        return changed;
-    signature->verdict.clear();
-    return value;
+    if (hidden.untold)
+        found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
+    else if (hidden.value)
+        found->push_back({ SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
+    found->insert(found->end(), checked->readings.begin(), checked->readings.end());
+    kw_find_out(ctx, found, "打印的内容与屏幕上显示的是否相同", [&] {
+        if (const int page = kw_pdf_find_two_faced_page(ctx, pdf))
+            found->push_back({ TWO_FACED, "", kw_page_place(page) });
+    });
 }
 
 // When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
@@ -420,47 +353,26 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
     return first;
 }
 
-// All else is as it was signed, or in doubt: that must not hide a fault. `maker`: what the provider
-// leaves open of the seal, and its words for that. `since`: when the signature was there, whatever it states.
-int checkSigner(ofd_provider *provider, const kw_pdf_value_info &info, int64_t stated, int64_t since,
-    int doubt, const std::pair<int, std::string> &maker, ofd_signature *signature)
+// `since`: when the signature was there, whatever it states.
+void judgeSigner(
+    ofd_provider *provider, const kw_pdf_value_info &info, int64_t since, ofd_signature *signature)
 {
+    int64_t stated = info.time;
+    if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
+        stated = time(nullptr);
     const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
-    std::string words;
-    int code = provider->check_certificate(signature->signer, info.carried,
-        stamped ? signing_time(stamped, stamped) : signing_time(stated, since), &words);
-    if (maker.first && !ofd_is_wrong(code)) {
-        code = maker.first;
-        words = maker.second;
+    kw_findings found;
+    provider->judge_signer(signature->signer, info.carried,
+        stamped ? signing_time(stamped, stamped) : signing_time(stated, since), stated, &found);
+    for (kw_found &one : found) {
+        if (kw_is_wrong(one.code) && trust_ended_between(der_from(info.signer), stated, stamped))
+            one.rule += std::string("。") + trust_stamped_later;
+        if (info.is_timestamp && one.code == SIGN_UNKNOWN_SIGNER) // that says nothing of who signed
+            one = { UNKNOWN_CLOCK };
+        if (info.is_timestamp && one.code == SIGNER_TRUSTED)
+            one = { STAMPED };
+        signature->findings.push_back(one);
     }
-    if (!doubt || ofd_is_wrong(code))
-        signature->verdict = words;
-    else if (code)
-        signature->verdict += ofd_signer_doubt_too(code, words);
-    const bool filled = signature->open_parts & KWPW_OPEN_FORM;
-    if (!code && !doubt && filled)
-        signature->verdict = "签章有效，签章之后填写了表单，其余内容未被修改。";
-    else if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED && filled)
-        signature->verdict += "（签章之后填写了表单。）";
-    else if (!ofd_is_wrong(code) && doubt != PARTLY_COVERED
-        && (signature->open_parts & KWPW_OPEN_LATER_STATE))
-        signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
-    if (ofd_is_wrong(code) && trust_ended_between(der_from(info.signer), stated, stamped))
-        signature->verdict += std::string("。") + trust_stamped_later;
-    return doubt && !ofd_is_wrong(code) ? doubt : code;
-}
-
-// Whether the page shows the seal's picture counts for more than any other doubt.
-int judgePicture(const kw_finding<bool> &shown, int code, ofd_signature *signature)
-{
-    if (shown.value)
-        return code;
-    const std::string words = signature->verdict;
-    signature->verdict = shown.untold ? kw_untold_text(shown.untold, "页面上的图案是否为这枚印章的图样")
-                                      : ofd_verify_text(OTHER_PICTURE);
-    if (code == SIGN_UNKNOWN_SIGNER || code == SIGN_IN_DOUBT)
-        signature->verdict += ofd_signer_doubt_too(code, words);
-    return OTHER_PICTURE;
 }
 
 // Its method stays that of the signature.
@@ -509,68 +421,32 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
 
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
 {
-    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, nullptr, 0, {} };
-    const kw_finding<bool> found = kw_find_out(ctx, "how others read the file", false, [&] {
-        std::vector<int64_t> &ends = checked->places.signed_ends;
-        readSignedEnds(ctx, pdf, &ends);
+    const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {}, {} };
+    kw_findings *found = &checked->readings;
+    const auto doubt = [found](bool any, const char *rule) {
+        if (any)
+            found->push_back({ OTHER_READING, rule });
+    };
+    kw_find_out(ctx, found, "文件是否只有一种读法", [&] {
+        kw_pdf_places &places = checked->places;
+        readSignedEnds(ctx, pdf, &places.signed_ends);
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &checked->places, meanwhile);
-        return hasOtherKeys(ctx, pdf) || checked->places.ambiguous || !kw_pdf_has_proper_pages(ctx, pdf)
-            || (!ends.empty() && checked->places.passed_over > ends.front());
+            kw_pdf_settle(ctx, pdf, &places, meanwhile);
+        doubt(places.ambiguous, "对象表与文件中的对象不一致，或有的对象不符合 PDF 标准");
+        doubt(!places.signed_ends.empty() && places.passed_over > places.signed_ends.front(),
+            "签章之后追加的内容没有全部列入对象表");
+        doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
+        doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });
-    const kw_finding<kw_pdf_drawing_doubts> drawings = kw_find_out(ctx, "what drawings say",
-        kw_pdf_drawing_doubts(), [&] { return kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams); });
+    kw_find_out(ctx, found, "页面的绘图指令是否只有一种读法", [&] {
+        const kw_pdf_drawing_doubts drawings = kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams);
+        doubt(drawings.end_early, "有的绘图指令在中途结束");
+        if (drawings.far_page)
+            found->push_back({ TWO_FACED, "绘图的位置超出了可表示的范围", kw_page_place(drawings.far_page) });
+    });
     checked->places.streams = std::vector<kw_pdf_stored_stream>();
-    checked->places.ambiguous = found.value || drawings.value.end_early;
-    checked->untold = found.untold ? found.untold : drawings.untold;
-    checked->far_page = drawings.value.far_page;
     return checked;
 }
-
-// Digests the signed bytes of a small file while the calling thread reads its objects.
-class DigestBeside {
-public:
-    DigestBeside(fz_context *ctx, pdf_document *pdf, int id)
-    {
-        const int64_t least = 1 << 17,
-                      most = 16 << 20; // for a larger one nobody waits with the document locked
-        kw_pdf_signature_value value;
-        if (!pdf->file || pdf->file_size < least || pdf->file_size > most
-            || kw_steady_descriptor(pdf->file) < 0 || !kw_pdf_read_signature_value(ctx, pdf, id, &value)
-            || !value.has_range)
-            return;
-        work = { id, pdf->file, { value, {}, 0 }, false };
-        try {
-            helper = std::thread([this] {
-                try {
-                    kw_pdf_digest(&work);
-                } catch (const std::bad_alloc &) { // it is not done
-                }
-            });
-        } catch (const std::system_error &) { // there are no more threads
-        }
-    }
-    ~DigestBeside()
-    {
-        if (helper.joinable())
-            helper.join();
-    }
-    DigestBeside(const DigestBeside &) = delete;
-    DigestBeside &operator=(const DigestBeside &) = delete;
-
-    void keep(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked)
-    {
-        if (!helper.joinable())
-            return;
-        helper.join();
-        if (work.done && coversFile(ctx, pdf, checked, work.result.value))
-            checked->by_id[work.id] = work.result;
-    }
-
-private:
-    kw_pdf_digesting work = {};
-    std::thread helper;
-};
 
 // `meanwhile` runs while the signature is digested and the file is read, if this is the first check.
 void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked,
@@ -580,9 +456,16 @@ void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values
         kw_pdf_drop_checked_values(ctx, checked);
     if (*checked)
         return;
-    DigestBeside digest(ctx, pdf, id);
-    *checked = newValues(ctx, pdf, meanwhile);
-    digest.keep(ctx, pdf, *checked);
+    const int64_t least = 1 << 17, most = 16 << 20; // for a larger one nobody waits with the document locked
+    kw_pdf_signature_value value;
+    const bool beside = pdf->file && pdf->file_size >= least && pdf->file_size <= most
+        && kw_steady_descriptor(pdf->file) >= 0 && kw_pdf_read_signature_value(ctx, pdf, id, &value)
+        && value.has_range;
+    kw_pdf_digesting work = { id, pdf->file, { value, {}, 0 }, false };
+    kw_share_work(
+        beside, [&] { kw_pdf_digest(&work); }, [&] { *checked = newValues(ctx, pdf, meanwhile); });
+    if (work.done && coversFile(ctx, pdf, *checked, value))
+        (*checked)->by_id[id] = work.result;
 }
 
 } // namespace
@@ -603,17 +486,13 @@ kw_pdf_digesting *kw_pdf_begin_digesting(
 
 void kw_pdf_digest(kw_pdf_digesting *work)
 {
-    const kw_pdf_signature_value &value = work->result.value;
-    bool whole = true;
-    const kw_pdf_read read = [&](int64_t place, unsigned char *bytes, size_t length) -> int64_t {
-        return kw_may_go_on(0, 0) ? pread(kw_steady_descriptor(work->file), bytes, length, place) : -1;
-    };
-    const byte_source data = [&](const byte_sink &sink) {
-        return whole = passOnSignedBytes(value, sink, read);
-    };
-    work->result.code = kw_pdf_value_verify(
-        value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &work->result.info);
-    work->done = whole && kw_is_steady(work->file);
+    work->done = verifyValue(&work->result,
+                     [=](int64_t place, unsigned char *bytes, size_t length) -> int64_t {
+                         return kw_may_go_on(0, 0)
+                             ? pread(kw_steady_descriptor(work->file), bytes, length, place)
+                             : -1;
+                     })
+        && kw_is_steady(work->file);
 }
 
 void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checked_values *checked)
@@ -633,61 +512,44 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         shown = kw_pdf_shows_seal(ctx, pdf, signature, seal);
     };
     fitValues(ctx, pdf, signature->id, checked, &lookAtSeal);
-    signature->verdict.clear();
+    kw_findings *found = &signature->findings;
+    found->clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
     kw_pdf_signature_value value;
-    int code = SES_MALFORMED;
-    kw_pdf_value_info info;
-    if (pdf->file && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
-        code = checkValue(ctx, pdf, *checked, signature->id, value, &info);
-        if (code == SES_UNUSABLE_KEY) // its number means changed pages here
-            code = SES_UNSUPPORTED;
+    const bool isRead = pdf->file && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value);
+    const kw_pdf_checked_value own = isRead ? checkValue(ctx, pdf, *checked, signature->id, value)
+                                            : kw_pdf_checked_value{ {}, {}, VALUE_REMOVED };
+    const kw_pdf_value_info &info = own.info;
+    const int code = own.code == SES_UNUSABLE_KEY ? int(SES_UNSUPPORTED) : own.code; // else changed pages
+    if (isRead)
         keepValue(value, info, signature);
-    } else {
-        signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
-    }
-    if (code == 0 || code == SES_UNSUPPORTED)
+    if (code)
+        found->push_back({ code });
+    if (!kw_is_wrong(code)) {
         compareFrom(ctx, pdf, password.c_str(), *checked, signature->id, value.end());
-    const int64_t since = code == 0 ? stampedSince(provider, *checked, value.end()) : 0;
-    const int maker = code == 0 ? checkMaker(provider, value.contents, since) : 0;
-    const std::string against = provider->message;
+        judgeChanges(ctx, pdf, provider, *checked, signature);
+    }
     signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
-    code = judgeContent(ctx, pdf, provider, *checked, signature, code);
-    const bool isOpen = maker == SIGN_UNKNOWN_SIGNER || maker == SIGN_IN_DOUBT;
-    if (maker && !isOpen
-        && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
-        code = maker;
-        signature->verdict = against;
+    if (!code) {
+        const int64_t since = stampedSince(provider, *checked, value.end());
+        judgeMaker(provider, value.contents, since, found);
+        judgeSigner(provider, info, since, signature);
+        if (info.weak_digest)
+            found->push_back({ WEAK_DIGEST });
     }
-    if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
-        code = WEAK_DIGEST;
-        signature->verdict = ofd_verify_text(code);
+    if (!code && !kw_any_wrong(*found))
+        judgePages(ctx, pdf, *checked, signature);
+    if (!kw_any_wrong(*found)) {
+        if (!shown)
+            lookAtSeal();
+        if (shown->untold)
+            found->push_back(kw_untold(shown->untold, "页面上的图案是否为这枚印章的图样"));
+        else if (!shown->value)
+            found->push_back({ OTHER_PICTURE });
     }
-    int64_t stated = info.time;
-    if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
-        stated = time(nullptr);
-    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
-        code = checkSigner(provider, info, stated, since, code, { isOpen ? maker : 0, against }, signature);
-    if (const int open = provider->look_again(code, info.signer, stated); open != code) {
-        signature->verdict = provider->message;
-        code = open;
-    }
-    if (code == 0 && info.is_timestamp)
-        signature->verdict = "文档时间戳有效，此后文档未被修改。";
-    if (code == SIGN_UNKNOWN_SIGNER && info.is_timestamp) { // that says nothing of who signed
-        signature->verdict = "文档时间戳之后文档未被修改，但本机不认识签发该时间戳的机构，无法确认其时间。";
-        code = PARTLY_COVERED;
-    }
-    if (code && signature->verdict.empty())
-        signature->verdict = ofd_verify_text(code);
-    if (!ofd_is_wrong(code) && !shown)
-        lookAtSeal();
-    if (!ofd_is_wrong(code))
-        code = judgePicture(*shown, code, signature);
-    ofd_keep_answer(signature, code);
     readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
-    return code;
+    return ofd_conclude(ctx, signature);
 }
 
 void kw_pdf_describe_signature(

@@ -4,8 +4,7 @@
 #define ENGINE_RECORDS_FIND_OUT_H
 
 #include "engine/fitz/errors.h"
-
-#include <string>
+#include "engine/records/findings.h"
 
 template <class Value> struct kw_finding {
     Value value;
@@ -45,10 +44,26 @@ kw_finding<Value> kw_find_out(fz_context *ctx, const char *what, Value none, con
     return found;
 }
 
-// "签章有效，但因内存不足，无法确定打印的内容与屏幕上显示的是否相同。"
-inline std::string kw_untold_text(const char *why, const char *question)
+// That a check could not answer this question, which follows "无法确定".
+inline kw_found kw_untold(const char *why, const std::string &question)
 {
-    return std::string("签章有效，但因") + why + "，无法确定" + question + "。";
+    return { UNTOLD, std::string("因") + why + "，无法确定" + question };
+}
+
+// The same of a check that adds to the list itself.
+template <class Check>
+void kw_find_out(fz_context *ctx, kw_findings *found, const char *question, const Check &check)
+{
+    const char *untold = nullptr;
+    fz_var(untold);
+    fz_try(ctx) check();
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "cannot tell %s: %s", question, fz_caught_message(ctx));
+        untold = kw_why_untold(ctx);
+    }
+    if (untold)
+        found->push_back(kw_untold(untold, question));
 }
 
 #endif

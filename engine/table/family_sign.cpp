@@ -66,7 +66,7 @@ struct SealOperation {
     }
     void placeOn(const std::vector<int> &pages)
     {
-        request.stamps = doc->kind->place_on_pages(doc->ctx, doc, place, pages);
+        request.stamps = ofd_place_on_pages(doc->kind->sheets(doc->ctx, doc), place, pages);
     }
     kwpw_result sign()
     {
@@ -75,7 +75,7 @@ struct SealOperation {
             doc->last_error = "封闭章只能加盖在 OFD 文档上";
             return KWPW_SIGN_FAILED;
         }
-        if (params && params->sound_only && !request.annot && kwpw_has(doc, &kwpw_kind::would_show_seal)
+        if (params && params->sound_only && kwpw_has(doc, &kwpw_kind::would_show_seal)
             && !doc->kind->would_show_seal(doc->ctx, doc, request))
             return KWPW_SEAL_UNSEEN;
         request.document_name = doc->file_name;
@@ -137,7 +137,8 @@ kwpw_result kwpw_sign_cross_page(kwpw_document *doc, const ofd_sign_interface *p
     operation.request.clipped = true;
     const ofd_cross_page cross = { side, style, first_ratio, split_count,
         page_ratios ? page_ratios : std::string() };
-    if (!doc->kind->place_cross_page(doc->ctx, doc, operation.place, cross, &operation.request.stamps))
+    if (!ofd_place_cross_page(
+            doc->kind->sheets(doc->ctx, doc), operation.place, cross, &operation.request.stamps))
         return KWPW_BAD_ARGUMENT;
     return operation.sign();
 }
@@ -151,8 +152,8 @@ kwpw_result kwpw_sign_keyword(kwpw_document *doc, const ofd_sign_interface *prov
         return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
     operation.request.clipped = true;
     const std::vector<int> list = operation.pages(pages);
-    operation.request.stamps = doc->kind->place_on_keyword(
-        doc->ctx, doc, operation.place, keyword, list, first_only != 0);
+    operation.request.stamps = ofd_place_on_keyword(
+        doc->kind->sheets(doc->ctx, doc), operation.place, keyword, list, first_only != 0);
     return operation.sign();
 }
 
@@ -206,7 +207,7 @@ kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *
     ofd_provider checker(provider);
     const int code = kwpw_ask(doc, __func__, -1, ofd_verify_integrity, &checker);
     if (code)
-        doc->last_error = checker.message.empty() ? ofd_verify_text(code) : checker.message;
+        doc->last_error = checker.message.empty() ? kw_verdict_text(code) : checker.message;
     return kwpw_answer(doc, code);
 }
 

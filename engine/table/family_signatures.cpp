@@ -263,6 +263,7 @@ static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_sig
         signature->crossed = crossed;
         signature->doubtful = doubtful;
         signature->judged = signature->coverage_known = false;
+        signature->findings.clear();
         signature->verdict.clear();
         return SIGN_NO_ANSWER;
     }
@@ -395,6 +396,17 @@ TEXT(valid_end, signature->seal.to)
 TEXT(signed_date, signature->seal.made)
 TEXT(method, signature->seal.method)
 #undef TEXT
+
+// All that the last check has found, the heaviest first, one to a line: "第 3 页：…".
+const char *kwpw_sign_get_findings(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    if (!signature)
+        return nullptr;
+    std::string &list = doc->texts["findings" + std::to_string(signature->id)];
+    list = kw_list_findings(signature->findings);
+    return textOrNull(list);
+}
 
 const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
 {

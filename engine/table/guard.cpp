@@ -11,8 +11,6 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     switch (code) {
     case OFD_ERROR_TRY_LATER:
         return doc && doc->stream ? KWPW_TRY_LATER : code;
-    case SIGN_NO_ANSWER:
-        return KWPW_TRY_LATER;
     case OFD_ERROR_FILE_CHANGED:
         return KWPW_FILE_CHANGED;
     case OFD_ERROR_PAGE:
@@ -26,24 +24,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
         return KWPW_SIGN_REFUSED;
     case OFD_ERROR_NO_PASSWORD:
         return KWPW_NO_PASSWORD;
-    case SIGN_PROVIDER_FAILED:
-        return KWPW_SIGN_FAILED;
-    case NO_SIGNED_VALUE:
-        return KWPW_NO_SIGNED_VALUE;
-    case PARTLY_COVERED:
-    case WEAK_DIGEST:
-    case TEXT_COVERED:
-    case OTHER_PICTURE:
-    case TWO_FACED:
-    case OTHER_READING:
-    case UNTOLD:
-    case PART_LOCKED:
-    case SIGN_IN_DOUBT:
-        return KWPW_PARTLY_COVERED;
-    case SIGN_UNKNOWN_SIGNER:
-        return KWPW_UNKNOWN_SIGNER;
     default:
-        return code;
+        return kw_verdict_answer(code);
     }
 }
 

@@ -145,12 +145,7 @@ struct kwpw_kind {
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 
     // ---- signing, as in ofd/sign/place.h and sign.h: all or none, too; none raises ----
-    ofd_stamp_list (*place_on_pages)(
-        fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request, const std::vector<int> &pages);
-    bool (*place_cross_page)(fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request,
-        const ofd_cross_page &cross, ofd_stamp_list *stamps);
-    ofd_stamp_list (*place_on_keyword)(fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request,
-        const std::string &keyword, const std::vector<int> &pages, bool first_only);
+    ofd_sheets (*sheets)(fz_context *ctx, kwpw_document *doc);
     int (*sign)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request);
     int (*cancel_signature)(
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);

@@ -342,9 +342,7 @@ constexpr kwpw_kind record()
     kind.would_show_seal = package<ofd_would_show_seal>;
     kind.describe = package<ofd_sign_load_info>;
 
-    kind.place_on_pages = package<ofd_place_on_pages>;
-    kind.place_cross_page = package<ofd_place_cross_page>;
-    kind.place_on_keyword = package<ofd_place_on_keyword>;
+    kind.sheets = package<ofd_package_sheets>;
     kind.sign = package<ofd_sign>;
     kind.cancel_signature = package<ofd_cancel_signature>;
     return kind;

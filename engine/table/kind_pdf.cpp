@@ -525,9 +525,7 @@ constexpr kwpw_kind record()
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
 
-    kind.place_on_pages = own<kw_pdf_place_on_pages>;
-    kind.place_cross_page = own<kw_pdf_place_cross_page>;
-    kind.place_on_keyword = own<kw_pdf_place_on_keyword>;
+    kind.sheets = own<kw_pdf_sheets>;
     kind.sign = sign;
     kind.cancel_signature = cancelSignature;
     return kind;

@@ -56,6 +56,8 @@ static int codeOf(trust_answer answer, const revocation &why, der_bytes certific
             SoftRevokedLater, "12053_" + revocationText(why, certificate) + "。" + trust_unproven_time);
     case TRUST_UNSURE_REVOKED:
         return SoftUnsureRevoked;
+    case TRUST_NOT_FOR_SIGNING:
+        return SoftMayNotSign;
     default:
         return SoftUnknownAuthority;
     }
@@ -131,6 +133,8 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
         return SoftUnsupported;
     if (!ses_is_genuine(value))
         return SoftBadSeal;
+    if (!value.time)
+        return SoftUnsupported;
     if (!ses_is_listed(seal, value.signer))
         return softExplain(SoftBadSeal, "签章者不在这枚印章的使用者名单中");
     const int64_t proven = provenTime(value.timestamp, value.signature, value.time);

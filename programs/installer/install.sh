@@ -24,6 +24,8 @@ done
 new=$(mktemp -d "$home/.new-XXXXXX") && chmod 755 "$new" || fail "无法写入 $home"
 trap 'rm -rf "$new"' EXIT
 trap 'exit 1' HUP INT TERM
+command -v xz >/dev/null || fail "没有改动任何文件。请先安装这个软件包：
+apt install xz-utils"
 tail -n +@lines@ "$0" | tar -xJ --no-same-owner -C "$new" 2>/dev/null || fail "无法解开安装包，请检查磁盘空间。"
 
 needed=$(find "$new/$root" -type f \( -perm -100 -o -name '*.so' \) -exec ldd {} + 2>&1)

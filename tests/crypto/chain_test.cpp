@@ -148,6 +148,12 @@ TEST(Chain, HasAnEnd)
     const Entity last = certify("SM2", "last", &root, { "critical,CA:TRUE,pathlen:0" }),
                  more = certify("SM2", "more", &last), signer = certify("SM2", "signer", &more, person);
     EXPECT_FALSE(isTrusted(signer, { last.certificate, more.certificate }, root));
+    // This one has one more below it than it may.
+    const Entity upper = certify("SM2", "upper", &root, { "critical,CA:TRUE,pathlen:1" }),
+                 middle = certify("SM2", "middle", &upper), lower = certify("SM2", "lower", &middle);
+    const certificate_list all = { upper.certificate, middle.certificate, lower.certificate };
+    EXPECT_TRUE(isTrusted(certify("SM2", "signer", &middle, person), all, root));
+    EXPECT_FALSE(isTrusted(certify("SM2", "signer", &lower, person), all, root));
 }
 
 // Only a timestamp proves that somebody signed before he was revoked.

@@ -157,13 +157,13 @@ void verify(const Arguments &arguments)
         const kwpw_result code = ops->verify_signature(doc, provider, sign, 0);
         char *text = code ? ops->error_message(doc, code) : nullptr;
         const char *signer = ops->sign_get_signer_name(doc, sign),
-                   *verdict = ops->sign_get_verdict(doc, sign);
+                   *verdict = ops->sign_get_verdict(doc, sign), *found = ops->sign_get_findings(doc, sign);
         list.push_back({ { "index", list.size() }, { "code", unsigned(code) },
             { "text",
                 verdict && *verdict ? verdict
                     : text          ? text
                                     : "有效" },
-            { "signer", signer ? signer : "" } });
+            { "signer", signer ? signer : "" }, { "findings", found ? found : "" } });
         ops->free(text);
     }
     print(list);

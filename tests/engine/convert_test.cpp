@@ -264,6 +264,10 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
                              "40 "
                              "40 L 0 40 C</ofd:AbbreviatedData></ofd:Path></ofd:Area>",
                       areas = "<ofd:Clips><ofd:Clip>" + area + area + "</ofd:Clip></ofd:Clips>";
+    const auto picture = [](const char *place, const char *attributes) {
+        return "<ofd:ImageObject ID=\"9\" Boundary=\"" + std::string(place) + "\" ResourceID=\"5\" "
+            + attributes + "/>";
+    };
     const struct {
         const char *name;
         std::string objects;
@@ -280,6 +284,9 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
                 + path("CTM=\"0.8 -0.6 0.6 0.8 0 0\" Fill=\"true\"",
                     "<ofd:FillColor Value=\"255 0 0\"/>" + areas),
             "900", "009" },
+        { "a seal behind a pale picture",
+            picture("0 25 40 15", "Alpha=\"90\"") + picture("0 0 40 25", "BlendMode=\"Multiply\""), "900",
+            "900" },
         { "a region that is a line",
             blueGround + path("Fill=\"true\"", "<ofd:FillColor Value=\"255 0 0\"/>" + clip), "009", "900" },
     };
@@ -290,7 +297,11 @@ TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
         package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
         package.part("Doc_0/PublicRes.xml",
             PackageBuilder::root("Res")
-                + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"1\" Type=\"GRAY\"/></ofd:ColorSpaces></ofd:Res>");
+                + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"1\" "
+                  "Type=\"GRAY\"/></ofd:ColorSpaces><ofd:MultiMedias>"
+                  "<ofd:MultiMedia ID=\"5\" Type=\"Image\"><ofd:MediaFile>/Doc_0/red.png</ofd:MediaFile>"
+                  "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+        package.part("Doc_0/red.png", rgbPicture(1, 1, { 255, 0, 0 }));
         package.page(scene.objects);
         ASSERT_EQ(ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0),
             KWPW_OK);

@@ -141,6 +141,26 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
         "203 0 900 该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。");
 }
 
+// Whoever is asked why a contract is doubtful reads it there.
+TEST(Coverage, EveryFindingIsNamedWithItsPlace)
+{
+    const TestProvider provider;
+    PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), { "Doc_0/PublicRes.xml" }), "SHA-1");
+    const auto findings = [&] {
+        Signed document(writeFile("sealed.ofd", zipOf(parts)));
+        document.verify(provider);
+        return std::string(kwpw_sign_get_findings(document, kwpw_get_sign_list(document)));
+    };
+    EXPECT_EQ(findings(),
+        "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。\n"
+        "/Doc_0/PublicRes.xml：不受该签章保护");
+    for (const char *page : { "0", "1" })
+        partOf(parts, std::string("Doc_0/Pages/Page_") + page + "/Content.xml") += " ";
+    EXPECT_EQ(findings(),
+        "/Doc_0/Pages/Page_0/Content.xml：内容与签章时不同\n"
+        "/Doc_0/Pages/Page_1/Content.xml：内容与签章时不同");
+}
+
 TEST(Coverage, HabitsOfOtherProgramsAreNoFault)
 {
     TestProvider provider;
@@ -507,7 +527,7 @@ TEST(Coverage, ASealThatWouldHardlyShowIsRefusedWhereThatIsAsked)
         kwpw_result result;
     } cases[] = {
         { dense, picture, "0 0 210 297", KWPW_OK },
-        { dense, "", "0 0 60 25", KWPW_SEAL_UNSEEN },
+        { dense, "", "0 0 60 25", KWPW_OK }, // no place there shows more of it
         { thinSeal, "", "0 0 210 297", KWPW_OK },
         { thinSeal, picture, "0 0 210 297", KWPW_SEAL_UNSEEN },
     };

@@ -2,7 +2,11 @@
 #include "engine/fitz/font_rules.h"
 
 #include <chrono>
+#include <filesystem>
 #include <gtest/gtest.h>
+#include <thread>
+
+using namespace std::chrono_literals;
 
 TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
 {
@@ -68,6 +72,23 @@ TEST(FontList, TakesAFolderOnce)
     const int count = kw_load_system_font_list();
     kw_add_font_folder("/usr/share/fonts/truetype/liberation");
     EXPECT_EQ(kw_load_system_font_list(), count);
+}
+
+// As the next document is opened, in a program that runs for weeks.
+TEST(FontList, HasWhatWasInstalledMeanwhile)
+{
+    const char *data = getenv("XDG_DATA_HOME");
+    if (!data)
+        GTEST_SKIP() << "no folder for fonts of its own";
+    const std::filesystem::path folder = std::string(data) + "/fonts", file = folder / "new.ttf";
+    const int count = kw_load_system_font_list();
+    std::this_thread::sleep_for(1s); // the list knows its time by the second
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", file);
+    kw_look_for_new_fonts();
+    const int later = kw_load_system_font_list();
+    std::filesystem::remove_all(folder);
+    EXPECT_EQ(later, count + 1);
 }
 
 TEST(FontList, MissingCharactersComeFromAFaceThatHasThem)

@@ -311,6 +311,16 @@ TEST_F(OnePage, ShowsLinesOfNextToNoWidth)
         EXPECT_GT(darkness(zoom), 2 / zoom) << zoom;
 }
 
+// Whether it is written as one or as many.
+TEST_F(OnePage, IsCoveredByAThinLineThatWindsOverIt)
+{
+    std::string lines = ".1 w 0 0 m ";
+    for (int i = 0; i < 1000; ++i)
+        lines += (i % 2 ? "0 " : "99 ") + std::to_string(i * 0.03) + " l ";
+    draw(lines + "S");
+    EXPECT_GT(darkness(1), 90);
+}
+
 // It was not there until one had zoomed in: each such line has a pixel at any zoom.
 TEST_F(OnePage, ShowsHatchingOfLinesWithoutWidth)
 {

@@ -103,15 +103,17 @@ TEST_F(TableTest, WhatIsWrittenOnAFieldStandsAboveIt)
 // A name would look like a shorter one.
 TEST_F(TableTest, ASignThatNoFontHasLeavesABox)
 {
-    open(PdfFile({ "1 1 1 rg" }, 50, 50).name);
-    EXPECT_EQ(ops->add_text_watermark(
-                  doc, 27, "\U0003FFFD", nullptr, 60, 0, 0, 0, 1, 1, 0, "#FFFF0000", "1", nullptr, "me", 0),
-        KWPW_OK);
-    kwpw_page *page = ops->load_page(doc, 1);
-    const int middle = int(25 * 96 / 25.4f);
-    int edges = 0;
-    for (int x = 1; x < 2 * middle; ++x)
-        edges += colour(page, x, middle) != "ffffff" && colour(page, x - 1, middle) == "ffffff";
-    EXPECT_EQ(edges, 2);
-    ops->drop_page(page);
+    for (const char *sign : { "\U0003FFFD", "\u0378", "\uE123" }) {
+        open(PdfFile({ "1 1 1 rg" }, 50, 50).name);
+        EXPECT_EQ(ops->add_text_watermark(
+                      doc, 27, sign, nullptr, 60, 0, 0, 0, 1, 1, 0, "#FFFF0000", "1", nullptr, "me", 0),
+            KWPW_OK);
+        kwpw_page *page = ops->load_page(doc, 1);
+        const int middle = int(25 * 96 / 25.4f);
+        int edges = 0;
+        for (int x = 1; x < 2 * middle; ++x)
+            edges += colour(page, x, middle) != "ffffff" && colour(page, x - 1, middle) == "ffffff";
+        EXPECT_EQ(edges, 2) << sign;
+        ops->drop_page(page);
+    }
 }

@@ -139,13 +139,16 @@ std::string TestSeal::bytes(const TestIdentity &maker, const TestIdentity &signe
 }
 
 std::string signedValue(int version, const std::string &seal, const TestIdentity &signer,
-    const std::string &digest, const std::string &property, time_t when, const std::string &method)
+    const std::string &digest, const std::string &property, time_t when, const std::string &method,
+    const std::string &time)
 {
-    const std::string time = timeText("%Y%m%d%H%M%SZ", when);
+    const std::string usual = timeText("%Y%m%d%H%M%SZ", when);
     const std::string head = octets(signer.certificate) + oid(method.c_str());
     const std::string toSign = sequence(integer(version) + seal
-        + (version < 4 ? bits(time) : derElement(0x18, time)) + bits(digest) + derElement(0x16, property)
-        + (version < 4 ? head : ""));
+        + (!time.empty()      ? time
+                : version < 4 ? bits(usual)
+                              : derElement(0x18, usual))
+        + bits(digest) + derElement(0x16, property) + (version < 4 ? head : ""));
     return sequence(toSign + (version < 4 ? "" : head) + bits(sm2Sign(signer, toSign)));
 }
 

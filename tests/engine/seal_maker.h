@@ -32,7 +32,8 @@ struct TestSeal {
 
 std::string signedValue(int version, const std::string &seal, const TestIdentity &signer,
     const std::string &digest, const std::string &property, time_t when = time(nullptr),
-    const std::string &method = "1.2.156.10197.1.501");
+    const std::string &method = "1.2.156.10197.1.501",
+    const std::string &time = ""); // the element in another form
 // A message in the form of GB/T 35275 that holds the digest. Its attributes may state one, too.
 std::string plainSignature(
     const TestIdentity &signer, const std::string &digest, const std::string &stated = "");

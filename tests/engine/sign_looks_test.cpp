@@ -296,3 +296,28 @@ TEST(SignLooks, ACheckThatFailsFindsNothingAndSaysWhy)
     EXPECT_STREQ(fail(OFD_ERROR_RESOURCE).untold, "检查用时过长");
     EXPECT_EQ(kw_find_out(ctx, "anything", 0, [] { return 7; }).untold, nullptr);
 }
+
+TEST(SignLooks, ASealIsGoodOnASmallPageAndBesideOneOnDarkGround)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    provider.seal = sealOf(provider, 200, 2);
+    for (const auto &[width, height] : { std::pair(30, 100), std::pair(100, 30), std::pair(25, 20) }) {
+        PackageBuilder package;
+        package.size = "0 0 " + std::to_string(width) + " " + std::to_string(height);
+        const PdfFile pdf({ "1 g" }, width, height);
+        for (const std::string &file : { package.page("").file(), pdf.name }) {
+            Signed document(file);
+            ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+            EXPECT_EQ(document.verify(provider), "0") << file << width << " " << height;
+        }
+    }
+    for (const int edge : { 328, 370, 398 }) { // of a picture below a part of the second seal
+        const std::string picture = "0.1 0.1 0.4 rg " + std::to_string(edge)
+            + " 0 300 842 re f 0 0 1 1 re W n";
+        Signed document(PdfFile({ picture }, 210, 297).name);
+        ASSERT_EQ(document.sign(provider, 1, 0.3f), KWPW_OK) << document.message();
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+        EXPECT_EQ(document.verify(provider), "0 0") << edge;
+    }
+}

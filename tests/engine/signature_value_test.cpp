@@ -87,6 +87,18 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
     EXPECT_EQ(check("adbe.pkcs7.detached", cipher, "signed data", &info), SES_UNTRUSTED);
 }
 
+// Programs may name any of them.
+TEST(SignatureValue, TwoSignersOfOneValueAreDoubtful)
+{
+    openssl("req -x509 -key key.pem -out other.pem -subj /CN=Other", "log");
+    const std::string value = openssl("cms -sign -in data -binary -signer cert.pem -inkey key.pem -signer "
+                                      "other.pem -inkey key.pem -outform DER -out out",
+        "out");
+    kw_pdf_value_info info;
+    EXPECT_EQ(check("adbe.pkcs7.detached", value, "signed data", &info), SES_UNSUPPORTED);
+    EXPECT_EQ(check("adbe.pkcs7.detached", value, "signed date", &info), SES_BAD_SIGNATURE);
+}
+
 // These keys digest the data by themselves.
 TEST(SignatureValue, Ed25519IsUnderstood)
 {
@@ -286,6 +298,29 @@ TEST(SignatureValue, SealsSignPdfDataToo)
         EXPECT_NEAR(double(info.time), double(time(nullptr)), 5);
         EXPECT_EQ(check("GM.sm2seal", value, "signed date", &info), SES_OTHER_DATA);
         EXPECT_EQ(check("GM.sm2seal", "no seal", "signed data", &info), SES_MALFORMED);
+    }
+}
+
+// Older standards leave the form of the time open.
+TEST(SignatureValue, TimesOfSealsAreReadOrInDoubt)
+{
+    const TestIdentity authority = newIdentity("根"), maker = newIdentity("制章者", &authority),
+                       signer = newIdentity("李四", &authority);
+    TestSeal seal;
+    seal.version = 1;
+    const time_t now = time(nullptr);
+    const std::string digest = digest_of("SM3", der_from("signed data")), stated = der_time_text(now);
+    const std::pair<std::string, int> times[] = { { derElement(DER_BIT_STRING, '\0' + stated), SES_VALID },
+        { derElement(DER_BIT_STRING, '\0' + derElement(DER_GENERALIZED_TIME, stated)), SES_VALID },
+        { derElement(DER_BIT_STRING, std::string(1, '\0') + "noon"), SES_UNSUPPORTED },
+        { derElement(DER_OCTET_STRING, "noon"), SES_UNSUPPORTED } };
+    for (const auto &[time, code] : times) {
+        const std::string value = signedValue(
+            1, seal.bytes(maker, signer), signer, digest, "property", now, "1.2.156.10197.1.501", time);
+        kw_pdf_value_info info;
+        EXPECT_EQ(check("GM.sm2seal", value, "signed data", &info), code);
+        EXPECT_EQ(info.time, code ? 0 : now);
+        EXPECT_EQ(check("GM.sm2seal", value, "signed date", &info), SES_OTHER_DATA);
     }
 }
 
@@ -549,6 +584,11 @@ TEST(SignatureValue, ADocumentTimestampProvesThatAPdfIsOlderThanARevocation)
     const std::string folder = testFolder() + "/openssl",
                       plain = signedPdf(folder, "-md sha256 -noattr", "adbe.pkcs7.detached", time(nullptr)),
                       stamped = stampedPdf(plain);
+    // A seal that came after the timestamp gets no proof from it.
+    revoked = "9";
+    Signed toSeal(writeFile("stamped.pdf", stamped));
+    ASSERT_EQ(toSeal.sign(provider), KWPW_OK) << toSeal.message();
+    const std::string sealed = readFile(toSeal.save("sealed.pdf"));
     const time_t then = time(nullptr) + 1;
     char text[32] = "";
     strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime(&then));
@@ -567,6 +607,9 @@ TEST(SignatureValue, ADocumentTimestampProvesThatAPdfIsOlderThanARevocation)
         EXPECT_EQ(codes.substr(0, codes.find(' ')), each.code)
             << kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
     }
+    Signed document(writeFile("sealed.pdf", sealed));
+    document.verify(provider);
+    EXPECT_TRUE(strstr(kwpw_sign_get_findings(document, kwpw_get_last_sign(document)), "没有可信的时间戳"));
 }
 
 TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)

@@ -11,7 +11,7 @@ MAY_INCLUDE = {
     "engine": ["crypto"],
     "engine/fitz": ["engine/mupdf/undeclared.h"],
     "engine/mupdf": ["engine/fitz"],
-    "engine/records": ["engine/fitz", "engine/table/kwpw_ops.h"],
+    "engine/records": ["crypto", "engine/fitz", "engine/table/kwpw_ops.h"],
     "engine/pdf": ["crypto", "engine/fitz", "engine/mupdf", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                    "engine/ofd/run", "engine/ofd/write", "engine/ofd/edit", "engine/ofd/sign",
                    "engine/table/kwpw_ops.h"],

@@ -281,7 +281,7 @@ TEST_F(Trust, isNotInCertificatesForMachines)
         const char *uses;
         bool signs;
     } cases[] = { { "critical,serverAuth", false }, { "critical,serverAuth,clientAuth", false },
-        { "critical,timeStamping", false }, { "critical,clientAuth", true }, { "serverAuth", true },
+        { "critical,timeStamping", false }, { "critical,clientAuth", true }, { "serverAuth", false },
         { "critical,serverAuth,emailProtection", true },
         { "critical,timeStamping,1.3.6.1.5.5.7.3.36", true } };
     for (const auto &each : cases) {

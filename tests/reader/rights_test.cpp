@@ -145,6 +145,19 @@ const QVector<Row> rows = {
     { "antiFake", Packages, { "x", "宋体", 20, 16, 45, 0 } },
     { "InsertImageExt", Both, { 1, 10, 10, 0, 0, "%1/a.png", true, 1.0, 0 } },
     { "clearTrackInfo", Both, {} },
+    { "addTrackInfo", Both, { "<a/>" } },
+    { "PrintWaterMark", Both, { "x", "宋体", 20, 0, 0, 0, 45 } },
+    { "AuthSignature", Both, { 0, "x" } },
+    { "CreateSignatureByImage", Both, { "", "", "%1/a.png", 100, 100, 1, 1, 1, "100*100", "" } },
+    { "FindFirst", Both, {} },
+    { "SetPostilPenColor", Both, {} },
+    { "saveDialog", Both, {} },
+    { "FullScreen", Both, {} },
+    { "NormalScreen", Both, {} },
+    { "switchFullScreenRead", Both, {} },
+    { "switchFullScreenRead", Both, { 1 } },
+    { "setDocumentReadOnly", Both, { false } },
+    { "close", Both, {} },
 };
 
 class Rights : public DocumentWindow {
@@ -167,7 +180,9 @@ TEST_F(Rights, holdForEveryCommand)
     QTimer closer; // some say what else is missing, but none that the right is
     QObject::connect(&closer, &QTimer::timeout, &closer, [] {
         if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
-            EXPECT_TRUE(qobject_cast<KWMessageBox *>(dialog)) << dialog->windowTitle().toStdString();
+            const QString title = dialog->windowTitle(); // two commands are there to open a dialog
+            EXPECT_TRUE(qobject_cast<KWMessageBox *>(dialog) || title == "选择颜色" || title == "保存文件")
+                << title.toStdString();
             for (const QLabel *label : dialog->findChildren<QLabel *>())
                 EXPECT_NE(label->text(), "当前文档不允许编辑");
             dialog->reject();
@@ -190,6 +205,10 @@ TEST_F(Rights, holdForEveryCommand)
             frame = static_cast<KWFixedChildFrame *>(open(folder.filePath(name)));
             document = frame->getDoc();
         }
+        for (const QString &command : frame->commandNames())
+            EXPECT_TRUE(
+                std::any_of(rows.begin(), rows.end(), [&](const Row &row) { return row.name == command; }))
+                << command.toStdString() << " has no row here";
         for (const Row &row : rows) {
             const bool belongs = row.where == Both || (row.where == Pdf) == pdf;
             EXPECT_EQ(frame->hasCommand(row.name), belongs) << name << " " << row.name;

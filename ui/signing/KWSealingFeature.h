@@ -28,7 +28,7 @@ public:
     void triggeredDigitalSign();
     void triggeredSetCfg();
 
-    bool isSaved(); // or the user has it saved now
+    bool mayBegin(bool byHand = false); // asks what speaks against a seal
     bool maySealAsShown();
 
     // Does a step of signing for a host, which saves at the end. Signatures that are announced in the middle
@@ -39,7 +39,7 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    bool mayBegin(bool byHand = false);
+    bool isSaved(); // or the user has it saved now
     bool mayShowMasked();
     bool mayFollowOthers();
     void sealByDialog(bool crossPage);

@@ -200,8 +200,9 @@ void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const cha
     addFact("签名原因 :", report.signReason.isEmpty() ? QStringLiteral("无") : report.signReason);
     addFact("签章厂商 :", report.providerName);
     addFact("不受保护 :", report.openParts);
-    if (!verdictText(report).contains(report.message))
-        addFact("验证说明 :", report.message);
+    const QString found = report.findings.isEmpty() ? report.message : report.findings;
+    if (!verdictText(report).contains(found))
+        addFact("验证说明 :", found);
 }
 
 // A plain signature is nothing but its certificate.

@@ -44,7 +44,7 @@ void KWStampFeature::placeByDialog(const QString &name, int mouseMode, int tool,
         return;
     Dialog dialog(window());
     if (dialog.exec() == QDialog::Accepted && alive && document()
-        && (!place(dialog) || frame()->feature<KWSealingFeature>()->isSaved()) && alive)
+        && (!place(dialog) || frame()->feature<KWSealingFeature>()->mayBegin()) && alive)
         frame()->setTool(mouseMode, tool);
 }
 

@@ -31,6 +31,7 @@ public:
     // IKWChildFrame
     QVariant invoke(const QString &name, const QVariantList &args) override;
     bool hasCommand(const QString &name) override;
+    QStringList commandNames();
     bool takesArguments(const QString &command, int count) override;
     bool loadFile(const QString &path) override;
     QString infoText(int kind) override;

@@ -195,6 +195,12 @@ bool KWFixedChildFrame::takesArguments(const QString &command, int count)
     return bool(rowFor(m_commands, command, count).run);
 }
 
+QStringList KWFixedChildFrame::commandNames()
+{
+    collectRows();
+    return m_commands.uniqueKeys();
+}
+
 bool KWFixedChildFrame::hasCommand(const QString &name)
 {
     collectRows();

@@ -11,6 +11,7 @@
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_IDS_H
 #include <iconv.h>
+#include <mupdf/ucdn.h>
 
 static FT_Face faceOf(const fz_font *font) { return font ? static_cast<FT_Face>(font->ft_face) : nullptr; }
 
@@ -139,6 +140,14 @@ static fz_font *lastFont(fz_context *ctx, ofd_document *doc)
     return font;
 }
 
+// MuPDF brings plain faces for the scripts of the world; they go with its context.
+static fz_font *builtInFont(fz_context *ctx, ofd_document *doc, int unicode)
+{
+    fz_font *font = fz_load_fallback_font(
+        ctx, int(ucdn_get_script(uint32_t(unicode))), FZ_LANG_UNSET, 1, 0, 0);
+    return font ? font : lastFont(ctx, doc);
+}
+
 static fz_font *embeddedFont(fz_context *ctx, ofd_font_res *res, int weight, bool italic)
 {
     const FT_Face face = faceOf(res->base);
@@ -208,7 +217,7 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
         const kw_font_face *face = kw_lookup_font(request, &match);
         if (!kw_face_has_character(face, unicode))
             face = kw_lookup_font_for_character(request, unicode);
-        other = face ? systemFont(ctx, doc, face, weight, italic) : lastFont(ctx, doc);
+        other = face ? systemFont(ctx, doc, face, weight, italic) : builtInFont(ctx, doc, unicode);
         res->others[key] = other;
     }
     if (!other)

@@ -139,6 +139,7 @@ static void shapePiece(fz_context *ctx, Shaping *shaping, const Piece &piece, co
 
 // Before the ending of a Mongolian word, which looks otherwise behind it.
 static const int narrowBlank = 0x202f;
+static const int wordJoiner = 0x2060; // without a shape or room
 
 static void shapeCode(fz_context *ctx, Shaping *shaping, ofd_glyph *letters, size_t count)
 {
@@ -147,12 +148,15 @@ static void shapeCode(fz_context *ctx, Shaping *shaping, ofd_glyph *letters, siz
     for (size_t i = 0; i < count; ++i) {
         shaping->codes.push_back(uint32_t(letters[i].unicode));
         const bool joins = letters[i].unicode == narrowBlank
-            || (kw_is_joiner(letters[i].unicode) && !letters[i].font);
+            || (!letters[i].font && (letters[i].boxed || kw_is_joiner(letters[i].unicode)));
         if (joins && count > 1)
             letters[i].font = letters[i ? i - 1 : 1].font;
     }
     fz_bidi_direction direction = FZ_BIDI_NEUTRAL;
     fz_bidi_fragment_text(ctx, shaping->codes.data(), count, &direction, addPiece, shaping, 0);
+    for (size_t i = 0; i < count; ++i)
+        if (letters[i].boxed)
+            shaping->codes[i] = letters[i].glyph > 0 ? ofd_empty_box : wordJoiner;
     splitByFont(shaping, letters);
     orderAsSeen(shaping->pieces);
     shaping->x = letters[0].x;

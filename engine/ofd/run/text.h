@@ -27,6 +27,8 @@ struct ofd_text_style {
     int read_direction, char_direction; // 0, 90, 180, 270
 };
 
+const int ofd_empty_box = 0x25a1; // for a letter that no font has
+
 // One glyph or character. As in MuPDF, a glyph of -1 is a character that an earlier glyph already shows, and
 // a character of -1 a further glyph of the one before.
 struct ofd_glyph {
@@ -39,6 +41,7 @@ struct ofd_glyph {
     float indent;  // drawn that far behind its origin
     float stretch; // of its width, so that a stand-in fits the room of the missing font
     float advance; // own width in millimetres; 0 when unknown
+    bool boxed;    // no font has the letter
 };
 
 struct ofd_text_layout {

@@ -1,12 +1,14 @@
 // From the text, offsets and glyph lists of a text element to placed glyphs.
 #include "engine/ofd/run/text.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/shaping.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <hb.h>
 #include <map>
 
 static const size_t mostCharacters = 1 << 18; // of one text object
@@ -253,7 +255,7 @@ static void placeTextCode(const TextCode &code, int index, float *x, float *y, o
         step += moves;
         for (; i < end; ++i) {
             layout->glyphs.push_back({ nullptr, code.slots[i].glyph, code.slots[i].unicode, index, *x, *y, dx,
-                dy, code.spread, 0, 1, 0 });
+                dy, code.spread, 0, 1, 0, false });
             *x += dx;
             *y += dy;
         }
@@ -350,12 +352,24 @@ static void spreadGlyphs(ofd_text_layout *layout)
     }
 }
 
-// A name that a sign is missing from would look like a shorter one: where no font has it, a box is left.
-static const int emptyBox = 0x25a1;
-
-static bool isHan(int unicode)
+static bool standsAbove(int unicode)
 {
-    return (unicode >= 0x3400 && unicode < 0xa000) || (unicode >= 0x20000 && unicode < 0x40000);
+    return hb_unicode_general_category(hb_unicode_funcs_get_default(), hb_codepoint_t(unicode))
+        == HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK;
+}
+
+// A name that a sign is missing from would look like a shorter one: where no font has it, a box is left, one
+// for a letter and what stands above it.
+static void chooseBox(fz_context *ctx, ofd_document *doc, const ofd_text_style &style,
+    const ofd_glyph *before, ofd_glyph *glyph)
+{
+    if (kw_is_unseen(glyph->unicode) || kw_changes_neighbours(glyph->unicode))
+        return;
+    glyph->boxed = true;
+    glyph->glyph = -1;
+    if (!before || !before->boxed || !standsAbove(glyph->unicode))
+        glyph->glyph = ofd_encode_character(
+            ctx, doc, style.font, style.weight, style.italic, ofd_empty_box, &glyph->font);
 }
 
 static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *layout)
@@ -374,17 +388,17 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
         if (!glyph.glyph && glyph.unicode >= 0)
             glyph.glyph = ofd_encode_character(
                 ctx, doc, style.font, style.weight, style.italic, glyph.unicode, &glyph.font);
-        if (glyph.glyph <= 0 && isHan(glyph.unicode)) {
+        const ofd_glyph *const before = &glyph == layout->glyphs.data() ? nullptr : &glyph - 1;
+        if (glyph.glyph <= 0) {
             glyph.font = font;
-            glyph.glyph = ofd_encode_character(
-                ctx, doc, style.font, style.weight, style.italic, emptyBox, &glyph.font);
+            chooseBox(ctx, doc, style, before, &glyph);
         }
         if (glyph.glyph <= 0) {
             glyph.font = nullptr;
             continue;
         }
         glyph.advance = fz_advance_glyph(ctx, glyph.font, glyph.glyph, 0) * style.size * style.hscale;
-        fitGlyph(style, &glyph == layout->glyphs.data() ? nullptr : &glyph - 1, &glyph);
+        fitGlyph(style, before, &glyph);
     }
     if (byCharacter)
         ofd_shape_letters(ctx, layout);

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/coverage.h"
 
 #include "crypto/base64.h"
+#include "crypto/ses.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
@@ -39,24 +40,10 @@ static ofd_saved_part findStatedPart(
                  : ofd_find_saved_part(doc, ofd_referenced_part(ctx, doc, path, file));
 }
 
-static int readReference(fz_context *ctx, ofd_document *doc, const std::string &path, ofd_xml *node,
-    bool as_archived, Reference *reference, ofd_saved_part *part)
-{
-    reference->file = fz_xml_att(node, "FileRef");
-    reference->value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
-    if (!reference->file || !reference->value)
-        return OFD_ERROR_NO_NODE;
-    if (*reference->file == '/' && strstr(reference->file, "/../")) {
-        fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", reference->file);
-        return KWPW_PART_CHANGED;
-    }
-    *part = findStatedPart(ctx, doc, path, reference->file, as_archived);
-    return 0;
-}
-
-static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
-    const Reference &reference, const ofd_saved_part &part, const std::string &method,
-    ofd_covered_parts *covered)
+// Answers what speaks against it; the code is 0 where nothing does.
+static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
+    const std::string &path, const Reference &reference, const ofd_saved_part &part,
+    const std::string &method, ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
     const bool hasOneName = part.unchanged && part.unchanged->stored_name.empty();
@@ -65,40 +52,42 @@ static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *prov
             : ofd_part_name(doc, ofd_referenced_part(ctx, doc, path, reference.file)),
         std::string());
     const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
+    const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
     if (code) {
-        fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", reference.file);
         covered->erase(place);
-        return code;
+        return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
+            : code == OFD_ERROR_NO_PART && isLocked ? kw_found{ PART_LOCKED, "", reference.file }
+                                                    : kw_found{ code, "文件缺失或无法读取", reference.file };
     }
-    if (isDigest(place->second, reference.value))
-        return 0;
-    const auto bytes = reinterpret_cast<const unsigned char *>(place->second.data());
-    fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", reference.file, reference.value,
-        base64_standard_encode(bytes, place->second.size()).c_str());
-    return KWPW_PART_CHANGED;
+    return { isDigest(place->second, reference.value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
+        reference.file };
 }
 
-int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
-    ofd_xml *references, ofd_covered_parts *covered)
+void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_xml *references, ofd_covered_parts *covered, kw_findings *found)
 {
     const std::string method = ofd_check_method(references);
     ofd_xml *node = fz_xml_find_down(references, "Reference");
     if (!node)
-        return OFD_ERROR_NO_ENTRY;
+        found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
-        return KWPW_PART_CHANGED;
+        found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
     const bool asArchived = ofd_is_as_archived(doc);
-    int fault = 0; // of the first reference that cannot be checked
-    for (; node && !fault; node = fz_xml_find_next(node, "Reference")) {
-        Reference reference = {};
-        ofd_saved_part part = {};
-        fault = readReference(ctx, doc, path, node, asArchived, &reference, &part);
-        if (!fault) {
+    for (; node; node = fz_xml_find_next(node, "Reference")) {
+        const Reference reference = { fz_xml_att(node, "FileRef"),
+            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")) };
+        if (!reference.file || !reference.value)
+            found->push_back({ OFD_ERROR_NO_NODE });
+        else if (*reference.file == '/' && strstr(reference.file, "/../"))
+            found->push_back({ KWPW_PART_CHANGED, "不是文件中的部分", reference.file });
+        else {
             stated.push_back(reference);
-            parts.push_back(std::move(part));
+            parts.push_back(findStatedPart(ctx, doc, path, reference.file, asArchived));
         }
+        if (kw_any_wrong(*found))
+            return;
     }
     // Later signatures cover the files of those before them.
     for (const ofd_signature *signature : doc->signatures) {
@@ -107,15 +96,12 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
             parts.push_back(ofd_find_saved_part(doc, file));
     }
     ofd_digest_ahead(ctx, doc, method, parts);
-    const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
-    for (size_t i = 0; i < stated.size(); ++i) {
-        const int code = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered);
-        if (code && !(isLocked && code == OFD_ERROR_NO_PART))
-            return code;
-        if (code && !fault)
-            fault = PART_LOCKED;
+    const size_t most = 20; // nobody reads more
+    for (size_t i = 0; i < stated.size() && found->size() < most; ++i) {
+        kw_found one = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered);
+        if (one.code)
+            found->push_back(std::move(one));
     }
-    return fault;
 }
 
 // ---- what is left open ----
@@ -139,11 +125,6 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
     });
 }
 
-bool ofd_covers_other_version(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
-{
-    return (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOtherRoot(ctx, doc, covered);
-}
-
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
 // signature names no document, its seal stands on a page that is signed.
 static bool isSealedElsewhere(
@@ -159,7 +140,22 @@ static bool isSealedElsewhere(
         || (!covered.count(ofd_part_name(doc, doc->active->doc_root)) && coversOtherRoot(ctx, doc, covered));
 }
 
-int ofd_judge_coverage(
+static std::string openPartsText(int open)
+{
+    std::vector<std::string> parts;
+    if (open & KWPW_OPEN_ANNOTATIONS)
+        parts.emplace_back("批注");
+    if (open & KWPW_OPEN_ATTACHMENTS)
+        parts.emplace_back("附件");
+    if (open & KWPW_OPEN_TAGS)
+        parts.emplace_back("语义标签");
+    std::string text;
+    for (size_t i = 0; i < parts.size(); ++i)
+        text += (i == 0 ? "" : i + 1 < parts.size() ? "、" : "和") + parts[i];
+    return text;
+}
+
+void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
@@ -174,23 +170,27 @@ int ofd_judge_coverage(
                 signature->open_annotations.insert(name);
         }
     }
-    for (const std::string *name : openPart)
-        if (name)
-            fz_warn(ctx, "the signature does not cover %s", name->c_str());
     signature->coverage_known = true;
     const bool coversInformation = covered.count("/OFD.xml");
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
         | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0) | (openPart[PART_TAGS] ? KWPW_OPEN_TAGS : 0)
         | (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
         | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
-    const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT]
-        && !ofd_archive_is_undecided(doc->archive);
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))
-        return OTHER_DOCUMENT;
+    const std::string *open = openPart[openPart[PART_PAGE] ? PART_PAGE : PART_CONTENT];
+    const bool whole = !open && !ofd_archive_is_undecided(doc->archive);
+    const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
+    kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    if (!whole || (!coversChoice(ctx, doc, covered) && coversOtherRoot(ctx, doc, covered)))
-        return PARTLY_COVERED;
-    return ofd_has_other_reading(ctx, doc) ? int(OTHER_READING) : 0;
+    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature)))
+        found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
+                ? OTHER_VERSION
+                : OTHER_DOCUMENT });
+    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
+        found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
+    if (ofd_has_other_reading(ctx, doc))
+        found->push_back({ OTHER_READING });
+    if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
+        found->push_back({ PARTS_OPEN, parts });
 }
 
 static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -328,11 +328,12 @@ static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *sig
     ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
     ofd_provider none(nullptr);
     ofd_covered_parts covered;
-    const int code = ofd_check_references(ctx, doc, &none, signature->path,
+    kw_findings found;
+    ofd_check_references(ctx, doc, &none, signature->path,
         fz_xml_find_down(fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References"),
-        &covered);
+        &covered, &found);
     ofd_drop_entry(ctx, entry);
-    return !code || code == SIGN_PROVIDER_FAILED; // when in doubt, it does
+    return !kw_any_wrong(found); // when in doubt, it does
 }
 
 bool ofd_is_held(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)

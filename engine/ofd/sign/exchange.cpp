@@ -1,5 +1,6 @@
 #include "engine/ofd/sign/exchange.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/sign/signature_entry.h"
 
@@ -93,92 +94,53 @@ int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes blo
 
 // ---- zip files ----
 
-static int writeZip(fz_context *ctx, fz_buffer *const parts[3], fz_buffer *zip)
+static void writeZip(fz_context *ctx, const Files *files, fz_output *out)
 {
-    fz_output *out = nullptr;
-    ofd_zip_writer *writer = nullptr;
-    int code = 0;
-    fz_var(out);
-    fz_var(writer);
-    fz_var(code);
-    fz_try(ctx)
-    {
-        out = fz_new_output_with_buffer(ctx, zip);
-        writer = ofd_new_zip_writer(ctx, out);
+    kw_with(ctx, ofd_new_zip_writer(ctx, out), ofd_drop_zip_writer, [=](ofd_zip_writer *writer) {
         for (int i = 0; i < 3; ++i)
-            ofd_write_zip_entry(ctx, writer, names[i], parts[i]);
+            kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
+                [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
         ofd_close_zip_writer(ctx, writer, nullptr);
-        fz_close_output(ctx, out);
-    }
-    fz_always(ctx)
-    {
-        ofd_drop_zip_writer(ctx, writer);
-        fz_drop_output(ctx, out);
-    }
-    fz_catch(ctx) code = ofd_caught(ctx);
-    return code;
+    });
+    fz_close_output(ctx, out);
 }
 
 int ofd_export_signature_zip(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip)
 {
-    Files files;
-    int code = collect(ctx, doc, signature, &files);
-    if (code)
+    return kw_with_new<Files>(ctx, [=](Files *files) {
+        const int code = collect(ctx, doc, signature, files);
+        if (!code)
+            kw_with(ctx, fz_new_buffer(ctx, 0), fz_drop_buffer, [=](fz_buffer *bytes) {
+                kw_with(ctx, fz_new_output_with_buffer(ctx, bytes), fz_drop_output,
+                    [=](fz_output *out) { writeZip(ctx, files, out); });
+                zip->assign(reinterpret_cast<char *>(bytes->data), bytes->len);
+            });
         return code;
-    fz_buffer *parts[3], *buffer = ofd_new_bytes(ctx, "");
-    for (int i = 0; i < 3; ++i)
-        parts[i] = ofd_new_bytes(ctx, files.bytes[i]);
-    code = buffer && parts[0] && parts[1] && parts[2] ? writeZip(ctx, parts, buffer)
-                                                      : int(OFD_ERROR_RESOURCE);
-    for (fz_buffer *part : parts)
-        fz_drop_buffer(ctx, part);
-    const std::string written = ofd_take_content(ctx, buffer);
-    if (!code)
-        *zip = written;
-    return code;
+    });
 }
 
-static fz_archive *openZip(fz_context *ctx, fz_buffer *bytes)
+// False when there is anything else.
+static bool readZip(fz_context *ctx, fz_archive *archive, Files *files)
 {
-    fz_stream *stream = nullptr;
-    fz_archive *archive = nullptr;
-    fz_var(stream);
-    fz_var(archive);
-    fz_try(ctx)
-    {
-        stream = fz_open_buffer(ctx, bytes);
-        archive = ofd_open_zip_archive_with_stream(ctx, stream);
+    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
+        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
+        std::string *file = entry ? fileNamed(files, entry->name) : nullptr;
+        if (!file)
+            return false;
+        *file = ofd_take_content(ctx, fz_read_archive_entry(ctx, archive, entry->name.c_str()));
     }
-    fz_always(ctx) fz_drop_stream(ctx, stream);
-    fz_catch(ctx) archive = nullptr;
-    return archive;
-}
-
-static fz_buffer *readFile(fz_context *ctx, fz_archive *archive, const char *name)
-{
-    fz_buffer *bytes = nullptr;
-    fz_var(bytes);
-    fz_try(ctx) bytes = fz_read_archive_entry(ctx, archive, name);
-    fz_catch(ctx) bytes = nullptr;
-    return bytes;
+    return true;
 }
 
 int ofd_import_signature_zip(fz_context *ctx, ofd_document *doc, der_bytes zip)
 {
-    fz_buffer *buffer = ofd_new_bytes(ctx, zip.text());
-    fz_archive *archive = buffer ? openZip(ctx, buffer) : nullptr;
-    Files files;
-    bool known = archive != nullptr;
-    const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
-    for (int i = 0; known && i < count; ++i) {
-        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-        std::string *file = entry ? fileNamed(&files, entry->name) : nullptr;
-        if (file)
-            *file = ofd_take_content(ctx, readFile(ctx, archive, entry->name.c_str()));
-        known = file && !file->empty();
-    }
-    fz_drop_archive(ctx, archive);
-    fz_drop_buffer(ctx, buffer);
-    return known ? add(ctx, doc, files) : int(OFD_ERROR_ARGUMENT);
+    return kw_with_new<Files>(ctx, [=](Files *files) {
+        const bool known = kw_with(
+            ctx, fz_open_memory(ctx, zip.data, zip.size), fz_drop_stream, [=](fz_stream *stream) {
+                return kw_with(ctx, ofd_open_zip_archive_with_stream(ctx, stream), fz_drop_archive,
+                    [=](fz_archive *archive) { return readZip(ctx, archive, files); });
+            });
+        return known ? add(ctx, doc, *files) : int(OFD_ERROR_ARGUMENT);
+    });
 }

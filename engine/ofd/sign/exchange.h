@@ -10,7 +10,7 @@ int ofd_export_signature_files(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *block);
 int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes block);
 
-// As a zip file.
+// As a zip file. These may raise.
 int ofd_export_signature_zip(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip);
 int ofd_import_signature_zip(fz_context *ctx, ofd_document *doc, der_bytes zip);

@@ -10,6 +10,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/seal_picture.h"
+#include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/save.h"
 
 #include <algorithm>
@@ -110,47 +111,6 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
     ofd_drop_entry(ctx, entry);
 }
 
-// The pictures get a resource file of their own. Answers null when no seal has one. A copy that lacked a seal
-// would not be one: it fails instead.
-static ofd_xml *addPictures(
-    fz_context *ctx, ofd_document *doc, const std::string &folder, bool gray, int *code)
-{
-    ofd_xml *root = ofd_new_root(ctx, "Res");
-    kw_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
-    ofd_xml *list = kw_xml_append_child(ctx, root, "MultiMedias", nullptr);
-    for (ofd_signature *signature : doc->signatures) {
-        if (signature->plain || signature->stamps.empty() || signature->by_annot)
-            continue;
-        fz_buffer *png = pngOf(ctx, ofd_seal_picture(ctx, doc, signature), gray);
-        const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG;
-        if (!png && (crossed || signature->value_state == VALUE_MISSING)) {
-            for (const ofd_page_signature &stamp : signature->stamps)
-                addSeal(ctx, doc, stamp, 0, gray, crossed, !crossed);
-            continue;
-        }
-        if (!png && !gray) // nor does the document show any
-            continue;
-        if (!png) {
-            *code = OFD_ERROR_RESOURCE;
-            break;
-        }
-        const int id = ofd_take_unit_id(ctx, doc);
-        const std::string path = ofd_free_part(ctx, doc, folder + "/Seal_" + std::to_string(id) + ".png"),
-                          name = path.substr(path.rfind('/') + 1);
-        ofd_xml *media = kw_xml_append_child(ctx, list, "MultiMedia",
-            kw_xml_new_attribute_list(
-                ctx, 3, "ID", std::to_string(id).c_str(), "Type", "Image", "Format", "PNG"));
-        kw_xml_set_text(ctx, kw_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
-        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, path.c_str(), png));
-        for (const ofd_page_signature &stamp : signature->stamps)
-            addSeal(ctx, doc, stamp, id, gray, crossed, signature->doubtful);
-    }
-    if (fz_xml_down(list))
-        return root;
-    kw_drop_xml_tree(ctx, root);
-    return nullptr;
-}
-
 int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_document *judged, bool gray)
 {
     // What was found there has no signature here that could tell.
@@ -160,21 +120,24 @@ int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_documen
                 signature->crossed = own->crossed;
                 signature->doubtful = own->doubtful;
             }
-    const int number = ofd_take_unit_id(ctx, doc);
-    const std::string folder = doc->active->folder + "Res/Seals_" + std::to_string(number),
-                      path = ofd_free_part(ctx, doc, folder + ".xml");
     for (const ofd_signature *own : judged->signatures) // an annotation goes on showing it
         if (own->by_annot && (own->crossed || own->doubtful))
             addSeal(ctx, doc, own->stamps.front(), 0, gray, own->crossed, own->doubtful);
-    int code = 0;
-    ofd_xml *pictures = addPictures(ctx, doc, folder, gray, &code);
-    if (code)
-        kw_drop_xml_tree(ctx, pictures);
-    else if (pictures) {
-        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), pictures));
-        code = ofd_add_res_file(ctx, doc, "PublicRes", path);
-        code = code ? code : ofd_update_max_unit_id(ctx, doc);
+    for (ofd_signature *signature : doc->signatures) {
+        if (signature->plain || signature->stamps.empty() || signature->by_annot)
+            continue;
+        fz_buffer *png = pngOf(ctx, ofd_seal_picture(ctx, doc, signature), gray);
+        const int picture = png ? ofd_add_image_resource(ctx, doc, png) : 0;
+        fz_drop_buffer(ctx, png);
+        const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG,
+                   marked = crossed || signature->value_state == VALUE_MISSING;
+        if (picture < 0 || (!picture && !marked && gray)) // a copy that lacked a seal would not be one
+            return OFD_ERROR_RESOURCE;
+        for (const ofd_page_signature &stamp : signature->stamps)
+            if (picture || marked) // else the document shows none either
+                addSeal(ctx, doc, stamp, picture, gray, crossed, picture ? signature->doubtful : !crossed);
     }
+    const int code = ofd_update_max_unit_id(ctx, doc);
     return code || doc->signatures.empty() ? code : ofd_clear_signatures(ctx, doc);
 }
 

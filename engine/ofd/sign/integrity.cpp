@@ -126,7 +126,7 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     if (!entry)
         return OFD_ERROR_NO_PART;
     int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3_oid);
-    if (ofd_is_wrong(code))
+    if (kw_is_wrong(code))
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
     else if (const int changed = ofd_verify_filelist(ctx, doc, entry->xml)) {
         code = changed;

@@ -34,39 +34,48 @@ static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
     return fix && ofd_page_number_from_id(doc, fix->id) == number ? fix : nullptr;
 }
 
-bool ofd_is_fraction(const ofd_stamp_request &request)
+ofd_sheets ofd_package_sheets(fz_context *ctx, ofd_document *doc)
 {
-    return request.x > 0 && request.x < 1 && request.y > 0 && request.y < 1;
+    ofd_sheets sheets;
+    sheets.count = int(doc->pages.size());
+    sheets.box = [=](int number, bool own) {
+        const fixpage *fix = findPage(ctx, doc, number);
+        const fz_rect box = fix ? ofd_box_rect(fix->boxes[BOX_PHYSICAL]) : fz_empty_rect;
+        return own || !fix ? box : fz_transform_rect(box, fix->matrix);
+    };
+    sheets.stamp = [=](int number, ofd_box place, bool own) -> ofd_page_signature {
+        const fixpage *fix = ofd_find_page(doc, number);
+        if (!own) { // on a turned page it turns with the content
+            const fz_point centre = fz_transform_point(
+                { place.x + place.w / 2, place.y + place.h / 2 }, fz_invert_matrix(fix->matrix));
+            place.x = centre.x - place.w / 2;
+            place.y = centre.y - place.h / 2;
+        }
+        return { nullptr, fix->id, place, { 0, 0, place.w, place.h } };
+    };
+    sheets.text = [=](int number) { return ofd_read_text_of_page(ctx, doc, number); };
+    return sheets;
 }
 
-// A seal of this size around a point of the page as it is shown. On a turned page it turns with the content.
-static ofd_page_signature stampAround(const fixpage *fix, fz_point centre, const ofd_stamp_request &request)
-{
-    const fz_point own = fz_transform_point(centre, fz_invert_matrix(fix->matrix));
-    const ofd_box box = { own.x - request.width / 2, own.y - request.height / 2, request.width,
-        request.height };
-    return { nullptr, fix->id, box, { 0, 0, request.width, request.height } };
-}
-
-float ofd_clamped_start(float start, float length, float size)
+// Within 0 to size; a longer seal ends at the page's end.
+static float clampedStart(float start, float length, float size)
 {
     return std::min(std::max(start, 0.f), size - length);
 }
 
 ofd_stamp_list ofd_place_on_pages(
-    fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request, const std::vector<int> &pages)
+    const ofd_sheets &sheets, const ofd_stamp_request &request, const std::vector<int> &pages)
 {
+    const bool isFraction = request.x > 0 && request.x < 1 && request.y > 0 && request.y < 1;
     ofd_stamp_list stamps;
-    for (const int number : pages) {
-        const fixpage *fix = findPage(ctx, doc, number);
-        if (!fix)
-            continue;
-        const fz_rect shown = fz_transform_rect(ofd_box_rect(fix->boxes[BOX_PHYSICAL]), fix->matrix);
-        const float x = ofd_is_fraction(request) ? shown.x1 * request.x : request.x;
-        const float y = ofd_is_fraction(request) ? shown.y1 * request.y : request.y;
-        const fz_point centre = { ofd_clamped_start(x, request.width, shown.x1) + request.width / 2,
-            ofd_clamped_start(y, request.height, shown.y1) + request.height / 2 };
-        stamps.push_back(stampAround(fix, centre, request));
+    for (const int page : pages) {
+        const fz_rect shown = sheets.box(page, false);
+        const float x = isFraction ? shown.x1 * request.x : request.x,
+                    y = isFraction ? shown.y1 * request.y : request.y;
+        const ofd_box place = { clampedStart(x, request.width, shown.x1),
+            clampedStart(y, request.height, shown.y1), request.width, request.height };
+        if (!fz_is_empty_rect(shown))
+            stamps.push_back(sheets.stamp(page, place, false));
     }
     return stamps;
 }
@@ -91,7 +100,14 @@ static bool parseRatios(const std::string &text, std::map<int, float> *ratios)
     return !ratios->empty();
 }
 
-static std::vector<ofd_seal_part> partsOf(
+struct SealPart {
+    int page;
+    float share; // of the seal's width
+    bool left;   // at the page's left edge
+};
+
+// One part after another of each seal.
+static std::vector<SealPart> partsOf(
     const ofd_cross_page &cross, int pageCount, const std::map<int, float> &ratios)
 {
     std::vector<int> pages;
@@ -101,7 +117,7 @@ static std::vector<ofd_seal_part> partsOf(
             pages.push_back(page);
     const int count = int(pages.size());
     const float first = cross.first_ratio;
-    std::vector<ofd_seal_part> parts;
+    std::vector<SealPart> parts;
     if (cross.style == 5) {
         for (const auto &[page, ratio] : ratios)
             if (page >= 1 && page <= pageCount)
@@ -136,15 +152,26 @@ static std::vector<ofd_seal_part> partsOf(
     return parts;
 }
 
-bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_seal_part> *parts)
+bool ofd_place_cross_page(const ofd_sheets &sheets, const ofd_stamp_request &request,
+    const ofd_cross_page &cross, ofd_stamp_list *stamps)
 {
     std::map<int, float> ratios;
     if (cross.style == 5 && !parseRatios(cross.page_ratios, &ratios))
         return false;
-    *parts = partsOf(cross, page_count, ratios);
-    float offset = 0;
-    for (ofd_seal_part &part : *parts) {
-        part.offset = offset;
+    const float w = request.width, h = request.height;
+    float offset = 0; // the share of the seal that earlier pages show
+    for (const SealPart &part : partsOf(cross, sheets.count, ratios)) {
+        const fz_rect sheet = sheets.box(part.page, true);
+        const float height = sheet.y1 - sheet.y0,
+                    centre = request.y > 0 && request.y < 1 ? height * request.y : request.y,
+                    x = part.left ? sheet.x0 - offset * w : sheet.x1 - (offset + part.share) * w;
+        if (!fz_is_empty_rect(sheet) && part.share > 0) {
+            stamps->push_back(sheets.stamp(
+                part.page, { x, sheet.y0 + clampedStart(centre - h / 2, h, height), w, h }, true));
+            ofd_box &clip = stamps->back().clip;
+            clip.x = offset * clip.w;
+            clip.w *= part.share;
+        }
         offset += part.share;
         if (offset > 1 - 1e-4f)
             offset = 0;
@@ -152,33 +179,10 @@ bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_s
     return true;
 }
 
-bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
-    const ofd_cross_page &cross, ofd_stamp_list *stamps)
-{
-    std::vector<ofd_seal_part> parts;
-    if (!ofd_cut_seal(cross, int(doc->pages.size()), &parts))
-        return false;
-    for (const ofd_seal_part &part : parts) {
-        const fixpage *fix = findPage(ctx, doc, part.page);
-        if (!fix)
-            continue;
-        // The sheets' own edges, whichever way a page is turned for reading.
-        const ofd_box &page = fix->boxes[BOX_PHYSICAL];
-        const float w = request.width, h = request.height;
-        const float centre = request.y > 0 && request.y < 1 ? page.h * request.y : request.y;
-        ofd_box box = { page.x + page.w - (part.offset + part.share) * w,
-            page.y + ofd_clamped_start(centre - h / 2, h, page.h), w, h };
-        if (part.left)
-            box.x = page.x - part.offset * w;
-        if (part.share > 0)
-            stamps->push_back({ nullptr, fix->id, box, { part.offset * w, 0, part.share * w, h } });
-    }
-    return true;
-}
-
 // ---- keywords ----
 
-fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match)
+// The hit's first line: a keyword may run on to the next one.
+static fz_rect boxOf(const kwpw_text *text, const ofd_text_match &match)
 {
     const kwpw_char &first = text->chars[size_t(match.first)];
     const bool vertical = ofd_text_turn(&first) % 2 != 0;
@@ -192,24 +196,25 @@ fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match)
     return all;
 }
 
-ofd_stamp_list ofd_place_on_keyword(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
+ofd_stamp_list ofd_place_on_keyword(const ofd_sheets &sheets, const ofd_stamp_request &request,
     const std::string &keyword, const std::vector<int> &pages, bool first_only)
 {
     ofd_stamp_list stamps;
-    for (const int number : pages) {
-        const fixpage *fix = findPage(ctx, doc, number);
-        kwpw_text *text = fix && !keyword.empty() ? ofd_read_text_of_page(ctx, doc, number) : nullptr;
+    for (const int page : pages) {
+        if (first_only && !stamps.empty())
+            break;
+        kwpw_text *text = fz_is_empty_rect(sheets.box(page, false)) ? nullptr : sheets.text(page);
         if (!text)
             continue;
         for (const ofd_text_match &match : ofd_find_in_text(text, keyword.c_str(), true, true)) {
-            if (first_only && !stamps.empty())
-                break;
-            const fz_rect box = ofd_match_box(text, match);
-            stamps.push_back(stampAround(fix, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }, request));
+            const fz_rect box = boxOf(text, match);
+            if (!first_only || stamps.empty())
+                stamps.push_back(sheets.stamp(page,
+                    { (box.x0 + box.x1 - request.width) / 2, (box.y0 + box.y1 - request.height) / 2,
+                        request.width, request.height },
+                    false));
         }
         ofd_page_drop_text(text);
-        if (first_only && !stamps.empty())
-            break;
     }
     return stamps;
 }

@@ -5,6 +5,8 @@
 #include "engine/ofd/sign/signatures.h"
 #include "engine/records/find.h"
 
+#include <functional>
+
 // A seal cut over the edges of several pages.
 struct ofd_cross_page {
     int side = 0;  // 0 all pages, 1 odd, 2 even
@@ -23,30 +25,25 @@ struct ofd_stamp_request {
 
 using ofd_stamp_list = std::vector<ofd_page_signature>; // without owner
 
+// The pages of a document, in millimetres; nothing here raises.
+struct ofd_sheets {
+    int count = 0;
+    // As the page is shown, from its top left corner; `own`: by the sheet's edges, whichever way it is turned
+    // for reading. Empty where no seal can stand.
+    std::function<fz_rect(int page, bool own)> box;
+    std::function<ofd_page_signature(int page, ofd_box place, bool own)> stamp;
+    std::function<kwpw_text *(int page)> text; // null when it cannot be read
+};
+ofd_sheets ofd_package_sheets(fz_context *ctx, ofd_document *doc);
+
 // The top left corner at that place of each page, moved so that the seal lies on the page.
 ofd_stamp_list ofd_place_on_pages(
-    fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request, const std::vector<int> &pages);
+    const ofd_sheets &sheets, const ofd_stamp_request &request, const std::vector<int> &pages);
 // request.y is the seal's centre. False when page_ratios cannot be read.
-bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
+bool ofd_place_cross_page(const ofd_sheets &sheets, const ofd_stamp_request &request,
     const ofd_cross_page &cross, ofd_stamp_list *stamps);
 // Centred on what is found; with first_only on the first hit alone.
-ofd_stamp_list ofd_place_on_keyword(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
+ofd_stamp_list ofd_place_on_keyword(const ofd_sheets &sheets, const ofd_stamp_request &request,
     const std::string &keyword, const std::vector<int> &pages, bool first_only);
-
-// ---- what PDF documents share ----
-
-struct ofd_seal_part {
-    int page;
-    float share;      // of the seal's width
-    bool left;        // at the page's left edge
-    float offset = 0; // the share of the seal that earlier pages show
-};
-// One part after another of each seal. False when page_ratios cannot be read.
-bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_seal_part> *parts);
-bool ofd_is_fraction(const ofd_stamp_request &request);
-// Within 0 to size; a longer seal ends at the page's end.
-float ofd_clamped_start(float start, float length, float size);
-// The hit's first line: a keyword may run on to the next one.
-fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match);
 
 #endif

@@ -16,6 +16,7 @@
 // other, and take a session.
 #define ENTRY(name) (table ? table->name : nullptr)
 
+static const char unknownSigner[] = "签章有效，证书有效性未知";
 static const int answerLimit = 256 << 20;
 static const unsigned unsupported = 0x0D003011, cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
@@ -99,6 +100,16 @@ int ofd_provider::missing()
 {
     message = table ? "签章组件不支持该操作" : "没有签章组件";
     return SIGN_PROVIDER_FAILED;
+}
+
+// That speaks against no seal.
+int ofd_provider::cannot_verify()
+{
+    refuses_signer = false;
+    missing();
+    if (!table) // nobody says whom to trust
+        message = unknownSigner;
+    return table ? int(SES_UNSUPPORTED) : int(SIGN_UNKNOWN_SIGNER);
 }
 
 // Asks for the length, then for the bytes.
@@ -224,10 +235,8 @@ int ofd_provider::raw_sign(const std::string &certificate_id, const std::string 
 int ofd_provider::verify(const std::string &seal, const std::string &property, const std::string &digest,
     const std::string &method, const std::string &time, const std::string &signed_value, int online)
 {
-    if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify)) {
-        missing();
-        return SES_UNSUPPORTED; // that speaks against no seal
-    }
+    if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify))
+        return cannot_verify();
     const int code = table->OES_Verify
         ? table->OES_Verify(
             IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
@@ -237,11 +246,9 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
 
 int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
 {
+    if (!ENTRY(OESV4_Verify))
+        return cannot_verify();
     refuses_signer = false;
-    if (!ENTRY(OESV4_Verify)) {
-        missing();
-        return SES_UNSUPPORTED;
-    }
     const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
     return code ? refused(code) : 0;
 }
@@ -281,7 +288,7 @@ int ofd_provider::check_certificate(
 {
     *words = !table                   ? "OES加载失败,证书有效性未知"
         : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
-                                      : "签章有效，证书有效性未知";
+                                      : unknownSigner;
     std::string refusal, doubt;
     const auto ask = [&](const trust_question &question) {
         std::string said;
@@ -307,6 +314,8 @@ int ofd_provider::check_certificate(
         *words = answer == TRUST_UNSURE_REVOKED ? doubt : refusal + "。" + trust_unproven_time;
         return SIGN_IN_DOUBT;
     }
+    if (answer == TRUST_NOT_FOR_SIGNING)
+        refusal = "证书不能用于签署文档";
     const x509_ptr read = x509_read(der_from(certificate));
     const bool isOpen = !trust_is_refused(answer);
     if (isOpen && (!read || x509_valid_at(read.get(), time.stated)))
@@ -333,15 +342,20 @@ static bool hidesName(const std::string &certificate)
     });
 }
 
-int ofd_provider::look_again(int code, const std::string &certificate, int64_t stated)
+void ofd_provider::look_again(const std::string &certificate, int64_t stated, kw_findings *found)
 {
-    if (code && code != SIGN_UNKNOWN_SIGNER)
-        return code;
     if (ses_is_future(stated))
-        message = TRUST_FUTURE_TEXT;
-    else if (!code && hidesName(certificate))
-        message = "签章有效，但签章者证书的名称含有不可见的字符，签章者可能不是看上去的那个人。";
-    else
-        return code;
-    return SIGN_IN_DOUBT;
+        found->push_back({ SIGN_IN_DOUBT, TRUST_FUTURE_TEXT });
+    if (hidesName(certificate))
+        found->push_back({ SIGN_IN_DOUBT,
+            "签章有效，但签章者证书的名称含有不可见的字符，签章者可能不是看上去的那个人。" });
+}
+
+void ofd_provider::judge_signer(const std::string &certificate, const certificate_list &carried,
+    signing_time time, int64_t stated, kw_findings *found)
+{
+    std::string words;
+    const int code = check_certificate(certificate, carried, time, &words);
+    found->push_back({ code ? code : int(SIGNER_TRUSTED), code ? words : "" });
+    look_again(certificate, stated, found);
 }

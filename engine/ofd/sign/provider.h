@@ -4,18 +4,13 @@
 
 #include "crypto/certificate_fields.h"
 #include "crypto/trust.h"
+#include "engine/records/findings.h"
 #include "engine/table/oes_entries.h"
 
 #include <cstdint>
 #include <string>
 
-enum {
-    SIGN_CANCELLED = 14,        // the user broke off at the provider
-    SIGN_PROVIDER_FAILED = 106, // its words are in message
-    SIGN_NO_ANSWER = 107,       // the provider hangs; this says nothing about a signature
-    SIGN_UNKNOWN_SIGNER = 108,  // the certificate may be good or not
-    SIGN_IN_DOUBT = 109,        // for another reason, which is in message
-};
+enum { SIGN_CANCELLED = 14 }; // the user broke off at the provider; further codes: verdicts.def
 
 struct ofd_provider_info {
     std::string name, company, version;
@@ -63,9 +58,12 @@ struct ofd_provider {
         std::string words;
         return check_certificate(certificate, carried, time, &words) == 0;
     }
+    // Adds what that check finds of whoever signed at the stated time.
+    void judge_signer(const std::string &certificate, const certificate_list &carried, signing_time time,
+        int64_t stated, kw_findings *found);
     // What holds whoever has judged the signer: nobody signs in the future, or under a name that cannot be
-    // seen as it is. `code` is no refusal.
-    int look_again(int code, const std::string &certificate, int64_t stated);
+    // seen as it is.
+    void look_again(const std::string &certificate, int64_t stated, kw_findings *found);
 
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
@@ -74,6 +72,7 @@ private:
     int failed(int code, long *status = nullptr); // fetches its words
     int refused(int code);
     int missing(); // it has no such entry
+    int cannot_verify();
 };
 
 #endif

@@ -37,13 +37,21 @@ bool isInk(const fz_pixmap *seal, int x, int y)
 }
 
 // The part of the page, in millimetres, where the stamp shows. Empty when its page is gone.
-fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp)
+fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, const ses_seal &stated)
 {
     ofd_box page;
     const int number = ofd_stamp_page(doc, &stamp);
     if (number < 1 || ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &page))
         return fz_empty_rect;
-    return fz_intersect_rect(ofd_box_rect(ofd_stamp_shown_box(&stamp)), ofd_box_rect(page));
+    const fz_rect seal = ofd_box_rect(ofd_stamp_shown_box(&stamp)), sheet = ofd_box_rect(page);
+    fz_rect part = fz_intersect_rect(seal, sheet);
+    // Nobody misses what a whole page has no room for, unless the seal was made larger for it.
+    const float rounded = 1;
+    if (seal.x0 <= sheet.x0 && seal.x1 >= sheet.x1 && stamp.box.w < float(stated.width) + rounded)
+        part = { seal.x0, part.y0, seal.x1, part.y1 };
+    if (seal.y0 <= sheet.y0 && seal.y1 >= sheet.y1 && stamp.box.h < float(stated.height) + rounded)
+        part = { part.x0, seal.y0, part.x1, seal.y1 };
+    return part;
 }
 
 bool isReadable(const ofd_box &box, const ses_seal &seal)
@@ -70,7 +78,7 @@ bool countShown(fz_context *ctx, ofd_document *doc, const ofd_signature &signatu
     const ses_seal &stated, std::vector<int> *times)
 {
     for (const ofd_page_signature &stamp : signature.stamps) {
-        const fz_rect part = shownPart(ctx, doc, stamp);
+        const fz_rect part = shownPart(ctx, doc, stamp, stated);
         if (fz_is_empty_rect(part))
             continue;
         const fz_irect pixels = pixelsOf(stamp.box, part);
@@ -263,7 +271,10 @@ bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_requ
     if (!ses_read_seal(der_from(request.seal), &stated))
         return true; // nothing to be seen
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
-        return kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image,
-            [&](fz_image *picture) { return showsAlone(ctx, doc, &signature, picture, stated); });
+        return kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image, [&](fz_image *picture) {
+            return request.annot
+                ? isPictureOf(ctx, request.annot, picture, ofd_annot_get_boundary(request.annot, true))
+                : showsAlone(ctx, doc, &signature, picture, stated);
+        });
     }).value;
 }

@@ -44,9 +44,9 @@ struct ofd_signature {
     bool picture_read = false;
     ofd_value_state value_state = VALUE_UNKNOWN; // once the picture was read
 
-    // Of the last check: what it found, in words for the user, and kwpw_open_parts.
+    // Of the last check: what it found, what that means, in words for the user, and kwpw_open_parts.
+    kw_findings findings;
     std::string verdict;
-    std::string untold; // why a check did not come to its end
     int open_parts = 0;
     bool coverage_known = false; // all that it covers is as it was, and its value is good
     bool by_stranger = false;    // the value of somebody whom nobody here knows

@@ -18,80 +18,16 @@
 // The table hands them on under its own names.
 static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
-std::string ofd_signer_doubt_too(int code, const std::string &words)
+int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 {
-    return "另外，" + (code == SIGN_IN_DOUBT ? words : "无法在本机确认签章者的身份。");
-}
-
-const char *ofd_verify_text(int code)
-{
-    static const struct {
-        int code;
-        const char *text;
-    } texts[] = {
-        { 2, "文档页面被修改" },
-        { OFD_ERROR_NO_NODE, "签名描述文件不完整" },
-        { OFD_ERROR_NO_ENTRY, "签名没有保护任何文件" },
-        { OFD_ERROR_NO_PART, "签名文件或被保护的文件缺失" },
-        { KWPW_PART_CHANGED, "验证<ofd:Reference>失败" },
-        { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
-        { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
-        { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
-        { TEXT_COVERED, "签章有效，但不受该签章保护的批注遮盖了文档内容。" },
-        { OTHER_PICTURE, "签章有效，但页面上的图案不是这枚印章的图样。" },
-        { TWO_FACED, "签章有效，但有的内容打印出来或在其他程序中与屏幕上显示的不同。" },
-        { OTHER_READING, "签章有效，但文件有两种读法，所显示的内容可能与签章时不同。" },
-        { UNTOLD, "签章有效，但有的内容在本机无法检查。" },
-        { PART_LOCKED, "签章保护的部分页面已加密，输入口令打开后才能验证。" },
-        { WEAK_DIGEST,
-            "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
-        { SES_MALFORMED, "ASN.1 解析异常" },
-        { SES_BAD_TIMESTAMP, "时间戳验证失败" },
-        { SES_UNREADABLE_TIMESTAMP, "时间戳解析失败" },
-        { SES_UNTRUSTED, "证书验证失败" },
-        { SES_BAD_SIGNATURE, "签名值验证失败" },
-        { SES_UNSUPPORTED, "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。" },
-        { SES_EXPIRED, "证书过期" },
-        { SES_NOT_LISTED, "证书不匹配" },
-        { SES_BAD_SEAL, "印章验证失败" },
-        { SES_OUTSIDE_PERIOD, "签章时间过期" },
-        { SES_OTHER_DATA, "签名值不属于该文档" },
-        { SIGN_UNKNOWN_SIGNER, "签章有效，证书有效性未知" },
-    };
-    for (const auto &row : texts)
-        if (row.code == code)
-            return row.text;
-    return "";
-}
-
-bool ofd_is_wrong(int code)
-{
-    static const int others[] = { 0, PARTLY_COVERED, WEAK_DIGEST, TEXT_COVERED, OTHER_PICTURE, TWO_FACED,
-        OTHER_READING, UNTOLD, PART_LOCKED, OFD_ERROR_TRY_LATER, SIGN_NO_ANSWER, SES_UNSUPPORTED,
-        SIGN_UNKNOWN_SIGNER, SIGN_IN_DOUBT, NO_SIGNED_VALUE };
-    return std::find(std::begin(others), std::end(others), code) == std::end(others);
-}
-
-void ofd_keep_answer(ofd_signature *signature, int code)
-{
-    signature->judged = code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER;
-    signature->crossed = ofd_is_wrong(code);
+    const int code = kw_judge(&signature->findings, &signature->verdict);
+    signature->judged = kw_is_known(code);
+    signature->crossed = kw_is_wrong(code);
     signature->doubtful = code && signature->judged && !signature->crossed;
-}
-
-static std::string openPartsText(int open)
-{
-    std::vector<std::string> parts;
-    if (open & KWPW_OPEN_ANNOTATIONS)
-        parts.emplace_back("批注");
-    if (open & KWPW_OPEN_ATTACHMENTS)
-        parts.emplace_back("附件");
-    if (open & KWPW_OPEN_TAGS)
-        parts.emplace_back("语义标签");
-    std::string text;
-    for (size_t i = 0; i < parts.size(); ++i)
-        text += (i == 0 ? "" : i + 1 < parts.size() ? "、" : "和") + parts[i];
-    return text.empty() ? text : "签章有效。" + text + "不受该签章保护，可能是签章之后添加的。";
+    if (code)
+        fz_warn(ctx, "signature %d, code %d: %s", signature->id, code,
+            kw_list_findings(signature->findings).c_str());
+    return code;
 }
 
 // ---- the signed value ----
@@ -159,88 +95,88 @@ static int verifyPlainValue(ofd_provider *provider, const std::string &digest, c
 {
     signed_message message;
     const int code = provider->verify_plain(digest, value);
-    const bool other = !ofd_is_wrong(code) && signed_message_read(der_from(value), &message)
+    const bool other = !kw_is_wrong(code) && signed_message_read(der_from(value), &message)
         && signed_message_denies(message, der_from(digest));
     return other ? int(SES_OTHER_DATA) : code;
 }
 
-// Other programs sign the file itself, of which the provider knows the digest alone. Without such a signature
-// the answer stays what it was.
-static int verifyPlainFile(
-    ofd_provider *provider, const std::string &file, const std::string &value, int answer)
+// Other programs sign the file itself, of which the provider knows the digest alone.
+static bool signsFile(const signed_message &message, const std::string &file)
 {
+    return message.signers.size() == 1
+        && signed_message_verify(message, message.signers.front(), source_of(der_from(file)));
+}
+
+static void judgePlainValue(ofd_provider *provider, const std::string &digest, const std::string &file,
+    const std::string &value, kw_findings *found)
+{
+    const int code = verifyPlainValue(provider, digest, value);
     signed_message message;
-    if (provider->refuses_signer || !signed_message_read(der_from(value), &message)
-        || message.signers.size() != 1
-        || !signed_message_verify(message, message.signers.front(), source_of(der_from(file))))
-        return answer;
+    if (!signed_message_read(der_from(value), &message)) {
+        found->push_back({ code, provider->message });
+        return;
+    }
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
     const int64_t stated = message_signing_time(signer);
-    provider->message.clear();
+    if (!kw_is_wrong(code) || provider->refuses_signer || !signsFile(message, file)) {
+        if (code)
+            found->push_back({ code, provider->message });
+        provider->look_again(x509_write(certificate.get()), stated, found);
+        return;
+    }
     if (!x509_is_for_signing(certificate.get()))
-        return SES_UNTRUSTED;
+        found->push_back({ SES_UNTRUSTED });
     timestamp_info stamp;
     const der_bytes token = message_timestamp(signer);
     const int state = token ? timestamp_verify(token, signer.signature, &stamp, stated) : 1;
     const bool proven = ofd_judge_timestamp(provider, state, stamp) == SES_VALID;
-    std::string words;
-    const int code = provider->check_certificate(x509_write(certificate.get()),
-        signed_message_certificates(message),
+    provider->judge_signer(x509_write(certificate.get()), signed_message_certificates(message),
         proven ? signing_time(stamp.time, stamp.time) : signing_time(stated ? stated : ::time(nullptr)),
-        &words);
-    if (code && code != SIGN_UNKNOWN_SIGNER)
-        provider->message = words;
-    return code;
+        stated, found);
 }
 
-static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const ofd_signature &signature, const ofd_signature_files &files, ofd_xml *info, int online)
+static void judgeSealedValue(ofd_provider *provider, const std::string &digest,
+    const ofd_signature_files &files, int online, kw_findings *found)
 {
-    if (!info)
-        return OFD_ERROR_NO_NODE;
-    if (files.signed_value_path.empty())
-        return NO_SIGNED_VALUE;
-    if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
-        return OFD_ERROR_NO_PART;
-    std::string digest;
-    int code = ofd_digest_part(
-        ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
-    if (code)
-        return code;
-    if (signature.plain && !provider->table)
-        return SIGN_UNKNOWN_SIGNER;
-    if (signature.plain) {
-        signed_message message;
-        code = verifyPlainValue(provider, digest, files.signed_value);
-        if (ofd_is_wrong(code))
-            code = verifyPlainFile(
-                provider, ofd_read_part(ctx, doc, signature.path), files.signed_value, code);
-        if (ofd_is_wrong(code) || !signed_message_read(der_from(files.signed_value), &message))
-            return code;
-        const message_signer &signer = message.signers.front();
-        return provider->look_again(code, x509_write(signed_message_certificate(message, signer).get()),
-            message_signing_time(signer));
-    }
-
     ses_signature value; // it has the method and the time, too, which need not be told beside it
     ses_read_signature(der_from(files.signed_value), &value);
     const std::string method = files.sign_method.empty() ? der_oid_text(value.method) : files.sign_method;
     const std::string time = files.date_time.empty() ? der_time_text(value.time) : files.date_time;
-    code = provider->table // else nobody says whom to trust
-        ? provider->verify(files.seal, value.property.text(), digest, method.empty() ? sm2_with_sm3 : method,
-            time, files.signed_value, online)
-        : int(SIGN_UNKNOWN_SIGNER);
-    if (ofd_is_wrong(code))
-        return code;
+    const int code = provider->verify(files.seal, value.property.text(), digest,
+        method.empty() ? sm2_with_sm3 : method, time, files.signed_value, online);
+    if (code)
+        found->push_back({ code, provider->message });
+    if (kw_is_wrong(code))
+        return;
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
     const int other = ofd_match_signed_value(files, digest),
               fault = code == SIGN_UNKNOWN_SIGNER ? ses_verify(value, der_from(digest)) : int(SES_VALID);
-    return other ? other
-        : fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD
-        ? fault
-        : provider->look_again(code, value.signer.text(), value.time);
+    if (other || fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD)
+        found->push_back({ other ? other : fault });
+    provider->look_again(value.signer.text(), value.time, found);
+}
+
+static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
+    const ofd_signature &signature, const ofd_signature_files &files, int online, kw_findings *found)
+{
+    std::string digest;
+    const int code = files.signed_value_path.empty() ? int(NO_SIGNED_VALUE)
+        : files.signed_value.empty() || (!signature.plain && files.seal.empty())
+        ? int(OFD_ERROR_NO_PART)
+        : ofd_digest_part(
+            ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
+    if (code) // the digest may be one that nobody here knows
+        found->push_back({ code == SIGN_PROVIDER_FAILED ? int(SES_UNSUPPORTED) : code });
+    else if (!signature.plain)
+        judgeSealedValue(provider, digest, files, online, found);
+    else
+        judgePlainValue(provider, digest, ofd_read_part(ctx, doc, signature.path), files.signed_value, found);
+    // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
+    if (!signature.plain && !kw_any_wrong(*found)
+        && ofd_judge_value(ctx, doc, signature, files) == VALUE_WRONG)
+        found->push_back({ SES_BAD_SIGNATURE });
 }
 
 static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &covered)
@@ -254,58 +190,50 @@ static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &co
                     && signed_message_is_weak(message, message.signers.front()));
 }
 
-static int judgeLooks(
+static void judgeLooks(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
-    const auto judge = [signature](bool found, const char *untold, int code, const char *question) {
-        if (untold)
-            signature->untold = kw_untold_text(untold, question);
-        return untold ? int(UNTOLD) : found ? code : 0;
+    kw_findings *found = &signature->findings;
+    const auto judge = [found](const ofd_found_page &page, int code, const char *question) {
+        if (page.untold)
+            found->push_back(kw_untold(page.untold, question));
+        else if (page.number)
+            found->push_back({ code, "", kw_page_place(page.number) });
     };
-    const ofd_found_page covered = ofd_find_covered_page(ctx, doc, signature);
-    int code = judge(covered.number, covered.untold, TEXT_COVERED, "批注是否遮盖了文档内容");
-    if (!code && !signature->plain) {
+    judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
+    if (!signature->plain) {
         const kw_finding<bool> seal = ofd_shows_seal(ctx, doc, signature, files);
-        code = judge(!seal.value, seal.untold, OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
+        if (seal.untold)
+            found->push_back(kw_untold(seal.untold, "页面上的图案是不是这枚印章的图样"));
+        else if (!seal.value)
+            found->push_back({ OTHER_PICTURE });
     }
-    if (code)
-        return code;
-    const ofd_found_page other = ofd_find_two_faced_page(ctx, doc, signature);
-    return judge(other.number, other.untold, TWO_FACED, "打印的内容与屏幕上显示的是否相同");
+    judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
-static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
+// Nothing speaks against it but what the signer's check leaves open.
+static bool isOpen(const kw_findings &found)
+{
+    return std::all_of(found.begin(), found.end(),
+        [](const kw_found &each) { return each.code == SIGN_UNKNOWN_SIGNER || each.code == SIGN_IN_DOUBT; });
+}
+
+static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
     const ofd_signature_files &files, ofd_xml *signature_xml, int online)
 {
-    ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
+    kw_findings *found = &signature->findings;
     ofd_covered_parts covered;
-    int parts = ofd_check_references(
-        ctx, doc, provider, signature->path, fz_xml_find_down(info, "References"), &covered);
-    int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
-    // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
-    const bool isFalse = !signature->plain && ofd_judge_value(ctx, doc, *signature, files) == VALUE_WRONG;
-    if (isFalse && !ofd_is_wrong(value)) {
-        value = SES_BAD_SIGNATURE;
-        provider->message.clear();
-    }
-    if (parts == SIGN_PROVIDER_FAILED) // the digest is one that nobody here knows
-        parts = isFalse ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
-    if (parts == PART_LOCKED && ofd_is_wrong(value))
-        parts = 0;
-    const bool isOpen = !parts && (!value || value == SIGN_UNKNOWN_SIGNER || value == SIGN_IN_DOUBT);
-    int code = isOpen ? ofd_judge_coverage(ctx, doc, covered, signature) : parts;
-    if (isOpen && !code)
-        code = judgeLooks(ctx, doc, signature, files);
-    signature->by_stranger = isOpen && value;
-    if ((!code || code == PARTLY_COVERED) && isOpen && isWeak(files, covered))
-        code = WEAK_DIGEST;
-    if (code) // the provider spoke of the value
-        provider->message = isOpen && value ? (code == UNTOLD ? signature->untold : ofd_verify_text(code))
-                + ofd_signer_doubt_too(value, provider->message)
-                                            : "";
-    if (code == OTHER_DOCUMENT && ofd_covers_other_version(ctx, doc, covered))
-        provider->message = "该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。";
-    return code ? code : value;
+    ofd_check_references(ctx, doc, provider, signature->path,
+        fz_xml_find_down(fz_xml_find_down(signature_xml, "SignedInfo"), "References"), &covered, found);
+    judgeValue(ctx, doc, provider, *signature, files, online, found);
+    signature->by_stranger = isOpen(*found) && !found->empty();
+    if (!isOpen(*found))
+        return;
+    ofd_judge_coverage(ctx, doc, covered, signature);
+    if (!kw_any_wrong(*found))
+        judgeLooks(ctx, doc, signature, files);
+    if (isWeak(files, covered))
+        found->push_back({ WEAK_DIGEST });
 }
 
 // ---- what the value says ----
@@ -370,29 +298,22 @@ int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provide
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
 {
+    signature->findings.clear();
     signature->open_parts = 0;
     signature->coverage_known = false;
     signature->open_annotations.clear();
-    signature->timestamp_state = -1;
     ofd_signature_files files;
     ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
-    int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
-                                : ofd_read_signature_files(ctx, doc, entry, &files);
-    code = code ? code : verify(ctx, doc, provider, signature, files, entry->xml, online);
+    if (const int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
+                                          : ofd_read_signature_files(ctx, doc, entry, &files))
+        signature->findings.push_back({ code });
+    else
+        verify(ctx, doc, provider, signature, files, entry->xml, online);
     ofd_drop_entry(ctx, entry);
     ofd_describe_signature(provider, files, signature);
-    const std::string reason = provider->message; // of the check, not of what follows
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
-    provider->message = reason;
-    ofd_keep_answer(signature, code);
-    signature->verdict = !reason.empty() ? reason
-        : code == UNTOLD                 ? signature->untold
-        : code                           ? ofd_verify_text(code)
-                                         : openPartsText(signature->open_parts);
-    if (code)
-        fz_warn(ctx, "[OFD][ofd_do_verify] ... catch! code: %d, message: %s", code, reason.c_str());
-    return code;
+    return ofd_conclude(ctx, signature);
 }
 
 int ofd_verify_plain_signature(

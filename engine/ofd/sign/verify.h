@@ -5,9 +5,7 @@
 #include "crypto/timestamp.h"
 #include "engine/ofd/sign/coverage.h"
 
-enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h
-
-// 0 when the signature is valid, else a code; signature->verdict has the words for it. Time, signer and
+// 0 when the signature is valid, else a code of verdicts.def; signature->findings tell why. Time, signer and
 // timestamp are filled in every case. A provider without a table leaves open whom to trust.
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
@@ -23,12 +21,9 @@ void ofd_describe_signature(
 // What becomes of timestamp_verify's answer: anybody can make a sound timestamp.
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp);
 
-bool ofd_is_wrong(int code);                              // not good, and no matter of what could not be told
-void ofd_keep_answer(ofd_signature *signature, int code); // for those who draw it
-const char *ofd_verify_text(int code);                    // what users read; "" for codes of other operations
-// After the text of another doubt: what the provider, which has these words for it, leaves open of the
-// signer.
-std::string ofd_signer_doubt_too(int code, const std::string &words);
+// Judges what the checks have added to the signature's findings, for those who draw it, too; answers the
+// code.
+int ofd_conclude(fz_context *ctx, ofd_signature *signature);
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
 int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);
