@@ -155,7 +155,10 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
             EXPECT_EQ(after.pixels, before.pixels) << kind;
             EXPECT_EQ(after.text, before.text) << kind;
             EXPECT_EQ(after.outlines, outlines) << kind << ' ' << pages;
-            EXPECT_EQ(contentOf(part).find("/Q put"), std::string::npos) << kind;
+            const std::string content = contentOf(part); // where A and B have the first numbers now
+            EXPECT_NE(content.find(kind == TRUE_TYPE ? std::string("(\0\1\0\2)", 6) : "(!\")"), content.npos)
+                << kind;
+            EXPECT_EQ(content.find("/Q put"), std::string::npos) << kind;
         }
     }
 }
