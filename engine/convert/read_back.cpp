@@ -224,7 +224,13 @@ void kw_add_secrets(
                 for (size_t from = at; from < end; from += longest) {
                     run = covered->letters.substr(from, std::min(longest, end - from));
                     text = utf8(run);
-                    if (run.size() >= leastOf(run) && kw_tells_covered(ctx, *covered, kw_for_programs, text.c_str()))
+                    const auto isHidden = [&](kw_text_pages where) {
+                        return kw_tells_covered(ctx, *covered, where, text.c_str());
+                    };
+                    // It may stand once more beside a mask.
+                    if (run.size() >= leastOf(run) && isHidden(kw_for_programs)
+                        && std::all_of(covered->masked.begin(), covered->masked.end(),
+                            [&](int page) { return isHidden({ page, page }); }))
                         secrets->insert(run);
                 }
             }

@@ -4,6 +4,7 @@
 #include "engine/fitz/cut_font.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_bytes.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/letter_shape.h"
 #include "engine/ofd/write/font_file.h"
 #include "engine/pdf/new_codes.h"
@@ -70,9 +71,13 @@ void readText(const pdf_font_desc *font, Letter *letter)
         codes[0] = font->cid_to_ucs[letter->id];
         count = 1;
     }
-    for (int i = 0; i < count; ++i)
-        if (codes[i] > 0 && codes[i] != FZ_REPLACEMENT_CHARACTER)
+    for (int i = 0; i < count; ++i) {
+        const char *ligature = kw_ligature_letters(codes[i]); // who searches types these
+        if (!ligature && codes[i] > 0 && codes[i] != FZ_REPLACEMENT_CHARACTER)
             letter->text += char32_t(codes[i]);
+        while (ligature && *ligature)
+            letter->text += char32_t(*ligature++);
+    }
 }
 
 // Of a simple font; of others a number for each letter is enough to tell them apart.

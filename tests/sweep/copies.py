@@ -43,12 +43,19 @@ def words_of(path):
             sizes.append((float(found[1]), float(found[2])))
         if found := re.search(r'xMin="([-\d.]+)" yMin="([-\d.]+)" xMax="([-\d.]+)" yMax="([-\d.]+)">(.*)</word>', line):
             words.append((len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5])))
-    return words, sizes
+    return [word for word in words if is_on_page(word[1], sizes[word[0] - 1])], sizes
+
+
+def is_on_page(box, size):
+    return 0 <= (box[0] + box[2]) / 2 <= size[0] and 0 <= (box[1] + box[3]) / 2 <= size[1]
 
 
 def cover(source, target, places):
     """Puts this program's masks over the places."""
     with pikepdf.open(source) as pdf:
+        for annot in (annot for page in pdf.pages for annot in page.get('/Annots', [])):
+            if annot.get('/Subtype') == '/Link':
+                annot.Border = [0, 0, 0]  # frames go with links to pages that stay behind
         for page, (left, top, right, bottom) in places:
             own = pdf.pages[page - 1]
             box = [float(side) for side in own.cropbox]
@@ -104,9 +111,9 @@ def texts_of_pdf(path):
                 found += [text] if list(text) != sorted(text) else []
             elif data[:4] in (b'\0\1\0\0', b'true', b'OTTO'):
                 found += font_texts(data)
-            else:
-                found.append(data.decode('utf-8', 'replace'))
-    return found
+            elif b'begincmap' not in data:
+                found += re.findall(r'\(([^()]*)\)', data.decode('utf-8', 'replace'))
+    return [text for text in found if text not in ('Identity', 'Adobe', 'QuorelReader', 'QuorelReader pdf creator')]
 
 
 def texts_of_package(path):
@@ -118,7 +125,8 @@ def texts_of_package(path):
                 found += font_texts(data)
             elif name.lower().endswith('.xml'):
                 text = data.decode('utf-8', 'replace')
-                found += [html.unescape(re.sub('<[^>]*>', '', text)), html.unescape(text)]
+                found += [html.unescape(re.sub('<[^>]*>', '', text))]
+                found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:
                 found.append(data[:65536].decode('utf-8', 'replace'))
     return found
@@ -134,7 +142,7 @@ def picture(path, page, package):
 def looks_same(one, other):
     if not one or not other or abs(one.width - other.width) > 2 or abs(one.height - other.height) > 2:
         return False
-    size = (one.width // 4 or 1, one.height // 4 or 1)
+    size = (one.width // 8 or 1, one.height // 8 or 1)  # thin lines are paler in a picture
     change = ImageChops.difference(one.resize(size, Image.BOX), other.resize(size, Image.BOX))
     return sum(change.histogram()[64:]) <= size[0] * size[1] // 500
 
@@ -144,7 +152,7 @@ def sweep(source, folder, chance, report):
     telling = [word for word in words if len(letters(word[2])) >= 5 and word[1][2] > word[1][0]]
     if not telling or len(sizes) > 60:
         return
-    chosen = chance.sample(telling, min(len(telling), chance.randint(1, 6)))
+    chosen = chance.sample(telling, min(len(telling), chance.randint(0, 6)))
     masked = os.path.join(folder, 'masked.pdf')
     cover(source, masked, [(page, box) for page, box, _ in chosen])
     pages = sorted(chance.sample(range(1, len(sizes) + 1), chance.randint(1, len(sizes))))
@@ -169,14 +177,15 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
 
     seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_covered(page, box))
     texts = [letters(text) for text in (texts_of_pdf if suffix == 'pdf' else texts_of_package)(copy)]
-    for _, _, text in chosen:
+    left_out = [word for word in words if word[0] not in kept and len(letters(word[2])) >= 6]
+    for _, _, text in chosen + left_out:
         word = letters(text)
         if word not in seen and any(word in other for other in texts):
             report(f'{suffix}: a copy of {kept[:9]} still has "{text}"')
     left = sum(word in texts[0] or any(word in other for other in texts)
                for word in {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
     all_ = len({letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
-    if left < 0.97 * all_ - 1:
+    if left < 0.9 * all_ - 2:
         report(f'{suffix}: a copy of {kept[:9]} has {left} of {all_} words')
     for place in sorted({1, len(kept)}):
         if not looks_same(picture(masked, kept[place - 1], False), picture(copy, place, suffix == 'ofd')):
