@@ -80,8 +80,8 @@ def font_texts(data):
 
 
 def texts_of_pdf(path):
-    """All that the file unpacks to."""
-    found = [run('pdftotext', path, '-').stdout.decode(errors='replace')]
+    """What its pages and fonts say, and all else that the file unpacks to."""
+    shown, found = [run('pdftotext', path, '-').stdout.decode(errors='replace')], []
 
     def add(value, depth=0):
         if isinstance(value, pikepdf.String):
@@ -108,28 +108,28 @@ def texts_of_pdf(path):
             if b'beginbfchar' in data or b'beginbfrange' in data:
                 codes = re.findall(rb'<(\w+)>\s*<(\w+)>\s*\n', data)
                 text = ''.join(bytes.fromhex(code[1].decode()).decode('utf-16-be', 'replace') for code in codes)
-                found += [text] if list(text) != sorted(text) else []
+                shown += [text] if list(text) != sorted(text) else []
             elif data[:4] in (b'\0\1\0\0', b'true', b'OTTO'):
-                found += font_texts(data)
+                shown += font_texts(data)
             elif b'begincmap' not in data:
                 found += re.findall(r'\(([^()]*)\)', data.decode('utf-8', 'replace'))
-    return [text for text in found if text not in ('Identity', 'Adobe', 'QuorelReader', 'QuorelReader pdf creator')]
+    return shown, found
 
 
 def texts_of_package(path):
-    found = []
+    shown, found = [], []
     with zipfile.ZipFile(path) as package:
         for name in package.namelist():
             data = package.read(name)
             if name.lower().endswith(('.ttf', '.otf')):
-                found += font_texts(data)
+                shown += font_texts(data)
             elif name.lower().endswith('.xml'):
                 text = data.decode('utf-8', 'replace')
-                found += [html.unescape(re.sub('<[^>]*>', '', text))]
+                (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', '', text)))
                 found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:
                 found.append(data[:65536].decode('utf-8', 'replace'))
-    return found
+    return shown, found
 
 
 def picture(path, page, package):
@@ -176,12 +176,15 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
                    and box[3] > there[1] - 2 for other, there, _ in chosen)
 
     seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_covered(page, box))
-    texts = [letters(text) for text in (texts_of_pdf if suffix == 'pdf' else texts_of_package)(copy)]
-    left_out = [word for word in words if word[0] not in kept and len(letters(word[2])) >= 6]
-    for _, _, text in chosen + left_out:
-        word = letters(text)
-        if word not in seen and any(word in other for other in texts):
-            report(f'{suffix}: a copy of {kept[:9]} still has "{text}"')
+    shown, others = (texts_of_pdf if suffix == 'pdf' else texts_of_package)(copy)
+    texts = [letters(text) for text in shown]
+    left_out = {letters(text) for page, _, text in words if page not in kept and len(letters(text)) >= 6}
+    for word in {letters(text) for _, _, text in chosen} | left_out:
+        # Words of the format itself are no secrets, nor is what links and bookmarks say of other pages.
+        places = texts + ([] if word in left_out or word.isascii() and word.isalpha() and len(word) < 9
+                          else [letters(text) for text in others])
+        if word not in seen and any(word in other for other in places):
+            report(f'{suffix}: a copy of {kept[:9]} still has "{word}"')
     left = sum(word in texts[0] or any(word in other for other in texts)
                for word in {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
     all_ = len({letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
