@@ -301,9 +301,23 @@ void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, 
         });
 }
 
-void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
-    const kw_covered_text &covered)
+// What belongs to annotations and pages, such as a film that a link plays, may name anything. They themselves
+// have been looked at.
+static void forgetInRest(fz_context *ctx, pdf_document *pdf, int first, const kw_covered_text &covered)
 {
+    for (int number = first; number < pdf_xref_len(ctx, pdf); ++number)
+        kw_with(ctx, pdf_new_indirect(ctx, pdf, number, 0), pdf_drop_obj, [&](pdf_obj *object) {
+            if (pdf_is_dict(ctx, object) && !pdf_dict_get(ctx, object, PDF_NAME(Rect))
+                && !pdf_dict_get(ctx, object, PDF_NAME(FT)))
+                forgetIn(ctx, covered, 0, object, { "DA", "DS", "V", "RV", "T" });
+        });
+}
+
+void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
+    const kw_covered_text &covered, int firstObject)
+{
+    if (!covered.masked.empty())
+        forgetInRest(ctx, pdf, firstObject, covered);
     for (size_t i = 0; i < pages.size() && !covered.masked.empty(); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + int(i)), PDF_NAME(Annots));
         for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {

@@ -14,8 +14,8 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
 // What layers hide on these pages stays behind, for it may say again what a mask covers. It may raise.
 void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, int count);
 // Takes from the annotations of these pages what is `covered` (covered_text.h). `pages`: where they stood in
-// the source, from 1.
+// the source, from 1. The same from all that came with them, as objects from that number on.
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
-    const kw_covered_text &covered);
+    const kw_covered_text &covered, int firstObject);
 
 #endif

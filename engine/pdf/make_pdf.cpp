@@ -359,7 +359,8 @@ void drawPages(
         maker->partial |= !whole;
         kw_pdf_cut_edges(ctx, maker->pdf, firstPage - 1, int(pages.size()), whole);
         kw_find_covered_text(ctx, source, pages, &maker->covered);
-        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, pages, maker->covered);
+        kw_pdf_forget_covered(
+            ctx, maker->pdf, firstPage - 1, pages, maker->covered, pdf_xref_len(ctx, maker->pdf));
     }
     fz_always(ctx)
     {
