@@ -299,6 +299,29 @@ void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, 
     kw_with_new<Edges>(ctx, [=](Edges *edges) { cutEdges(ctx, pdf, first, count, whole, edges); });
 }
 
+bool kw_draws_beyond_edge(fz_context *ctx, fz_page *page)
+{
+    return kw_with_new<Edges>(ctx, [=](Edges *edges) {
+        bool beyond = false;
+        fz_var(beyond);
+        fz_try(ctx)
+        {
+            look(ctx, page, edges);
+            beyond = !edges->letters.empty();
+            for (const Use &use : edges->uses)
+                beyond = beyond
+                    || (!fz_is_empty_rect(use.seen) && !kw_is_seen_whole(use.picture->w, use.picture->h, { use.seen }));
+        }
+        fz_always(ctx)
+        {
+            for (const Use &use : edges->uses)
+                fz_drop_image(ctx, use.picture);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+        return beyond;
+    });
+}
+
 void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
 {
     kw_with(ctx, pdf_open_document(ctx, path), pdf_drop_document, [=](pdf_document *pdf) {

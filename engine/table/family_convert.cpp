@@ -3,10 +3,12 @@
 #include "engine/convert/formats.h"
 #include "engine/convert/join.h"
 #include "engine/convert/package_copy.h"
+#include "engine/fitz/errors.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/version_files.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -86,7 +88,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
 
 // Who names pages gets these alone, without the package's other documents and versions, and without what
-// masks cover: such pages are made anew. A copy of the whole package is still its own, with masks that can be
+// masks cover or stands beyond an edge: such pages are made anew. A copy of the whole package is still its own, with masks that can be
 // taken off.
 bool mustBeMade(kwpw_document *doc, const char *pages)
 {
@@ -95,9 +97,14 @@ bool mustBeMade(kwpw_document *doc, const char *pages)
     const std::vector<int> chosen = choose(doc, pages);
     if (isPackage(doc) && (doc->ofd->bodies.size() > 1 || ofd_has_other_versions(doc->ofd)))
         return true;
-    bool masked = false;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { masked = kw_any_masked(ctx, doc->doc, chosen); });
-    return masked;
+    bool hides = false;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        hides = kw_any_masked(ctx, doc->doc, chosen);
+        for (size_t i = 0; i < chosen.size() && isPackage(doc) && !hides; ++i)
+            hides = kw_with(ctx, kwpw_load_fz_page(ctx, doc, chosen[i]), fz_drop_page,
+                [=](fz_page *page) { return kw_draws_beyond_edge(ctx, page); });
+    });
+    return hides;
 }
 
 bool hasPages(kwpw_document *doc)
