@@ -160,6 +160,16 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
                 << kind;
             EXPECT_EQ(content.find("/Q put"), std::string::npos) << kind;
         }
+        const std::string sheet = testFolder() + "/sheet.pdf"; // the first page alone
+        const float page[4] = { 0, 0, 266, 133 }, place[4] = { 0, 0, 200, 100 };
+        open(source);
+        kwpw_sheets *sheets = ops->new_sheets(doc, sheet.c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 200, 100), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, 0x307, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        EXPECT_NE(contentOf(sheet).find(kind == TRUE_TYPE ? std::string("(\0\1\0\2)", 6) : "(!\")"),
+            std::string::npos)
+            << kind;
     }
 }
 
