@@ -68,6 +68,35 @@ def cover(source, target, places):
         pdf.save(target)
 
 
+def cover_package(source, target, places):
+    """The same for a package that this program has made."""
+    space = 'xmlns:ofd="http://www.ofdspec.org/2016"'
+    with zipfile.ZipFile(source) as package:
+        parts = {name: package.read(name) for name in package.namelist()}
+    document = parts['Doc_0/Document.xml'].decode()
+    ids = re.findall(r'<ofd:Page ID="(\d+)"', document)
+    pages = ''
+    for page in sorted({page for page, _ in places}):
+        masks = ''
+        for number, box in enumerate(box for other, box in places if other == page):
+            x, y, right, bottom = (side * 25.4 / 72 for side in box)
+            w, h = right - x, bottom - y
+            masks += (f'<ofd:Annot ID="{900000 + 99 * page + 2 * number}" Type="Path" Subtype="RectMask" Creator="a" '
+                      f'LastModDate="2027-01-01"><ofd:Appearance Boundary="{x} {y} {w} {h}"><ofd:PathObject '
+                      f'ID="{900001 + 99 * page + 2 * number}" Boundary="0 0 {w} {h}" Stroke="false" Fill="true">'
+                      f'<ofd:FillColor Value="255 255 255"/><ofd:AbbreviatedData>M 0 0 L {w} 0 L {w} {h} L 0 {h} C'
+                      '</ofd:AbbreviatedData></ofd:PathObject></ofd:Appearance></ofd:Annot>')
+        parts[f'Doc_0/Annots/Page_{page}.xml'] = f'<ofd:PageAnnot {space}>{masks}</ofd:PageAnnot>'.encode()
+        pages += f'<ofd:Page PageID="{ids[page - 1]}"><ofd:FileLoc>Annots/Page_{page}.xml</ofd:FileLoc></ofd:Page>'
+    parts['Doc_0/Annotations.xml'] = f'<ofd:Annotations {space}>{pages}</ofd:Annotations>'.encode()
+    listed = '<ofd:Annotations>Annotations.xml</ofd:Annotations>'
+    parts['Doc_0/Document.xml'] = re.sub(
+        '(?=<ofd:CustomTags|<ofd:Attachments|<ofd:Extensions|</ofd:Document>)', listed, document, count=1).encode()
+    with zipfile.ZipFile(target, 'w', zipfile.ZIP_DEFLATED) as package:
+        for name, data in parts.items():
+            package.writestr(name, data)
+
+
 def font_texts(data):
     """A font's letters in the order of their numbers, unless that is Unicode's."""
     try:
@@ -157,17 +186,25 @@ def sweep(source, folder, chance, report):
     cover(source, masked, [(page, box) for page, box, _ in chosen])
     pages = sorted(chance.sample(range(1, len(sizes) + 1), chance.randint(1, len(sizes))))
     ranges = ['', ','.join(map(str, pages))]
-    for suffix in ('pdf', 'ofd'):
-        for range_ in ranges:
-            copy = os.path.join(folder, 'copy.' + suffix)
-            if os.path.exists(copy):
-                os.remove(copy)
-            made = run(DRIVER, 'convert', masked, copy, *([range_] if range_ else []))
-            if not os.path.exists(copy):
-                report(f'no {suffix} of {range_ or "all"}: {made.stderr.decode(errors="replace").strip()[-200:]}')
-                continue
-            kept = pages if range_ else range(1, len(sizes) + 1)
-            check(source, masked, copy, words, chosen, list(kept), suffix, report)
+    roads = [(masked, suffix, range_) for suffix in ('pdf', 'ofd') for range_ in ranges]
+    plain, package = os.path.join(folder, 'plain.ofd'), os.path.join(folder, 'masked.ofd')
+    run(DRIVER, 'convert', source, plain)
+    if os.path.exists(plain):
+        with zipfile.ZipFile(plain) as made:
+            has_annots = any('Annot' in name for name in made.namelist())
+        if not has_annots:
+            cover_package(plain, package, [(page, box) for page, box, _ in chosen])
+            roads += [(package, 'pdf', ''), (package, 'pdf', ranges[1]), (package, 'ofd', ranges[1])]
+    for masked, suffix, range_ in roads:
+        copy = os.path.join(folder, 'copy.' + suffix)
+        if os.path.exists(copy):
+            os.remove(copy)
+        made = run(DRIVER, 'convert', masked, copy, *([range_] if range_ else []))
+        if not os.path.exists(copy):
+            report(f'no {suffix} of {range_ or "all"}: {made.stderr.decode(errors="replace").strip()[-200:]}')
+            continue
+        kept = pages if range_ else range(1, len(sizes) + 1)
+        check(source, masked, copy, words, chosen, list(kept), suffix, report)
 
 
 def check(source, masked, copy, words, chosen, kept, suffix, report):
@@ -184,17 +221,17 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
         places = texts + ([] if word in left_out or word.isascii() and word.isalpha() and len(word) < 9
                           else [letters(text) for text in others])
         if word not in seen and any(word in other for other in places):
-            report(f'{suffix}: a copy of {kept[:9]} still has "{word}"')
+            report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} still has "{word}"')
     left = sum(word in texts[0] or any(word in other for other in texts)
                for word in {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
     all_ = len({letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
     if left < 0.9 * all_ - 2:
-        report(f'{suffix}: a copy of {kept[:9]} has {left} of {all_} words')
+        report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} has {left} of {all_} words')
     for place in sorted({1, len(kept)}):
         if not looks_same(picture(masked, kept[place - 1], False), picture(copy, place, suffix == 'ofd')):
-            report(f'{suffix}: page {kept[place - 1]} looks otherwise')
+            report(f'{masked[-3:]}>{suffix}: page {kept[place - 1]} looks otherwise')
     if os.path.getsize(copy) > 3 * os.path.getsize(source) + 400000 * len({page for page, _, _ in chosen}):
-        report(f'{suffix}: {os.path.getsize(source)} bytes became {os.path.getsize(copy)}')
+        report(f'{masked[-3:]}>{suffix}: {os.path.getsize(source)} bytes became {os.path.getsize(copy)}')
 
 
 def main():
