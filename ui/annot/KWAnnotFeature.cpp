@@ -508,8 +508,12 @@ static bool endsWord(const stTextChars &hit, const stTextChars &text)
         return letter.rect == hit.last().rect && letter.code == hit.last().code;
     });
     const int chinese = 0x2e80;
-    return hit.last().code < chinese
-        && (last == text.end() || last + 1 == text.end() || !QChar::isLetterOrNumber(uint((last + 1)->code)));
+    if (hit.last().code >= chinese)
+        return false;
+    if (last == text.end() || last + 1 == text.end() || !QChar::isLetterOrNumber(uint((last + 1)->code)))
+        return true;
+    const QRectF here = last->rect, next = (last + 1)->rect; // a scan's text may have no spaces
+    return next.left() < here.left() || next.left() - here.right() > here.height() / 4;
 }
 
 bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
